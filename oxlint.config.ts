@@ -1,0 +1,34 @@
+import { defineConfig } from "oxlint";
+import { rooms } from "./tools/rooms.ts";
+
+export default defineConfig({
+  plugins: ["typescript", "unicorn", "oxc", "import", "react", "promise", "jsx-a11y"],
+  categories: { correctness: "error", suspicious: "error" },
+  options: { typeAware: true },
+  ignorePatterns: ["out/**", "node_modules/**"],
+  rules: {
+    "import/no-cycle": "error",
+    "import/no-unassigned-import": "off",
+    "react/react-in-jsx-scope": "off",
+    "react/rules-of-hooks": "error",
+    "react/exhaustive-deps": "error",
+    "typescript/no-floating-promises": "error",
+    "typescript/no-misused-promises": "error",
+    "typescript/switch-exhaustiveness-check": ["error", { considerDefaultExhaustiveForUnions: true }],
+    "typescript/no-explicit-any": "error",
+    "typescript/no-unsafe-type-assertion": "off",
+    "no-shadow": "off",
+    "no-await-in-loop": "off",
+    "no-underscore-dangle": "off",
+    "unicorn/no-array-sort": "off",
+    "unicorn/consistent-function-scoping": "off",
+  },
+  overrides: rooms.map(({ files, never }) => ({
+    files,
+    rules: {
+      "no-restricted-imports": never.length
+        ? ["error", { patterns: never.map(({ regex, message }) => ({ regex, message })) }]
+        : "off",
+    },
+  })),
+});

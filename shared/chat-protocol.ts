@@ -1,0 +1,109 @@
+/**
+ * What client and device say to each other about chat: limits, names and frames. Both ends build on these
+ * records; how each end reacts to them is its own.
+ */
+export const CHAT_CONTRACT_VERSION = 4;
+export const CHAT_CONTRACT_HEADER = "X-Morvane-Chat-Contract";
+export const CHAT_UI_CONTRACT_VERSION_QUERY = "contract_version";
+export const SERVER_CONTRACT_HEADER = "x-morvane-server-contract-version";
+
+export const CONTRACT_MISMATCH_CLOSE_CODE = 4426;
+export const TERMINAL_CLOSE_CODES: ReadonlySet<number> = new Set([CONTRACT_MISMATCH_CLOSE_CODE]);
+
+export const WIRE_ID_MAX_CHARS = 512;
+export const LIFECYCLE_TURN_ID_MAX_CHARS = 128;
+export const MAX_CLIENT_MSG_ID_CHARS = 128;
+export const CLIENT_MSG_ID_PATTERN = /^[A-Za-z0-9._:-]+$/;
+export const ITEM_ID_MAX_CHARS = 160;
+
+export const CHAT_TURN_INTENT_CONSTRAINTS = {
+  text: { nonEmpty: true, maxBytes: 32_768 },
+  client_msg_id: { maxBytes: 128 },
+  question_item_id: { maxBytes: 160, ascii: true },
+} as const;
+
+/** How long an ended turn is remembered, so that late frames don't bring it back. */
+export const ENDED_TURN_MEMORY_MS = 120_000;
+
+/** An id as it may stand on the wire; undefined when it is none. */
+export function boundedId(value: unknown, maxChars = WIRE_ID_MAX_CHARS): string | undefined {
+  return typeof value === "string" && value !== "" && value.length <= maxChars ? value : undefined;
+}
+
+const CHAT_SESSION = /^morvane:[^:]+:([^:]+):.+$/s;
+
+/** A session that the device knows, not one that only exists on this screen. */
+export function isRealSessionId(id: unknown): id is string {
+  return boundedId(id) !== undefined && (CHAT_SESSION.test(id as string) || /^cron_./s.test(id as string));
+}
+
+/** The agent that a chat session id names. */
+export function agentOfSessionId(id: string): string | undefined {
+  return CHAT_SESSION.exec(id)?.[1];
+}
+
+export const CHAT_FEATURES = ["multiple_quotes", "steer", "steer_lifecycle"] as const;
+export type ChatFeature = (typeof CHAT_FEATURES)[number];
+
+export const CHAT_FRAME_TYPES = [
+  "capabilities",
+  "heartbeat",
+  "chat.send.ack",
+  "turn.resume.ack",
+  "turn.start",
+  "turn.end",
+  "text.delta",
+  "text.reset",
+  "reasoning.delta",
+  "typing.start",
+  "item.started",
+  "item.completed",
+  "tool.start",
+  "tool.end",
+  "todo.update",
+  "delegation.status",
+  "context.compaction",
+  "approval",
+  "clarify",
+  "attachment",
+  "steer.admitted",
+  "steer.applied",
+  "steer.dropped",
+  "usage",
+  "interrupt",
+  "error",
+  "message.appended",
+  "turn.progress",
+  "turn.snapshot",
+  "goal.status",
+  "conversation.title",
+  "agent.created",
+  "agent.updated",
+  "agent.deleted",
+] as const;
+export type ChatFrameType = (typeof CHAT_FRAME_TYPES)[number];
+export const KNOWN_CHAT_EVENT_TYPES: ReadonlySet<string> = new Set(CHAT_FRAME_TYPES);
+
+/** The envelope of everything that the device sends on a chat or account-event socket. */
+export type ChatEvent = {
+  type: ChatFrameType;
+  turn_id?: string;
+  /** Counts the streamed frames of one turn. */
+  seq?: number;
+  /** Server time in milliseconds. */
+  ts?: number;
+  /** Counts all frames of one turn; a replayed frame keeps its number. */
+  fanout_seq?: number;
+  history_generation?: number;
+  data: Record<string, unknown>;
+};
+
+export type ClientFrameType = "chat.send" | "chat.answer" | "chat.resume" | "chat.steer" | "chat.cancel";
+export type ClientFrame = { type: ClientFrameType; data: Record<string, unknown> };
+
+export const SOCKET_ROLES = {
+  "focused-main": { v: "1", resume_v2: "1", send_ack: "1" },
+  "background-observer": { v: "1", resume_v2: "1", send_ack: null },
+  "transient-sender": { v: "1", resume_v2: null, send_ack: "1" },
+} as const;
+export type SocketRole = keyof typeof SOCKET_ROLES;

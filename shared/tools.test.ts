@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { Scope } from "#shared/scope.ts";
+import { whileStanding } from "#shared/while-standing.ts";
+
+test("a scope ends everything once, newest first, and late work at once", () => {
+  const ended: string[] = [];
+  const scope = new Scope();
+  const child = scope.child();
+  child.add(() => ended.push("child"));
+  scope.add(() => {
+    ended.push("broken");
+    throw new Error("broken end");
+  });
+  scope.add(() => ended.push("last"));
+  expect(() => scope.end()).toThrow("broken end");
+  scope.end();
+  scope.add(() => ended.push("late"));
+  expect(ended).toEqual(["last", "broken", "child", "late"]);
+});
+
+test("a bounded map forgets the oldest and says so", () => {
+  const forgotten: string[] = [];
+  const map = new BoundedMap<string, number>(2, (_, key) => forgotten.push(key));
+  map.set("a", 1).set("b", 2).set("a", 3).set("c", 4);
+  expect([...map]).toEqual([
+    ["a", 3],
+    ["c", 4],
+  ]);
+  expect(forgotten).toEqual(["b"]);
+});
+
+test("a late answer is dropped when its situation is gone", () => {
+  let device = "ONE";
+  const used: string[] = [];
+  const whenStill = whileStanding(() => ({ device }));
+  expect(whenStill("early", (answer) => used.push(answer))).toBe(true);
+  device = "TWO";
+  expect(whenStill("late", (answer) => used.push(answer))).toBe(false);
+  expect(used).toEqual(["early"]);
+});
+
+test("one spelling of serial numbers", () => {
+  expect(canonicalSn(" mt-01_a ")).toBe("MT-01_A");
+  expect(canonicalSn("../x")).toBeUndefined();
+  expect(snMatches("mt-01", "MT-01 ")).toBe(true);
+  expect(snMatches("", "")).toBe(false);
+});

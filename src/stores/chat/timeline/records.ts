@@ -1,0 +1,368 @@
+/**
+ * The records that the whole chat works on. Plain immutable values: a change makes a new record and a new list,
+ * and what it doesn't touch keeps its identity, so that unchanged rows needn't be drawn again.
+ */
+
+export type ActivityStatus = "streaming" | "done" | "aborted" | "error";
+
+/** Where a reply's text came from, and which device sequences it is built from. */
+export type BodyAuthority = {
+  source: "live" | "text" | "owner" | "legacy";
+  updatedSeq?: number;
+  lastFanoutSeq?: number;
+};
+
+type ActivityBase = {
+  id: string;
+  turnId?: string;
+  /** The device's id of the item within the turn. */
+  itemId?: string;
+  /** The row's place in the turn; set by the first frame that gives one and never moved. */
+  index?: number;
+  /** The id of the stored row; live rows have none yet. */
+  activityId?: number;
+  visible?: boolean;
+  createdSeq?: number;
+  updatedSeq?: number;
+  /** The highest fan-out number folded into this row; an increment at or below it is a repetition. */
+  lastFanoutSeq?: number;
+  startedAt?: number;
+  finishedAt?: number;
+  durationMs?: number;
+  /** Kept from the live copy, because the stored one lacks it. */
+  persistUnsaved?: boolean;
+};
+
+export type TextActivity = ActivityBase & {
+  kind: "text";
+  text: string;
+  status: ActivityStatus;
+  textBodyAuthority?: BodyAuthority;
+  canonicalOmitted?: boolean;
+};
+export type ThinkingActivity = ActivityBase & { kind: "thinking"; text: string; status: ActivityStatus };
+
+export type ToolRecord = {
+  name: string;
+  /** "running", "success", "error", "aborted", or another word of the device. */
+  status: string;
+  args?: string;
+  startedAt?: number;
+  finishedAt?: number;
+  durationMs?: number;
+  label?: string;
+  source?: { kind?: string; id?: string; label?: string };
+  displayArgs?: { args_summary?: string; truncated?: boolean };
+  displayResult?: { summary?: string; content_type?: string; truncated?: boolean; bytes?: number };
+  detail?: string;
+  output?: string;
+  connectorError?: unknown;
+  provider?: string;
+  errorCode?: string;
+};
+export type ToolActivity = ActivityBase & { kind: "tool"; callId?: string; tool: ToolRecord };
+
+export type TodoStatus = "pending" | "in_progress" | "completed" | "cancelled";
+export type TodoItem = { id: string; content: string; status: TodoStatus };
+export type TodoActivity = ActivityBase & { kind: "todo"; v?: number; items: TodoItem[] };
+export type TodoList = {
+  items: TodoItem[];
+  summary: { total: number } & Record<TodoStatus, number>;
+};
+
+export type SubagentActivity = ActivityBase & {
+  kind: "subagent";
+  v?: number;
+  status?: string;
+  subagentId?: string;
+  goal?: string;
+  preview?: string;
+};
+export type SteerActivity = ActivityBase & {
+  kind: "steer";
+  steerId?: string;
+  clientMsgId?: string;
+  text: string;
+  phase?: "admitted" | "applied";
+  status?: "superseded";
+};
+export type CompactionActivity = ActivityBase & {
+  kind: "context_compaction";
+  status: "running" | "done" | "error";
+  message?: string;
+};
+
+/** One step of an agent's reply. */
+export type AppActivity =
+  | TextActivity
+  | ThinkingActivity
+  | ToolActivity
+  | TodoActivity
+  | SubagentActivity
+  | SteerActivity
+  | CompactionActivity;
+export type ActivityMap = ReadonlyMap<string, AppActivity>;
+
+export type CardAction = { id: string; style?: string; disabled?: boolean } & Record<string, unknown>;
+
+/** A structured card of a reply: a question, an approval, produced files and the like. */
+export type ChatAttachment = {
+  id: string;
+  category: "interactive" | "content";
+  kind: string;
+  v: number;
+  state: string;
+  payload: Record<string, unknown>;
+  actions?: CardAction[];
+  actionsMalformed?: boolean;
+  dedupKey?: string;
+  fallbackText?: string;
+};
+
+/** A passage of an earlier message, or of a recording's summary, that a message quotes. */
+export type QuotedRef = {
+  role: "user" | "assistant";
+  text: string;
+  turnId?: string;
+  sourceMessageId?: string;
+  localMsgId?: string;
+  meetingId?: string;
+  meetingTitle?: string;
+  meetingDuration?: string;
+  askFlowId?: string;
+  recordQuestionReportedRequestId?: string;
+};
+
+export const CHAT_SEND_CONTEXT_KINDS = [
+  "guide_ai",
+  "attachment_paths",
+  "context_library",
+  "app_sidebar",
+  "app_creation",
+  "creation_recommendation",
+] as const;
+export type ChatSendContextKind = (typeof CHAT_SEND_CONTEXT_KINDS)[number];
+export type ChatSendContext = { kind: ChatSendContextKind; ref: Record<string, unknown> }[];
+
+/** A file or picture that the user sent, or that came in with a stored row. */
+export type MessageAttachment = {
+  kind: string;
+  name?: string;
+  path?: string;
+  url?: string;
+  mimeType?: string;
+  size?: number;
+} & Record<string, unknown>;
+
+export type OutboundIntent =
+  | { kind: "steer"; turnId: string }
+  | { kind: "answer"; turnId: string; questionItemId: string };
+
+export type UserStatus = "sending" | "sent" | "read" | "queued" | "failed" | "steered";
+export type AgentStatus = "thinking" | "streaming" | "done" | "error";
+
+export type AwaitingApproval = {
+  approvalId: string;
+  lastReplyOutcome?: "unmatched_approval";
+  pendingReplyIds?: string[];
+};
+
+export type BrowserTakeover = {
+  type: "takeover_browser";
+  agent_id: string;
+  browser_session_id: string;
+  tab_id: string;
+};
+
+/** One entry of a conversation: what the user said, or the host of (part of) one turn of the agent. */
+export type Message = {
+  id: string;
+  role: "user" | "agent";
+  /** The committed text. Empty while a reply streams. */
+  content: string;
+  createdAt: string;
+  turnId?: string;
+  clientMsgId?: string;
+  visible?: boolean;
+  updatedSeq?: number;
+  lastFanoutSeq?: number;
+
+  // What the user sent
+  userStatus?: UserStatus;
+  attachments?: MessageAttachment[];
+  quotes?: QuotedRef[];
+  context?: ChatSendContext;
+  entryId?: string;
+  action?: string;
+  outboundIntent?: OutboundIntent;
+  appElementAttachment?: Record<string, unknown>;
+  responseMode?: string;
+  goal?: Record<string, unknown>;
+  cameraVisualReference?: unknown;
+  steerId?: string;
+  steerPhase?: "admitted" | "applied";
+  steerTurnId?: string;
+  steerPendingAt?: number;
+  steerAckedAt?: number;
+  messageKind?: string;
+  replyToItemId?: string;
+  recommendationRejection?: string;
+
+  // The agent's turn
+  agentStatus?: AgentStatus;
+  /** What history or a diagnostic said of the turn; when present it counts instead of `agentStatus`. */
+  historyStatus?: string;
+  aborted?: boolean;
+  streamingContent?: string;
+  historyBodyAuthority?: BodyAuthority;
+  activities?: AppActivity[];
+  /** The reducer's working form of the rows, by identity key. */
+  activityMap?: ActivityMap;
+  activitiesTruncated?: boolean;
+  turnStartedAt?: number;
+  turnFinishedAt?: number;
+  turnFinishedAtSource?: "server" | "estimated";
+  turnClockOffsetMs?: number;
+  awaitingApproval?: AwaitingApproval;
+  awaitingClarify?: { clarifyId: string };
+  awaitingQuestionItemId?: string;
+  approvalQuestionTarget?: ReadonlyMap<string, string>;
+  clarifyQuestionTarget?: ReadonlyMap<string, string>;
+  resumeQuestionTarget?: { questionItemId: string; untilFanoutSeq: number };
+  willRetry?: boolean;
+  errorRecovery?: Record<string, unknown>;
+  uiHint?: BrowserTakeover;
+  persistDegraded?: string;
+  persistTruncatedAfterFanoutSeq?: number;
+  persistUnsaved?: boolean;
+  toolCall?: ToolRecord;
+  chatAttachments?: ChatAttachment[];
+  todoList?: TodoList;
+  delegationSummary?: Record<string, unknown>;
+  goalId?: string;
+  goalRound?: number;
+
+  // Cards and notices that the panel draws; the reducer copies them untouched
+  task?: Record<string, unknown>;
+  asyncTask?: Record<string, unknown>;
+  cronTask?: Record<string, unknown>;
+  subTasks?: Record<string, unknown>[];
+  workspaceChange?: Record<string, unknown>;
+  deleteConfirm?: Record<string, unknown>;
+  permissionRequest?: Record<string, unknown>;
+  connectorGuide?: Record<string, unknown>;
+  authGuide?: Record<string, unknown>;
+  canvasPreview?: Record<string, unknown>;
+  audioSource?: Record<string, unknown>;
+  fileReference?: Record<string, unknown>;
+  fileReferences?: Record<string, unknown>[];
+  mediaRefs?: Record<string, unknown>[];
+  media?: Record<string, unknown>[];
+  suggestions?: string[];
+  chips?: unknown[];
+  optionChips?: unknown[];
+  reasoningContent?: string;
+  sourceLabel?: string;
+  pushSeverity?: string;
+  inboundMediaUnavailable?: boolean;
+  inboundAttachmentUnavailable?: boolean;
+};
+
+export type AttachmentUpsert = { attachment: ChatAttachment; turnId?: string; hostId?: string };
+
+export type ActiveTurnMeta = {
+  turnId: string;
+  startedAt: number | "unknown";
+  awaitingInteraction: boolean;
+  awaitingQuestionItemId?: string;
+  /** The fan-out number that the snapshot reaches. */
+  liveSeq?: number;
+};
+
+/** One row of a stored page or delta that belongs to a turn's host. */
+export type TurnItem = {
+  turnId: string;
+  activity: AppActivity;
+  /** State of a host that has to be made for the row. */
+  hostStatus?: "streaming" | "done" | "error";
+  /** The row was superseded and leaves. */
+  tombstone?: boolean;
+  turn?: Partial<Message>;
+};
+
+export type SteerFact = {
+  turnId: string;
+  steerId: string;
+  text: string;
+  clientMsgId?: string;
+  phase: "admitted" | "applied" | "dropped";
+  index?: number;
+  lastFanoutSeq?: number;
+};
+
+export type ActivityDelta = {
+  kind?: "text" | "thinking";
+  itemId?: string;
+  turnId?: string;
+  index?: number;
+  text: string;
+  startedAt?: number;
+  /** Highest fan-out number among the frames that this increment was made from. */
+  lastFanoutSeq?: number;
+};
+
+/** The window of messages that a conversation keeps in memory. */
+export type WindowContext = { maxRows: number; preserveTurnId?: string; currentTurnId?: string };
+
+/** Live frames, replayed ones and the store's own decisions, all about one host. */
+export type LiveBatch = {
+  source: "live" | "resume" | "local";
+  host?: { id: string; create?: Message };
+  turn?: Partial<Message>;
+  replace?: Partial<Message>;
+  items?: AppActivity[];
+  started?: AppActivity;
+  completed?: {
+    startRow: AppActivity;
+    patch: { text?: string; finishedAt?: number; canonicalOmitted?: boolean };
+  };
+  deltas?: ActivityDelta[];
+  reopen?: string[];
+  seal?: { at: number; aborted?: boolean; text?: boolean; tools?: boolean };
+  steer?: SteerFact;
+  approvalSettled?: string;
+  clarifySettled?: string;
+  approvalContinuation?: boolean;
+  attachmentUpserts?: AttachmentUpsert[];
+  approvalReply?: { turnId: string; state: "pending" | "unmatched" | "none"; clientMsgId: string };
+  replyInTurn?: string;
+  replyToQuestionItemId?: string;
+};
+
+/** Stored rows: a page of messages, a page of one turn's rows, or what changed since. */
+export type HistoryBatch = {
+  source: "delta" | "pagination";
+  messages?: Message[];
+  turnItems?: TurnItem[];
+  truncated?: boolean;
+  page?: "around" | "older" | "newer" | "latest";
+  appended?: Message[];
+  activeTurn?: ActiveTurnMeta | null;
+  activityPage?: { turnId: string; complete: boolean; truncated: boolean };
+  context?: WindowContext;
+};
+
+/** The newest stored page, merged over what the screen already shows of it. */
+export type TailBatch = {
+  source: "tail";
+  snapshot: Message[];
+  turnItems?: TurnItem[];
+  truncated?: boolean;
+  activeTurn?: ActiveTurnMeta | null;
+  context?: WindowContext;
+  /** What the store knows of running turns and the stored page can't. */
+  live?: Record<string, unknown>;
+};
+
+/** The one input of the timeline reducer. */
+export type TimelineBatch = LiveBatch | HistoryBatch | TailBatch;

@@ -1,0 +1,99 @@
+/**
+ * Which room may import which. The lint rules are generated from this one table, because a narrower override
+ * replaces a wider one instead of adding to it.
+ */
+type Ban = { what: string; regex: string; message: string };
+
+/** A folder of the repository, reached by its alias or by climbing out of one's own. */
+const folder = (name: string, message: string): Ban => ({
+  what: name,
+  regex: `^(#${name}/|(\\.\\./)+${name}/)`,
+  message,
+});
+
+/** A room of the pages, reached by alias or by a relative path. */
+const pageRoom = (name: string, message: string): Ban => ({
+  what: `src/${name}`,
+  regex: `^(#src/|(\\.\\.?/)+)${name}/`,
+  message,
+});
+
+const bans = {
+  host: folder("main", "Pages reach the host only through the bridge; add a call to its table in shared/bridge."),
+  platform: folder("platform", "Only the host talks to the shell layer."),
+  bridge: folder("bridge", "The bridge script is built by itself; share records through shared/."),
+  pages: folder("src", "The host knows no pages; share records through shared/."),
+  sim: folder("sim", "Product code never imports the simulated home; it speaks to it over sockets."),
+  test: folder("test", "Product code never imports tests."),
+  node: {
+    what: "node",
+    regex: "^node:",
+    message: "This code also runs in a page; node belongs to main/ or platform/.",
+  },
+  react: {
+    what: "react",
+    regex: "^react(-dom)?(/|$)",
+    message: "Keep this room pure; views are functions of its data.",
+  },
+  kitOnly: {
+    what: "kit libraries",
+    regex: "^(radix-ui|vaul|sonner)$",
+    message: "Take the control from components/ui; only the kit knows these libraries.",
+  },
+  routes: pageRoom("routes", "Routes import everything else, never the reverse."),
+  components: pageRoom("components", "This room ranks below components; let the component pass in what is needed."),
+  features: pageRoom("components/([^u]|u[^i]|ui[^/])", "The kit and what ranks with it know no feature."),
+  siblings: {
+    what: "features beside the kit",
+    regex: "^(\\.\\./)+(auth|onboarding|profile|payments|preview|cloud-host|workspace)/",
+    message: "The kit knows no feature.",
+  },
+  hooks: pageRoom("hooks", "This room ranks below hooks."),
+  stores: pageRoom("stores", "This room ranks below the stores; let the caller pass the store in."),
+  services: pageRoom("services", "This room ranks below the services; use a registry that the service fills."),
+  serviceUtils: {
+    what: "src/utils that rank as services",
+    regex: "utils/(connection|media|chat-text)/",
+    message: "utils/connection, utils/media and utils/chat-text rank as services.",
+  },
+} satisfies Record<string, Ban>;
+
+type Room = { files: string[]; never: Ban[] };
+
+const outside = [bans.host, bans.platform, bans.bridge, bans.sim, bans.test, bans.node];
+const belowComponents = [...outside, bans.kitOnly, bans.components, bans.routes];
+
+/** Later rooms replace earlier ones for the files that they name. */
+export const rooms: Room[] = [
+  {
+    files: ["shared/**"],
+    never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.sim, bans.test, bans.node, bans.react],
+  },
+  { files: ["platform/**"], never: [bans.host, bans.bridge, bans.pages, bans.sim, bans.test] },
+  { files: ["main/**"], never: [bans.bridge, bans.pages, bans.sim, bans.test] },
+  { files: ["bridge/**"], never: [bans.host, bans.platform, bans.pages, bans.sim, bans.test, bans.node, bans.react] },
+  { files: ["sim/**"], never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.test] },
+  { files: ["src/**"], never: [...outside, bans.kitOnly] },
+  { files: ["src/components/**"], never: [...outside, bans.kitOnly, bans.routes] },
+  { files: ["src/hooks/**"], never: [...outside, bans.kitOnly, bans.features, bans.routes] },
+  { files: ["src/stores/**"], never: [...belowComponents, bans.hooks] },
+  { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.stores] },
+  {
+    files: ["src/utils/**", "src/i18n/**", "src/types/**", "src/constants/**"],
+    never: [...belowComponents, bans.hooks, bans.stores, bans.services, bans.serviceUtils],
+  },
+  {
+    files: ["src/utils/connection/**", "src/utils/media/**", "src/utils/chat-text/**"],
+    never: [...belowComponents, bans.hooks, bans.stores],
+  },
+  {
+    files: ["src/components/ui/**"],
+    never: [...outside, bans.features, bans.siblings, bans.routes, bans.stores, bans.services, bans.serviceUtils],
+  },
+  {
+    files: ["src/stores/chat/timeline/**", "src/stores/chat/converters/**"],
+    never: [...belowComponents, bans.hooks, bans.services, bans.react],
+  },
+  // Tests may use the simulated home and the tools of their own world.
+  { files: ["**/*.test.ts", "**/*.test.tsx"], never: [] },
+];
