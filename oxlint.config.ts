@@ -9,6 +9,7 @@ export default defineConfig({
   rules: {
     "import/no-cycle": "error",
     "import/no-unassigned-import": "off",
+    "import/no-named-as-default-member": "off",
     "react/react-in-jsx-scope": "off",
     "react/rules-of-hooks": "error",
     "react/exhaustive-deps": "error",

@@ -1,0 +1,41 @@
+import chatGallery from "./chatGallery.json" with { type: "json" };
+import notice from "./notice.json" with { type: "json" };
+import common from "./common.json" with { type: "json" };
+import auth from "./auth.json" with { type: "json" };
+import chat from "./chat.json" with { type: "json" };
+import agent from "./agent.json" with { type: "json" };
+import profile from "./profile.json" with { type: "json" };
+import content from "./content.json" with { type: "json" };
+import store from "./store.json" with { type: "json" };
+import schedule from "./schedule.json" with { type: "json" };
+import error from "./error.json" with { type: "json" };
+import snapshot from "./snapshot.json" with { type: "json" };
+import device from "./device.json" with { type: "json" };
+import community from "./community.json" with { type: "json" };
+import orvellShare from "./orvellShare.json" with { type: "json" };
+import imChannel from "./imChannel.json" with { type: "json" };
+import meeting from "./meeting.json" with { type: "json" };
+import agentImport from "./agentImport.json" with { type: "json" };
+import onboarding from "./onboarding.json" with { type: "json" };
+
+export default {
+  chatGallery,
+  notice,
+  common,
+  auth,
+  chat,
+  agent,
+  profile,
+  content,
+  store,
+  schedule,
+  error,
+  snapshot,
+  device,
+  community,
+  orvellShare,
+  imChannel,
+  meeting,
+  agentImport,
+  onboarding,
+};
