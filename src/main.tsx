@@ -1,5 +1,7 @@
+import { RouterProvider } from "@tanstack/react-router";
 import { createRoot } from "react-dom/client";
+import { createPageRouter } from "./routes/router.ts";
 import "./styles.css";
 
 const root = document.getElementById("root");
-if (root) createRoot(root).render(<h1 className="p-8 text-display">Morvane Tolv</h1>);
+if (root) createRoot(root).render(<RouterProvider router={createPageRouter()} />);

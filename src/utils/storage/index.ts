@@ -1,0 +1,41 @@
+export { STORAGE_KEYS } from "./keys.ts";
+
+export type StoredObject = { kind: "absent" } | { kind: "ok"; value: unknown } | { kind: "corrupt" };
+
+/**
+ * Small persistent state of the pages: text under text keys, shared by all windows. Damaged JSON is reported and
+ * stays; every other failure (no storage, quota, a value without a JSON form) reaches the caller.
+ */
+export const storage = {
+  getString: (key: string): string | null => localStorage.getItem(key),
+  setString: (key: string, text: string): void => localStorage.setItem(key, text),
+
+  /** For features that treat any unusable value as nothing stored. */
+  getObject(key: string): unknown {
+    const outcome = storage.readObject(key);
+    return outcome.kind === "ok" ? outcome.value : null;
+  },
+
+  /** For features that must tell a damaged value from a missing one. */
+  readObject(key: string): StoredObject {
+    const text = localStorage.getItem(key);
+    if (text === null) return { kind: "absent" };
+    try {
+      return { kind: "ok", value: JSON.parse(text) };
+    } catch {
+      return { kind: "corrupt" };
+    }
+  },
+
+  setObject(key: string, value: unknown): void {
+    const text = JSON.stringify(value) as string | undefined;
+    if (text === undefined) throw new TypeError(`The value for "${key}" has no JSON form`);
+    localStorage.setItem(key, text);
+  },
+
+  contains: (key: string): boolean => localStorage.getItem(key) !== null,
+  delete: (key: string): void => localStorage.removeItem(key),
+  deleteMany: (keys: readonly string[]): void => keys.forEach((key) => localStorage.removeItem(key)),
+  /** Every key of every feature and account. */
+  clearAll: (): void => localStorage.clear(),
+};
