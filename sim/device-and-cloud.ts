@@ -1,0 +1,56 @@
+import type { Drop, Scenario, Step } from "./device/scenario.ts";
+import type { World } from "./world.ts";
+
+/** What a device learns when it asks the cloud about the bearer that a client forwarded. */
+export type BearerCheck =
+  | { verdict: "owner"; subject: string }
+  /** Missing, damaged, expired or revoked. */
+  | { verdict: "token_missing" }
+  /** A good token of another token family. */
+  | { verdict: "scope_insufficient" }
+  /** The device belongs to nobody, or to another account. */
+  | { verdict: "unbound" }
+  /** The device is bound, but this account may not use it. */
+  | { verdict: "denied" }
+  | { verdict: "unreachable" };
+
+/** The cloud as a device sees it. */
+export type CloudForDevices = {
+  checkBearer: (bearer: string | undefined, sn: string) => BearerCheck;
+  /** What `issue-bind-token` of the device answers; the cloud takes it once, within five minutes. */
+  issueBindToken: (sn: string) => string;
+};
+
+export type DeviceOptions = {
+  world: World;
+  cloud: CloudForDevices;
+  sn: string;
+  name: string;
+  /** A loopback address of its own, so that every device has the true ports. */
+  host: string;
+  peerId?: string;
+  scenario?: Scenario;
+  /** 0: no timers at all, only holds. 1: the times of the script. */
+  pace?: 0 | 1;
+  /** The folder that holds the device's files. */
+  files?: string;
+};
+
+/** A running device, as the home and its control address steer it. */
+export type SimulatedDevice = {
+  readonly sn: string;
+  readonly name: string;
+  readonly host: string;
+  readonly port: number;
+  /** False shuts the LAN listener; tunnel and relay keep working. */
+  lan: boolean;
+  services: "starting" | "up" | "draining";
+  contractVersion: number;
+  /** A turn that the device starts by itself. False when it doesn't know the session. */
+  startTurn: (session: string, steps: Step[]) => boolean;
+  drop: (what: Drop) => void;
+  close: () => Promise<void>;
+};
+
+/** `startDevice` of `device/start.ts`. */
+export type StartDevice = (options: DeviceOptions) => Promise<SimulatedDevice>;

@@ -1,0 +1,19 @@
+/** Faults that the next fitting request meets, each once. */
+export class Faults<Fault> {
+  readonly #planned: { method: string; path: string; fault: Fault }[] = [];
+
+  /** `request` is "METHOD /path" as in the route table; a path that ends with "*" fits everything below. */
+  next(request: string, fault: Fault): void {
+    const [method = "", path = ""] = request.split(" ");
+    this.#planned.push({ method, path, fault });
+  }
+
+  take(method: string, path: string): Fault | undefined {
+    const at = this.#planned.findIndex(
+      (plan) =>
+        plan.method === method &&
+        (plan.path.endsWith("*") ? path.startsWith(plan.path.slice(0, -1)) : path === plan.path),
+    );
+    return at < 0 ? undefined : this.#planned.splice(at, 1)[0]?.fault;
+  }
+}

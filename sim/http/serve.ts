@@ -1,0 +1,139 @@
+import { createServer } from "node:http";
+import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+
+export type Incoming = {
+  method: string;
+  /** Still percent-encoded, without the query. */
+  path: string;
+  /** The query as it came, without "?". */
+  search: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+  /** Ends when the client is gone. */
+  gone: AbortSignal;
+};
+
+/** What goes back: at most one of `json`, `bytes` and `stream`. */
+export type Reply = {
+  status: number;
+  headers?: Record<string, string>;
+  json?: unknown;
+  bytes?: Uint8Array | string;
+  /** Writes the body by itself and ends the response. */
+  stream?: (response: ServerResponse) => void;
+};
+
+export type Listener = { host: string; port: number; url: string; server: Server; close: () => Promise<void> };
+
+type Service = {
+  host?: string;
+  port?: number;
+  /** Response headers that pages may read beside the simple ones. */
+  exposedHeaders?: string;
+  /** Longer bodies are answered 413 and never reach `answer`. */
+  bodyCap?: number;
+  /** "cut" closes the connection without an answer. */
+  answer: (incoming: Incoming) => Promise<Reply | "cut">;
+};
+
+/** An HTTP server on loopback that no request can stop. Pages of any origin may ask it. */
+export async function serve(service: Service): Promise<Listener> {
+  const server = createServer((request, response) => void respond(service, request, response));
+  server.on("clientError", (_error, socket) => {
+    if (socket.writable) socket.end("HTTP/1.1 400 Bad Request\r\nconnection: close\r\n\r\n");
+    else socket.destroy();
+  });
+  const host = service.host ?? "127.0.0.1";
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(service.port ?? 0, host, resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+  return {
+    host,
+    port,
+    url: `http://${host}:${port}`,
+    server,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+async function respond(service: Service, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  response.setHeader("access-control-allow-origin", "*");
+  if (service.exposedHeaders) response.setHeader("access-control-expose-headers", service.exposedHeaders);
+  // Both ends of a connection may fail at any time; that ends this exchange and nothing else.
+  request.on("error", () => response.destroy());
+  response.on("error", () => {});
+  if (request.method === "OPTIONS") {
+    preflight(request, response);
+    return;
+  }
+
+  const gone = new AbortController();
+  response.once("close", () => gone.abort());
+  const body = await readBody(request, service.bodyCap ?? 64 * 1024 * 1024);
+  if (body === "aborted") return;
+  let reply: Reply | "cut";
+  try {
+    reply =
+      body === "too long"
+        ? { status: 413, headers: { connection: "close" }, json: { code: "too_large", message: "body too long" } }
+        : await service.answer({ ...addressOf(request), headers: request.headers, body, gone: gone.signal });
+  } catch (error) {
+    process.stderr.write(`simulated home: ${request.method} ${request.url?.split("?")[0]} failed: ${String(error)}\n`);
+    reply = { status: 500, json: { code: "internal", message: "the simulated home failed here" } };
+  }
+  if (reply === "cut") request.socket.destroy();
+  else send(reply, response);
+}
+
+function preflight(request: IncomingMessage, response: ServerResponse): void {
+  response.writeHead(204, {
+    "access-control-allow-methods": "*",
+    "access-control-allow-headers": request.headers["access-control-request-headers"] ?? "*",
+    "access-control-max-age": "600",
+  });
+  response.end();
+}
+
+function addressOf(request: IncomingMessage): Pick<Incoming, "method" | "path" | "search" | "query"> {
+  const url = request.url ?? "/";
+  const mark = url.indexOf("?");
+  const search = mark < 0 ? "" : url.slice(mark + 1);
+  return {
+    method: request.method ?? "GET",
+    path: mark < 0 ? url : url.slice(0, mark),
+    search,
+    query: new URLSearchParams(search),
+  };
+}
+
+async function readBody(request: IncomingMessage, cap: number): Promise<Buffer | "too long" | "aborted"> {
+  const chunks: Buffer[] = [];
+  let length = 0;
+  try {
+    // Without this the connection would be gone before the refusal of a long body is written.
+    for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+      length += chunk.length;
+      if (length > cap) return "too long";
+      chunks.push(chunk);
+    }
+  } catch {
+    return "aborted";
+  }
+  return Buffer.concat(chunks);
+}
+
+function send({ status, headers, json, bytes, stream }: Reply, response: ServerResponse): void {
+  if (response.destroyed) return;
+  if (json !== undefined) response.setHeader("content-type", "application/json; charset=utf-8");
+  response.writeHead(status, headers);
+  if (stream) stream(response);
+  else response.end(json === undefined ? bytes : JSON.stringify(json));
+}
