@@ -30,11 +30,31 @@ export function boundedId(value: unknown, maxChars = WIRE_ID_MAX_CHARS): string 
   return typeof value === "string" && value !== "" && value.length <= maxChars ? value : undefined;
 }
 
+/** The id of an item within its turn. */
+export function isItemId(value: unknown): value is string {
+  return boundedId(value, ITEM_ID_MAX_CHARS) !== undefined && !/\p{Cc}/u.test(value as string);
+}
+
+/** Places in a turn, versions and fan-out numbers count from zero. */
+export function isSequence(value: unknown): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= 0;
+}
+
+/** A usable time in milliseconds since 1970. */
+export function validTime(value: unknown): value is number {
+  return typeof value === "number" && value > 0 && value <= 8.64e15;
+}
+
 const CHAT_SESSION = /^morvane:[^:]+:([^:]+):.+$/s;
 
 /** A session that the device knows, not one that only exists on this screen. */
 export function isRealSessionId(id: unknown): id is string {
-  return boundedId(id) !== undefined && (CHAT_SESSION.test(id as string) || /^cron_./s.test(id as string));
+  return boundedId(id) !== undefined && (CHAT_SESSION.test(id as string) || isCronTaskSessionId(id));
+}
+
+/** The session of a scheduled task; its id names no agent. */
+export function isCronTaskSessionId(id: unknown): boolean {
+  return typeof id === "string" && /^cron_./s.test(id);
 }
 
 /** The agent that a chat session id names. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { Scope } from "#shared/scope.ts";
 import { whileStanding } from "#shared/while-standing.ts";
 
@@ -46,4 +47,9 @@ test("one spelling of serial numbers", () => {
   expect(canonicalSn("../x")).toBeUndefined();
   expect(snMatches("mt-01", "MT-01 ")).toBe(true);
   expect(snMatches("", "")).toBe(false);
+});
+
+test("one spelling of recording ids, and none that climbs out of its path segment", () => {
+  expect(normalizeMeetingId(" rec_2026-01 ")).toBe("rec_2026-01");
+  for (const none of ["..", "a/b", "a b", "", 7, "x".repeat(129)]) expect(normalizeMeetingId(none)).toBeUndefined();
 });

@@ -146,13 +146,43 @@ export type ChatSendContext = { kind: ChatSendContextKind; ref: Record<string, u
 
 /** A file or picture that the user sent, or that came in with a stored row. */
 export type MessageAttachment = {
-  kind: string;
-  name?: string;
+  /** "image", "video", "file" and the like. */
+  type: string;
+  name: string;
+  /** Where the file lies on the device. */
   path?: string;
   url?: string;
   mimeType?: string;
   size?: number;
+  thumbnailColor?: string;
+  /** The composer's own id of the attachment. */
+  clientId?: string;
+  /** Set on items that were picked from the library. */
+  contextLibraryType?: "file" | "folder";
+  /** An element that the user picked inside an app. */
+  appElement?: { tag: string; text: string };
 } & Record<string, unknown>;
+
+export type RecoveryAction =
+  | "top_up"
+  | "consent_cloud_ai"
+  | "relogin"
+  | "switch_model"
+  | "reconfigure_provider"
+  | "edit_input"
+  | "configure_model";
+
+/** The card under a failed reply: what happened and the way on. */
+export type ErrorRecovery = {
+  code: string;
+  /** "C" marks a failure that is worth another try as it is. */
+  channel: string;
+  errorType: "retryable" | "needs_action" | "unrecoverable";
+  reason: string;
+  reasonCode?: "attachment_too_large";
+  degradeInfo?: string;
+  cta?: { kind: RecoveryAction; label: string };
+};
 
 export type OutboundIntent =
   | { kind: "steer"; turnId: string }
@@ -230,7 +260,7 @@ export type Message = {
   clarifyQuestionTarget?: ReadonlyMap<string, string>;
   resumeQuestionTarget?: { questionItemId: string; untilFanoutSeq: number };
   willRetry?: boolean;
-  errorRecovery?: Record<string, unknown>;
+  errorRecovery?: ErrorRecovery;
   uiHint?: BrowserTakeover;
   persistDegraded?: string;
   persistTruncatedAfterFanoutSeq?: number;
