@@ -1,0 +1,225 @@
+import { longAnswer } from "./long-answer.ts";
+import type { Scenario } from "./steps.ts";
+
+/** What a fresh home holds: three agents, some weeks of conversations, and an answer to each of a few words. */
+export const demoScenario: Scenario = {
+  name: "a home with three agents",
+  agents: [
+    { id: "main", name: "Tolv", isMain: true },
+    { id: "scout", name: "Scout" },
+    { id: "keeper", name: "Keeper" },
+  ],
+  sessions: [
+    {
+      agent: "main",
+      id: "morvane:u1:main:weekend",
+      title: "Weekend at the lake",
+      turns: [
+        {
+          user: "What should we pack for two days at the lake? Four people, and Mia is six.",
+          steps: [
+            { think: "Four people, one child, two days. The forecast matters more than a long list." },
+            {
+              tool: "weather_forecast",
+              args: { place: "Lake Velen", days: 2 },
+              result: "Saturday 19°, sun. Sunday 15°, rain from noon.",
+              label: "Weather forecast",
+            },
+            {
+              say: "Saturday is warm and dry, Sunday turns wet around noon. So:\n\n- **Everyone:** swimwear, a towel, a warm layer, rain jacket\n- **Mia:** arm floats, a second set of dry clothes, the small rubber boots\n- **Shared:** sunscreen, first-aid kit, head torch, cards for Sunday afternoon\n\nThe boots were last seen in the cellar, shelf 2.",
+            },
+          ],
+        },
+        {
+          user: "Great. Can you remind me on Friday evening?",
+          steps: [
+            {
+              tool: "create_reminder",
+              args: { text: "Pack for the lake", at: "Friday 18:00" },
+              result: "Reminder created",
+              label: "Reminder",
+            },
+            { say: "Done. I'll remind you on Friday at 18:00 and put the list next to it." },
+          ],
+        },
+      ],
+    },
+    {
+      agent: "main",
+      id: "morvane:u1:main:heating",
+      title: "Why the heating bill rose",
+      turns: [
+        {
+          user: "Our heating bill is 18 % higher than last year. Why?",
+          steps: [
+            {
+              todo: [
+                ["Read both bills", "completed"],
+                ["Compare with outside temperatures", "completed"],
+                ["Check the heating times", "completed"],
+              ],
+            },
+            { tool: "read_document", args: { path: "/documents/heating-2026.pdf" }, result: "12 pages" },
+            {
+              say: "Two things add up:\n\n| Cause | Share |\n| --- | ---: |\n| Higher price per kWh | 11 % |\n| The study is heated at night since March | 7 % |\n\nThe winter itself was no colder than the last one. If nobody works in the study at night, lowering it to 16° from 22:00 brings the second part back.",
+            },
+          ],
+        },
+      ],
+    },
+    {
+      agent: "scout",
+      id: "morvane:u1:scout:bikes",
+      title: "Cargo bikes for two children",
+      turns: [
+        {
+          user: "Find a cargo bike for two children that fits through a 78 cm door.",
+          steps: [
+            { think: "Width is the hard limit. Front loaders are 62 to 88 cm wide, longtails are narrower." },
+            { tool: "web_search", args: { query: "cargo bike two children width 70 cm" }, result: "14 results" },
+            {
+              say: "Longtails fit easily, since they are no wider than their handlebar (about 68 cm). Of the front loaders, only the narrow ones pass.\n\nFor your door I would start with a **longtail**: both children sit behind you, and it still takes a week's shopping. Measure the turn behind the door too; these bikes are about 1.9 m long.",
+            },
+          ],
+        },
+      ],
+    },
+    {
+      agent: "keeper",
+      id: "morvane:u1:keeper:archive",
+      title: "Household log",
+      filler: 5000,
+    },
+    {
+      agent: "keeper",
+      id: "morvane:u1:keeper:recipes",
+      title: "奶奶的菜谱",
+      turns: [
+        {
+          user: "把奶奶手写的红烧肉菜谱整理成步骤。",
+          steps: [
+            { tool: "read_image", args: { path: "/photos/recipes/hongshaorou.jpg" }, result: "识别出 214 个字" },
+            {
+              say: "整理好了，四人份：\n\n1. 五花肉 800 克切成三厘米见方，冷水下锅焯水。\n2. 小火炒 40 克冰糖，到琥珀色时下肉翻匀。\n3. 加黄酒、生抽、老抽、姜片和热水，水没过肉。\n4. 小火炖 70 分钟，最后大火收汁。\n\n原稿在边上写着：“水要一次加够。”我把它保留在第三步的备注里了。",
+            },
+          ],
+        },
+      ],
+    },
+  ],
+  turns: [
+    {
+      when: "plan",
+      repeat: true,
+      steps: [
+        { think: "The birthday is on Saturday. First the guests and the weather, then food, then who does what." },
+        {
+          todo: [
+            ["Look at the calendar", "in_progress"],
+            ["Check the weather", "pending"],
+            ["Write the plan", "pending"],
+          ],
+        },
+        {
+          tool: "read_calendar",
+          args: { from: "Saturday", to: "Saturday" },
+          takes: 900,
+          result: "Saturday: free until 14:00. Nine guests have said yes.",
+          label: "Calendar",
+        },
+        {
+          todo: [
+            ["Look at the calendar", "completed"],
+            ["Check the weather", "in_progress"],
+            ["Write the plan", "pending"],
+          ],
+        },
+        {
+          tool: "weather_forecast",
+          args: { place: "home", day: "Saturday" },
+          takes: 700,
+          result: "17°, dry until 19:00",
+          label: "Weather forecast",
+        },
+        {
+          todo: [
+            ["Look at the calendar", "completed"],
+            ["Check the weather", "completed"],
+            ["Write the plan", "completed"],
+          ],
+        },
+        {
+          say: "Here is the plan for Saturday. It stays dry until seven, so the garden works.\n\n1. **11:00** Set up tables and the long lamp\n2. **13:00** Cake out of the oven\n3. **14:00** Nine guests arrive\n4. **16:30** Treasure hunt, six clues\n5. **18:30** Soup inside, before the rain\n\nShall I share it with Jon?",
+        },
+      ],
+    },
+    {
+      when: "delete",
+      repeat: true,
+      steps: [
+        {
+          tool: "find_duplicates",
+          args: { path: "/photos" },
+          takes: 800,
+          result: "312 copies, 4.1 GB",
+          label: "Find duplicates",
+        },
+        {
+          approve: "I found 312 photos that exist twice, 4.1 GB in all. Shall I move the copies to the recycle bin?",
+          on: {
+            approve: [
+              { tool: "move_to_recycle_bin", args: { files: 312 }, takes: 1200, result: "312 files moved" },
+              { say: "Done. The 312 copies are in the recycle bin and can be restored for 30 days." },
+            ],
+            else: [{ say: "All right, everything stays where it is." }],
+          },
+        },
+      ],
+    },
+    {
+      when: "team",
+      repeat: true,
+      steps: [
+        { think: "Three separate questions; three helpers can look at the same time." },
+        {
+          delegate: [
+            { goal: "Compare train connections to Lisbon", takes: 1500, preview: "Two changes, 27 hours, from 149 €" },
+            { goal: "Find a quiet place to stay", takes: 1200, preview: "Three flats in Graça below 110 €" },
+            {
+              goal: "Collect things to do with children",
+              takes: 900,
+              preview: "Oceanarium, tram 28, the beach at Carcavelos",
+            },
+          ],
+        },
+        {
+          say: "All three are back:\n\n- **Getting there:** the night train with two changes, 27 hours, from 149 €\n- **Staying:** a flat in Graça with a small garden, 104 € a night\n- **With children:** the Oceanarium, tram 28 early in the morning, the beach at Carcavelos",
+        },
+      ],
+    },
+    { when: "long", repeat: true, steps: [{ say: longAnswer(), chunk: 48 }] },
+    {
+      when: "break",
+      repeat: true,
+      steps: [
+        { say: "This sentence begins before the connection breaks, " },
+        { drop: "cut", socket: "all" },
+        { wait: 400 },
+        { say: "and this one was written while nobody could hear it. Nothing of it is lost." },
+      ],
+    },
+    {
+      when: "fail",
+      repeat: true,
+      steps: [
+        { think: "Asking the model." },
+        { fail: { code: "provider_rate_limit", message: "429 Too Many Requests", recoverable: true } },
+      ],
+    },
+    {
+      when: "credits",
+      repeat: true,
+      steps: [{ fail: { code: "user_credits_insufficient", message: "insufficient credits", recoverable: false } }],
+    },
+  ],
+};

@@ -1,0 +1,198 @@
+import type { HistoryRow, TodoList } from "#shared/chat-history.ts";
+import type { Step } from "./steps.ts";
+import { accountFrame, changeRow, chatFrame, nextItem, type Place, type Play, storeRow, type Turn } from "./turn.ts";
+
+type StepWith<Word extends string> = Extract<Step, Record<Word, unknown>>;
+
+const CHUNK = 6;
+const EVERY = 15;
+/** A running text is stored after every so many increments, so history lags behind the stream. */
+const STORED_EVERY = 4;
+
+export function* streamText(
+  turn: Turn,
+  kind: "reasoning" | "text",
+  text: string,
+  step: Partial<StepWith<"say">>,
+): Play {
+  const place = turn.plainText ? null : nextItem(turn);
+  if (place) yield chatFrame(turn, "item.started", { ...place, kind });
+  const row = place || kind === "reasoning" ? storeItem(turn, kind, place ?? {}, "streaming") : null;
+  const before = place ? "" : turn.text;
+  const keep = (told: string, more: Partial<HistoryRow> = {}) => {
+    if (row) changeRow(turn, row, { [kind === "text" ? "content" : "reasoning"]: told, ...more });
+    else changeRow(turn, turn.host, { content: turn.text });
+  };
+
+  let told = 0;
+  let chunks = 0;
+  while (told < text.length) {
+    const chunk = text.slice(told, endOfChunk(text, told + (step.chunk ?? CHUNK)));
+    told += chunk.length;
+    const beat = chatFrame(turn, `${kind}.delta`, { text: chunk, ...place });
+    if (kind === "text") turn.text = before + text.slice(0, told);
+    if (++chunks % STORED_EVERY === 0) keep(text.slice(0, told));
+    yield beat;
+    if (step.hold !== undefined && chunks === (step.holdAfter ?? 1)) yield { hold: step.hold };
+    if (told < text.length) yield { pause: step.every ?? EVERY };
+  }
+
+  if (place) {
+    const body = step.omit ? { snapshot_omitted: true, canonical: true } : { text };
+    const beat = chatFrame(turn, "item.completed", { item_id: place.item_id, kind, ...body });
+    const done = { status: "done", finished_at: turn.now() };
+    keep(step.omit ? "" : text, step.omit ? { ...done, canonical_omitted: true } : done);
+    yield beat;
+  } else keep(text, { status: "done", finished_at: turn.now() });
+}
+
+/** Never cuts a character that takes two code units. */
+function endOfChunk(text: string, end: number): number {
+  const last = text.charCodeAt(end - 1);
+  return last >= 0xd800 && last < 0xdc00 ? end + 1 : end;
+}
+
+export function* callTool(turn: Turn, step: StepWith<"tool">): Play {
+  const place = nextItem(turn);
+  const call_id = `${turn.turnId}-c${place.index + 1}`;
+  const args = JSON.stringify(step.args ?? {});
+  const named = {
+    ...(step.label !== undefined && { label: step.label }),
+    ...(step.source !== undefined && { source: step.source }),
+  };
+  const display_args = { args_summary: args.slice(0, 200), truncated: args.length > 200 };
+  const start = { call_id, ...place, name: step.tool, arguments: step.args ?? {}, ...named, display: display_args };
+  yield chatFrame(turn, "tool.start", start);
+  const row = storeItem(turn, "tool", place, "running");
+  changeRow(turn, row, { call_id, name: step.tool, arguments: args, ...named, display_args });
+  if (step.takes) yield { pause: step.takes };
+
+  const output = step.result ?? "";
+  const status = step.status ?? "success";
+  const display_result = {
+    summary: output.slice(0, 2000),
+    content_type: "text" as const,
+    truncated: output.length > 2000,
+    bytes: new TextEncoder().encode(output).length,
+  };
+  const failed = status === "error" && { error_code: "tool_failed" };
+  const end = chatFrame(turn, "tool.end", { call_id, ...place, status, output, ...failed, display: display_result });
+  changeRow(turn, row, { status, content: output, display_result, finished_at: turn.now() });
+  yield end;
+}
+
+export function* updateTodo(turn: Turn, todo: StepWith<"todo">["todo"]): Play {
+  const items = todo.map(([content, status], at) => ({ id: `todo-${at + 1}`, content, status }));
+  const count = (status: string) => items.filter((item) => item.status === status).length;
+  const summary = {
+    total: items.length,
+    pending: count("pending"),
+    in_progress: count("in_progress"),
+    completed: count("completed"),
+    cancelled: 0,
+  };
+  const known = turn.rows.find((row) => row.kind === "todo_update");
+  const place = known ? { item_id: known.item_id ?? "", index: known.item_index ?? 0 } : nextItem(turn);
+  const list: TodoList = { items, summary, v: (known?.todo_list?.v ?? 0) + 1 };
+  const beat = chatFrame(turn, "todo.update", { ...place, v: list.v, todos: items });
+  changeRow(turn, known ?? storeItem(turn, "todo_update", place, "done"), { todo_list: list });
+  changeRow(turn, turn.host, { todo_list: list });
+  yield beat;
+}
+
+/** Sub-agents start together and finish one after the other. */
+export function* delegate(turn: Turn, tasks: StepWith<"delegate">["delegate"]): Play {
+  const started = turn.now();
+  const delegation = `${turn.turnId}-d${turn.index + 1}`;
+  const team = tasks.map((task, at) => {
+    const place = nextItem(turn);
+    return { task, at, place, id: `${delegation}-${at + 1}`, row: storeItem(turn, "subagent", place, "running") };
+  });
+  const report = function* (member: (typeof team)[number], v: number, status: string, preview: string): Play {
+    const told = { v, status, subagent_id: member.id, goal: member.task.goal, preview };
+    yield chatFrame(turn, "delegation.status", { ...member.place, ...told, session_id: turn.sessionId });
+    const { item_id, index } = member.place;
+    const done = v > 1 && { finished_at: turn.now() };
+    changeRow(turn, member.row, { status, subagent: { item_id, item_index: index, ...told }, ...done });
+    yield accountFrame(turn, "delegation.status", {
+      task_index: member.at,
+      task_count: team.length,
+      subagent_id: member.id,
+      goal: member.task.goal,
+      status,
+      preview,
+      duration_seconds: (turn.now() - started) / 1000,
+      kind: "delegation",
+    });
+  };
+
+  for (const member of team) yield* report(member, 1, "running", "");
+  for (const member of team) {
+    if (member.task.takes) yield { pause: member.task.takes };
+    yield* report(member, 2, member.task.status ?? "completed", member.task.preview ?? "");
+  }
+  changeRow(turn, turn.host, {
+    delegation_summary: {
+      delegation_id: delegation,
+      kind: "delegation",
+      task_count: team.length,
+      status: "completed",
+      duration_seconds: (turn.now() - started) / 1000,
+      tasks: team.map(({ task, at }) => ({ task_index: at, goal: task.goal, status: task.status ?? "completed" })),
+    },
+  });
+}
+
+export function* compact(turn: Turn, step: StepWith<"compact">): Play {
+  const index = turn.index++;
+  const tell = (state: string) => chatFrame(turn, "context.compaction", { state, index, message: "" });
+  const row = storeItem(turn, "context_compaction", { index }, "running");
+  const start = tell("started");
+  changeRow(turn, row, { context_compaction: { state: "started", message: "" } });
+  yield start;
+  if (step.takes) yield { pause: step.takes };
+  const end = tell(step.compact);
+  const status = step.compact === "succeeded" ? "done" : "error";
+  changeRow(turn, row, {
+    status,
+    finished_at: turn.now(),
+    context_compaction: { state: step.compact, message: "" },
+  });
+  yield end;
+}
+
+export function* showCard(turn: Turn, card: Record<string, unknown>): Play {
+  const cards = turn.host.chat_attachments ?? [];
+  const id = typeof card.id === "string" ? card.id : `${turn.turnId}-card-${cards.length + 1}`;
+  const whole = { category: "content", kind: "content.summary", v: 1, state: "active", payload: {}, ...card, id };
+  const beat = chatFrame(turn, "attachment", whole);
+  const known = cards.findIndex((other) => other.id === id);
+  changeRow(turn, turn.host, { chat_attachments: known < 0 ? [...cards, whole] : cards.with(known, whole) });
+  yield beat;
+}
+
+/** What was said so far is withdrawn; the answer starts over. */
+export function* withdrawText(turn: Turn): Play {
+  const beat = chatFrame(turn, "text.reset");
+  turn.text = "";
+  for (const row of turn.rows) if (row.kind === "text") changeRow(turn, row, { status: "superseded" });
+  changeRow(turn, turn.host, { content: "" });
+  yield beat;
+}
+
+function storeItem(
+  turn: Turn,
+  kind: NonNullable<HistoryRow["kind"]>,
+  place: Partial<Place>,
+  status: string,
+): HistoryRow {
+  return storeRow(turn, {
+    role: kind === "tool" ? "tool" : "assistant",
+    kind,
+    status,
+    ...(place.item_id !== undefined && { item_id: place.item_id }),
+    ...(place.index !== undefined && { item_index: place.index }),
+    started_at: turn.now(),
+    last_fanout_seq: turn.fanout,
+  });
+}

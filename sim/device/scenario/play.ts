@@ -1,0 +1,62 @@
+import { callTool, compact, delegate, showCard, streamText, updateTodo, withdrawText } from "./items.ts";
+import type { Step } from "./steps.ts";
+import { accountFrame, chatFrame, enterPhase, type Play, type Turn } from "./turn.ts";
+import { applySteers, endTurn, failTurn } from "./turn-end.ts";
+
+export function* playTurn(turn: Turn, steps: Step[]): Play {
+  yield chatFrame(turn, "turn.start", { session_id: turn.sessionId, agent_id: turn.agentId });
+  yield accountFrame(turn, "turn.start");
+  yield* enterPhase(turn, "thinking");
+  yield* playSteps(turn, steps);
+  if (!turn.over) yield* endTurn(turn, "stop");
+}
+
+function* playSteps(turn: Turn, steps: Step[]): Play {
+  for (const step of steps) {
+    yield* applySteers(turn);
+    yield* playStep(turn, step);
+    if (turn.over) return;
+  }
+}
+
+function* playStep(turn: Turn, step: Step): Play {
+  if ("think" in step) {
+    yield* enterPhase(turn, "thinking");
+    yield* streamText(turn, "reasoning", step.think, step);
+  } else if ("say" in step) {
+    yield* enterPhase(turn, "replying");
+    yield* streamText(turn, "text", step.say, step);
+  } else if ("tool" in step) {
+    yield* enterPhase(turn, "tool", step.tool);
+    yield* callTool(turn, step);
+  } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on);
+  else if ("ask" in step) yield* askUser(turn, "clarify", step.ask, step.on);
+  else if ("todo" in step) yield* updateTodo(turn, step.todo);
+  else if ("delegate" in step) yield* delegate(turn, step.delegate);
+  else if ("card" in step) yield* showCard(turn, step.card);
+  else if ("compact" in step) {
+    yield* enterPhase(turn, "compressing");
+    yield* compact(turn, step);
+  } else if ("reset" in step) yield* withdrawText(turn);
+  else if ("fail" in step) yield* failTurn(turn, { message: "", recoverable: false, ...step.fail });
+  else if ("end" in step) yield* endTurn(turn, step.end);
+  else if ("drop" in step) yield { drop: step };
+  else if ("hold" in step) yield { hold: step.hold };
+  else if ("wait" in step) yield { pause: step.wait };
+  else yield { socket: "chat", frame: step.frame as never };
+}
+
+/** The question is a text item of the turn; the answer names that item. */
+function* askUser(turn: Turn, kind: "approval" | "clarify", question: string, on: Record<string, Step[]>): Play {
+  yield* enterPhase(turn, "clarify");
+  const itemId = `i${turn.items + 1}`;
+  yield* streamText(turn, "text", question, {});
+  const id = `${turn.turnId}-${kind}-${itemId}`;
+  const tell = (state: string) => chatFrame(turn, kind, { [`${kind}_id`]: id, state });
+  turn.waiting = { kind, id, itemId };
+  yield tell("pending");
+  const answer = yield { answer: kind, choices: Object.keys(on) };
+  turn.waiting = null;
+  yield tell("resolved");
+  yield* playSteps(turn, on[(answer ?? "").trim().toLowerCase()] ?? on.else ?? []);
+}

@@ -1,0 +1,71 @@
+import type { ToolSource } from "#shared/chat-history.ts";
+
+/** A text leaves in pieces of `chunk` characters, one each `every` milliseconds; a hold stops after `holdAfter` pieces. */
+type Streamed = { chunk?: number; every?: number; hold?: string; holdAfter?: number };
+
+export type DropStep = {
+  drop: "cut" | "close" | "half-open";
+  socket?: "chat" | "events" | "all";
+  code?: number;
+  /** How many of the next connection attempts are refused. */
+  refuse?: number;
+};
+
+export type Step =
+  | ({ think: string } & Streamed)
+  /** With `omit` the item completes without its text, which only the finished message carries. */
+  | ({ say: string; omit?: boolean } & Streamed)
+  | {
+      tool: string;
+      args?: Record<string, unknown>;
+      takes?: number;
+      result?: string;
+      status?: "success" | "error";
+      source?: ToolSource;
+      label?: string;
+    }
+  | { todo: [string, "pending" | "in_progress" | "completed"][] }
+  | { delegate: { goal: string; takes?: number; status?: string; preview?: string }[] }
+  /** The turn goes on with the steps of the answer, in lower case, or with those of "else". */
+  | { approve: string; on: Record<string, Step[]> }
+  | { ask: string; on: Record<string, Step[]> }
+  | { card: Record<string, unknown> }
+  | { compact: "succeeded" | "failed"; takes?: number }
+  | { reset: true }
+  | DropStep
+  | { hold: string }
+  | { wait: number }
+  | { fail: { code: string; message?: string; recoverable?: boolean; reason?: string } }
+  | { end: "stop" | "length" | "interrupt" | "error" }
+  /** Sent exactly as it stands here. */
+  | { frame: Record<string, unknown> };
+
+export type DeviceTraits = {
+  contractVersion?: number;
+  /** False: rows of a turn appear in the history only when it has ended. */
+  storesWhileRunning?: boolean;
+  /** Increments without items, as older devices send them. */
+  plainText?: boolean;
+  /** Stamps every history answer and account event with a history generation. */
+  strictHistory?: boolean;
+  /** How many resumes are answered "not ready" first. */
+  notReady?: number;
+  noAcks?: boolean;
+  features?: string[];
+};
+
+export type Scenario = {
+  name: string;
+  device?: DeviceTraits;
+  agents?: { id: string; name: string; isMain?: boolean }[];
+  sessions?: {
+    agent: string;
+    id?: string;
+    title?: string;
+    turns?: { user: string; steps: Step[] }[];
+    /** Generated short turns that stand before `turns`. */
+    filler?: number;
+  }[];
+  /** A message plays the first unused entry whose `when` occurs in it; `repeat` keeps an entry usable. */
+  turns: { when?: string; steps: Step[]; repeat?: boolean }[];
+};
