@@ -1,0 +1,74 @@
+import type { PagePort } from "#shared/page-port.ts";
+import type { ShellModel } from "../common/shell-model.ts";
+import type { WindowModel } from "../common/window-model.ts";
+import type { Page } from "../shell.ts";
+
+/** Plays the page of a window: what its bridge script and its own code would do. */
+export class PlayedPage {
+  readonly port: PagePort;
+  /** Set to true, the page asks to stay open when its window closes. */
+  wantsToStay = false;
+  /** Local paths of the files that `port.pathOf` knows. */
+  readonly paths = new Map<object, string>();
+
+  readonly #shell: ShellModel;
+  readonly #window: WindowModel;
+  readonly #page: Page;
+
+  constructor(shell: ShellModel, window: WindowModel, address: string, start: unknown) {
+    const listeners = new Map<string, Set<(value: unknown) => void>>();
+    this.#shell = shell;
+    this.#window = window;
+    this.#page = window.pageBegins(
+      () => address,
+      (channel, value) => {
+        for (const listener of new Set(listeners.get(channel))) listener(travelled(value));
+      },
+    );
+    this.port = {
+      start: travelled(start),
+      request: async (channel, argument) => travelled(await this.#ask(channel, argument)),
+      requestNow: (channel, argument) => {
+        const answer = this.#ask(channel, argument);
+        if (answer instanceof Promise) throw new Error(`"${channel}" answers later; a test can't block for it`);
+        return travelled(answer);
+      },
+      tell: (channel, argument) => {
+        void (async () => this.#ask(channel, argument))().catch(() => {});
+      },
+      on: (channel, listener) => {
+        const heard = listeners.get(channel) ?? new Set();
+        listeners.set(channel, heard.add(listener));
+        return () => void heard.delete(listener);
+      },
+      pathOf: (file) => this.paths.get(file) ?? "",
+    };
+  }
+
+  /** Requests an address below the pages' own origin, as `fetch` in the page would. */
+  fetch(path: string, init?: RequestInit): Promise<Response> {
+    return this.#shell.respond(new Request(new URL(path, this.#page.address), init), this.#window);
+  }
+
+  /** The page follows a link in its own window. Answers whether it may. */
+  follows(address: string): boolean {
+    const allowed = this.#shell.mayNavigate(new URL(address, this.#page.address).href, this.#window);
+    if (allowed) void this.#window.load(address);
+    return allowed;
+  }
+
+  opensWindow(address: string): void {
+    this.#shell.refuses(address, "new-window", this.#window);
+  }
+
+  #ask(channel: string, argument: unknown): unknown {
+    if (this.#page.life.ended) throw new Error("the page is gone");
+    return this.#shell.answer(channel, travelled(argument), this.#window, this.#page);
+  }
+}
+
+/** Values travel as JSON, so a test sees what a real page would get. */
+function travelled(value: unknown): unknown {
+  const json = JSON.stringify(value) as string | undefined;
+  return json === undefined ? undefined : JSON.parse(json);
+}

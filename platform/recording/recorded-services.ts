@@ -1,0 +1,97 @@
+import type { Dialogs, Downloads, Native } from "../services.ts";
+import type { Sessions } from "../sessions.ts";
+import type { Service } from "./manners.ts";
+
+type Note = (what: string, value?: unknown) => void;
+
+export type PlayedAnswers = { message: number[]; save: (string | undefined)[]; choose: string[][] };
+
+type Pressed = { id: string; button?: number };
+type RecordedServices = {
+  asDriver: { dialogs: Dialogs; downloads: Downloads; native: Native; sessions: Sessions };
+  notificationPressed(pressed: Pressed): void;
+};
+
+/** Dialogs get the prepared answers, then "cancelled"; everything else is written down. */
+export function recordServices(note: Note, answers: PlayedAnswers, offered: readonly Service[]): RecordedServices {
+  const nothing = () => {};
+  const pressListeners = new Set<(pressed: Pressed) => void>();
+  const all: Required<Native> = {
+    openOutside: async (address) => {
+      note("open outside", address);
+      return true;
+    },
+    reveal: async (path) => {
+      note("reveal", path);
+      return true;
+    },
+    // Reversible and visibly not plain text, so that a test notices what was stored unlocked.
+    secrets: {
+      lock: (text) => Buffer.from(`locked:${Buffer.from(text).toString("base64")}`),
+      unlock: (locked) => {
+        const [mark, body] = Buffer.from(locked).toString().split(":");
+        return mark === "locked" && body !== undefined ? Buffer.from(body, "base64").toString() : undefined;
+      },
+    },
+    notifications: {
+      show: (notification) => note("notify", notification),
+      dismiss: (id) => note("dismiss notification", id),
+      onPressed: (listener) => {
+        pressListeners.add(listener);
+        return () => void pressListeners.delete(listener);
+      },
+      onDismissed: () => nothing,
+    },
+    idle: { state: async () => "active", onLocked: () => nothing },
+    keepAwake: {
+      hold: (what) => {
+        note("keep awake", what);
+        return () => note("may sleep", what);
+      },
+    },
+    tray: { show: (tray) => note("tray", tray), hide: () => note("hide tray") },
+    shortcuts: {
+      register: async (accelerator, onPressed) => {
+        note("register shortcut", { accelerator, onPressed });
+        return () => note("release shortcut", accelerator);
+      },
+    },
+    applicationMenu: { set: (items) => note("application menu", items) },
+    addressHandler: {
+      isDefault: async () => false,
+      becomeDefault: async (scheme) => {
+        note("become address handler", scheme);
+        return true;
+      },
+    },
+  };
+  const { openOutside, reveal } = all;
+  const asDriver: RecordedServices["asDriver"] = {
+    native: { openOutside, reveal, ...Object.fromEntries(offered.map((name) => [name, all[name]])) },
+    dialogs: {
+      message: async (question) => {
+        note("message", question);
+        return answers.message.shift() ?? question.cancel ?? question.buttons.length - 1;
+      },
+      save: async (question) => {
+        note("save", question);
+        return answers.save.shift();
+      },
+      choose: async (question) => {
+        note("choose", question);
+        return answers.choose.shift() ?? [];
+      },
+    },
+    downloads: { on: () => nothing },
+    sessions: {
+      temporary: () => Promise.reject(new Error("foreign pages aren't played")),
+      kept: () => Promise.reject(new Error("foreign pages aren't played")),
+    },
+  };
+  return {
+    asDriver,
+    notificationPressed: (pressed) => {
+      for (const listener of pressListeners) listener(pressed);
+    },
+  };
+}

@@ -1,0 +1,111 @@
+import type { Off, ShellWindow } from "./shell.ts";
+
+export type FileKind = { name: string; endings: readonly string[] };
+
+export type Dialogs = {
+  /** Answers the index of the chosen button; closing the box counts as `cancel`. */
+  message(question: MessageQuestion): Promise<number>;
+  /** Answers the chosen path, or undefined when the user cancelled. */
+  save(question: { name: string; kinds?: readonly FileKind[]; parent?: ShellWindow }): Promise<string | undefined>;
+  /** Answers the chosen paths; empty when the user cancelled. */
+  choose(question: ChooseQuestion): Promise<string[]>;
+};
+
+export type MessageQuestion = {
+  kind: "info" | "warning" | "error" | "question";
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: readonly string[];
+  /** Index of the button that Enter presses. */
+  preferred?: number;
+  /** Index that stands for closing the box. Default: the last button. */
+  cancel?: number;
+  parent?: ShellWindow | undefined;
+};
+
+export type ChooseQuestion = {
+  what: "file" | "files" | "folder";
+  title?: string;
+  kinds?: readonly FileKind[];
+  parent?: ShellWindow;
+};
+
+/** Files that a page saves by itself, through a link with a file name. */
+export type Downloads = {
+  on(listener: (download: Download) => void): Off;
+};
+
+export type Download = {
+  id: string;
+  name: string;
+  state: "running" | "done" | "cancelled";
+  received: number;
+  total: number | undefined;
+  /** Known once it is done. */
+  path: string | undefined;
+};
+
+/** What the operating system offers. A service that this computer can't give is absent. */
+export type Native = {
+  readonly secrets?: Secrets;
+  readonly notifications?: Notifications;
+  readonly idle?: Idle;
+  readonly keepAwake?: KeepAwake;
+  readonly tray?: Tray;
+  readonly shortcuts?: Shortcuts;
+  readonly applicationMenu?: ApplicationMenu;
+  readonly addressHandler?: AddressHandler;
+  /** Hands an address to the application that the system has for it. Answers whether the system took it. */
+  openOutside(address: string): Promise<boolean>;
+  /** Shows a file in the system's file manager. */
+  reveal(path: string): Promise<boolean>;
+};
+
+/** Texts locked with a key that the system's key store keeps for this user. */
+export type Secrets = {
+  lock(text: string): Uint8Array;
+  /** Undefined when the bytes are damaged or were locked with another key. */
+  unlock(locked: Uint8Array): string | undefined;
+};
+
+export type Notifications = {
+  show(notification: { id: string; title: string; body: string; buttons?: readonly string[]; silent?: boolean }): void;
+  dismiss(id: string): void;
+  /** `button` is the index of the pressed button; absent for a click on the notification itself. */
+  onPressed(listener: (pressed: { id: string; button?: number }) => void): Off;
+  onDismissed(listener: (id: string) => void): Off;
+};
+
+export type Idle = {
+  state(afterSeconds: number): Promise<"active" | "idle" | "locked">;
+  onLocked(listener: (locked: boolean) => void): Off;
+};
+
+export type KeepAwake = {
+  /** Until the returned function is called, the computer doesn't sleep; with `display` the screen stays on too. */
+  hold(what: "system" | "display"): Off;
+};
+
+export type MenuItem =
+  | { kind: "separator" }
+  | { kind: "item"; label: string; enabled?: boolean; accelerator?: string; onClick: () => void }
+  | { kind: "menu"; label: string; items: readonly MenuItem[] };
+
+export type Tray = {
+  show(tray: { icon: Uint8Array; tooltip: string; items: readonly MenuItem[]; onClick?: () => void }): void;
+  hide(): void;
+};
+
+export type Shortcuts = {
+  /** Answers the function that releases the shortcut, or undefined when the system refused it. */
+  register(accelerator: string, onPressed: () => void): Promise<Off | undefined>;
+};
+
+export type ApplicationMenu = { set(items: readonly MenuItem[]): void };
+
+export type AddressHandler = {
+  isDefault(scheme: string, launch?: Launch): Promise<boolean>;
+  becomeDefault(scheme: string, launch?: Launch): Promise<boolean>;
+};
+export type Launch = { program: string; arguments: readonly string[] };

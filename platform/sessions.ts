@@ -1,0 +1,42 @@
+import type { Off, Size } from "./shell.ts";
+
+/** Foreign pages live apart from the application's own: other storage, no bridge, no served paths, no permissions. */
+export type Sessions = {
+  /** Forgets everything when it ends. */
+  temporary(): Promise<Session>;
+  /** Keeps cookies and storage under this name over restarts. */
+  kept(name: string): Promise<Session>;
+};
+
+export type Session = {
+  open(page: { address: string; size?: Size }): Promise<ForeignPage>;
+  /** Asked for every document that a page of this session wants to load; false refuses it. */
+  setFilter(allows: (address: string) => boolean): void;
+  cookies(): Promise<Cookie[]>;
+  setCookies(cookies: readonly Cookie[]): Promise<void>;
+  /** Closes the session's pages. */
+  end(): Promise<void>;
+};
+
+export type ForeignPage = {
+  readonly address: string;
+  readonly closed: boolean;
+  load(address: string): Promise<void>;
+  onAddress(listener: (address: string) => void): Off;
+  onClosed(listener: () => void): Off;
+  screenshot(): Promise<Uint8Array>;
+  /** One command of the browser's debugging protocol, for this page alone. */
+  command(method: string, parameters?: Record<string, unknown>): Promise<unknown>;
+  close(): Promise<void>;
+};
+
+export type Cookie = {
+  name: string;
+  value: string;
+  domain: string;
+  path: string;
+  secure: boolean;
+  httpOnly: boolean;
+  /** Seconds since 1970; absent for a cookie that ends with the session. */
+  expires?: number;
+};
