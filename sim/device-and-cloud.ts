@@ -1,4 +1,6 @@
-import type { Drop, Scenario, Step } from "./device/scenario.ts";
+import type { HistoryRow } from "#shared/chat-history.ts";
+import type { DeviceFault } from "./device/faults.ts";
+import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
 
 /** What a device learns when it asks the cloud about the bearer that a client forwarded. */
@@ -42,13 +44,20 @@ export type SimulatedDevice = {
   readonly name: string;
   readonly host: string;
   readonly port: number;
+  /** Loopback ports of the ways that don't lead over the LAN: tunnels to the two services, and the cloud relay. */
+  readonly tunnel: { api: number; firmware: number };
+  readonly relay: number;
   /** False shuts the LAN listener; tunnel and relay keep working. */
   lan: boolean;
   services: "starting" | "up" | "draining";
   contractVersion: number;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
+  /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */
+  append: (session: string, message: Pick<HistoryRow, "role" | "content">) => boolean;
   drop: (what: Drop) => void;
+  /** The next request to this address ("METHOD /path") meets the fault, once. */
+  fail: (request: string, fault: DeviceFault) => void;
   close: () => Promise<void>;
 };
 

@@ -40,8 +40,10 @@ function* playStep(turn: Turn, step: Step): Play {
   } else if ("reset" in step) yield* withdrawText(turn);
   else if ("fail" in step) yield* failTurn(turn, { message: "", recoverable: false, ...step.fail });
   else if ("end" in step) yield* endTurn(turn, step.end);
-  else if ("drop" in step) yield { drop: step };
-  else if ("hold" in step) yield { hold: step.hold };
+  else if ("drop" in step) {
+    const { drop: how, ...where } = step;
+    yield { drop: { how, ...where } };
+  } else if ("hold" in step) yield { hold: step.hold };
   else if ("wait" in step) yield { pause: step.wait };
   else yield { socket: "chat", frame: step.frame as never };
 }

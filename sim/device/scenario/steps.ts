@@ -3,13 +3,16 @@ import type { ToolSource } from "#shared/chat-history.ts";
 /** A text leaves in pieces of `chunk` characters, one each `every` milliseconds; a hold stops after `holdAfter` pieces. */
 type Streamed = { chunk?: number; every?: number; hold?: string; holdAfter?: number };
 
-export type DropStep = {
-  drop: "cut" | "close" | "half-open";
+/** How a connection ends: without a word, with a close frame, or silently, while it still looks open. */
+export type Drop = {
+  how: "cut" | "close" | "half-open";
   socket?: "chat" | "events" | "all";
+  /** The close code of "close". */
   code?: number;
-  /** How many of the next connection attempts are refused. */
+  /** How many further connections are refused. */
   refuse?: number;
 };
+type DropStep = { drop: Drop["how"] } & Omit<Drop, "how">;
 
 export type Step =
   | ({ think: string } & Streamed)

@@ -1,6 +1,6 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
-import type { DropStep } from "./steps.ts";
+import type { Drop } from "./steps.ts";
 
 export type TurnIds = {
   sessionId: string;
@@ -27,7 +27,7 @@ export type Beat =
   | { pause: number }
   | { hold: string }
   | { answer: "approval" | "clarify"; choices: string[] }
-  | { drop: DropStep };
+  | { drop: Drop };
 
 /** A turn played beat by beat. An `answer` beat is resumed with the answer's text. */
 export type Play = Generator<Beat, void, string | undefined>;
