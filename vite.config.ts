@@ -7,5 +7,5 @@ export default defineConfig({
   base: "./",
   publicDir: "public",
   plugins: [react(), tailwindcss()],
-  build: { outDir: "../out/pages", emptyOutDir: true, target: "chrome120", chunkSizeWarningLimit: 1500 },
+  build: { outDir: "../out/pages", emptyOutDir: false, target: "chrome120", chunkSizeWarningLimit: 1500 },
 });
