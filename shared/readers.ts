@@ -37,6 +37,11 @@ export const time: Reader<number> = (value) =>
 /** Takes the value as it came. For data that only passes through. */
 export const anything: Reader<unknown> = (value) => value;
 
+export const bytes =
+  (cap: number): Reader<Uint8Array> =>
+  (value) =>
+    value instanceof Uint8Array && value.byteLength <= cap ? value : undefined;
+
 export const constant =
   <const T extends string | number | boolean | null>(expected: T): Reader<T> =>
   (value) =>
@@ -159,6 +164,30 @@ export function record<S extends Shape>(shape: S): Reader<RecordOf<S>> {
       else if (!field.optional) return undefined;
     }
     return result as RecordOf<S>;
+  };
+}
+
+export type Place = Reader<unknown> | Field<unknown, boolean>;
+export type PlacesOf<S extends readonly unknown[]> = S extends readonly [infer First, ...infer Rest]
+  ? First extends Field<infer T, true>
+    ? [value?: T | undefined, ...rest: PlacesOf<Rest>]
+    : [value: FieldValue<First>, ...rest: PlacesOf<Rest>]
+  : [];
+
+/** A list with a fixed place for each value, always of full length; optional values may be missing. */
+export function places<const S extends readonly Place[]>(...shape: S): Reader<PlacesOf<S>> {
+  const fields = shape.map((field) =>
+    typeof field === "function" ? { reader: field, optional: false } : field[FIELD],
+  );
+  return (value) => {
+    if (!Array.isArray(value)) return undefined;
+    const result: unknown[] = [];
+    for (const [at, field] of fields.entries()) {
+      const read = field.reader(value[at]);
+      if (read === undefined && !field.optional) return undefined;
+      result.push(read);
+    }
+    return result as PlacesOf<S>;
   };
 }
 

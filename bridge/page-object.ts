@@ -1,0 +1,68 @@
+import type { PageObject } from "#shared/bridge/desktop.ts";
+import { channelOf, type Group, type Member, type PageFacts } from "#shared/bridge/kinds.ts";
+import type { PagePort } from "#shared/page-port.ts";
+import type { ByteStream } from "./byte-stream.ts";
+import { inOrder, withBytes } from "./calls.ts";
+
+type Answering = Extract<Member, { refusal: unknown }>;
+
+/** Builds the page object `desktop` with the members that this window may use. */
+export function pageObject<Table extends Group<string, object>>(
+  tables: readonly Table[],
+  facts: PageFacts,
+  port: PagePort,
+  stream: ByteStream,
+): PageObject<Table> {
+  const tools = { ...facts, pathForFile: (file: object) => port.pathOf(file) };
+  const desktop: Record<string, unknown> = {};
+  for (const { name, members } of tables) {
+    for (const [key, member] of Object.entries(members as Record<string, Member>)) {
+      if (!member.windows.includes(facts.role)) continue;
+      const built = onPage(member, channelOf(name, key));
+      if (built === undefined) continue;
+      if (name) ((desktop[name] ??= {}) as Record<string, unknown>)[key] = built;
+      else desktop[key] = built;
+    }
+  }
+  return desktop as PageObject<Table>;
+
+  function onPage(member: Member, channel: string): unknown {
+    if (member.kind === "local") return member.make(tools);
+    if (member.kind === "subscription") {
+      return (listener: (value: unknown) => void) =>
+        port.on(channel, (value) => {
+          const read = member.gives(value);
+          if (read !== undefined) listener(read);
+        });
+    }
+    if (member.kind === "one-way") {
+      return (...given: unknown[]) => {
+        const read = member.accepts(given);
+        if (read) port.tell(channel, read);
+      };
+    }
+    if (member.kind === "blocking") {
+      return (...given: unknown[]) => {
+        const read = member.accepts(given);
+        return read ? answerOf(member, channel, port.requestNow(channel, read)) : refusalOf(member, channel);
+      };
+    }
+    const send = inOrder(stream);
+    const ask = async (...given: unknown[]) => {
+      const read = member.accepts(given);
+      if (!read) return refusalOf(member, channel);
+      const answer = await send(read, (packed) => port.request(channel, packed));
+      return answerOf(member, channel, await withBytes(answer, stream));
+    };
+    return member.reshape ? member.reshape(ask, tools) : ask;
+  }
+}
+
+function answerOf(member: Answering, channel: string, answer: unknown): unknown {
+  return member.answers ? (member.answers(answer) ?? refusalOf(member, channel)) : undefined;
+}
+
+function refusalOf(member: Answering, channel: string): unknown {
+  if (member.refusal) return member.refusal.answer;
+  throw new TypeError(`${channel} got arguments or an answer that it can't use`);
+}

@@ -1,0 +1,45 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, open, rename, rm } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+import { Turns } from "#shared/in-turn.ts";
+
+const writes = new Turns();
+
+/** Writes JSON so that a reader, also one after a crash, sees the old or the new file and never a part of one. */
+export async function writeJsonAtomic(path: string, value: unknown): Promise<void> {
+  const json = JSON.stringify(value) as string | undefined;
+  if (json === undefined) throw new TypeError("The value has no JSON form");
+  await writeAtomic(path, json);
+}
+
+/** The same for any content. Writes to one path happen in the order of the calls. */
+export function writeAtomic(path: string, content: string | Uint8Array): Promise<void> {
+  return writes.take(resolve(path), async () => {
+    await mkdir(dirname(path), { recursive: true });
+    const temporary = siblingTemporaryPath(path);
+    try {
+      const file = await open(temporary, "wx", 0o600);
+      try {
+        await file.writeFile(content);
+        // Without this a power failure after the rename can leave an empty file under the final name.
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      await rename(temporary, path);
+    } catch (error) {
+      await removeTemporaryFile(temporary);
+      throw error;
+    }
+  });
+}
+
+/** Where to build up a file that will replace `path`: on the same volume, so that the last step is a plain rename. */
+export function siblingTemporaryPath(path: string, tag?: string): string {
+  return `${path}.${tag ? `${tag}.` : ""}${process.pid}.${randomBytes(4).toString("hex")}.tmp`;
+}
+
+/** Never fails; a left-over file isn't worth losing the error that led here. */
+export async function removeTemporaryFile(path: string): Promise<void> {
+  await rm(path, { force: true }).catch(() => {});
+}

@@ -1,0 +1,60 @@
+import { isRecord, text } from "../readers.ts";
+
+/**
+ * Between page and host values travel as JSON. Bytes may stand as an argument or answer, or directly in a record that
+ * is one. Short ones travel inside the JSON, long ones over a stream with a ticket in their place.
+ */
+export const BYTES_PATH = "/@bridge/bytes";
+const LONGEST_INLINE = 32_768;
+const ticketText = text(64);
+
+/** `keep` stores long bytes for the stream and answers their ticket. */
+export function packBytes(value: unknown, keep: (bytes: Uint8Array) => string): unknown {
+  return withinReach(value, (part) => {
+    if (!(part instanceof Uint8Array)) return part;
+    if (part.byteLength > LONGEST_INLINE) return { $ticket: keep(part) };
+    return { $bytes: btoa(String.fromCharCode(...part)) };
+  });
+}
+
+/** `fetched` answers the bytes that came for a ticket; undefined when there are none. */
+export function unpackBytes(value: unknown, fetched: (ticket: string) => Uint8Array | undefined): unknown {
+  return withinReach(value, (part) => {
+    const ticket = ticketOf(part);
+    if (ticket !== undefined) return fetched(ticket);
+    const inline = isRecord(part) ? part["$bytes"] : undefined;
+    return typeof inline === "string" ? fromBase64(inline) : part;
+  });
+}
+
+export function ticketsIn(value: unknown): string[] {
+  const tickets: string[] = [];
+  withinReach(value, (part) => {
+    const ticket = ticketOf(part);
+    if (ticket !== undefined) tickets.push(ticket);
+    return part;
+  });
+  return tickets;
+}
+
+const ticketOf = (part: unknown) => (isRecord(part) ? ticketText(part["$ticket"]) : undefined);
+
+function fromBase64(base64: string): Uint8Array | undefined {
+  try {
+    return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Changes the value itself, or else the fields of a record. What needs no change isn't copied. */
+function withinReach(value: unknown, change: (part: unknown) => unknown): unknown {
+  const changed = change(value);
+  if (changed !== value || !isRecord(value) || value instanceof Uint8Array) return changed;
+  let copy: Record<string, unknown> | undefined;
+  for (const name of Object.keys(value)) {
+    const field = change(value[name]);
+    if (field !== value[name]) (copy ??= { ...value })[name] = field;
+  }
+  return copy ?? value;
+}

@@ -1,0 +1,12 @@
+import { filledText, flag } from "../readers.ts";
+import { everyWindow, group, local, mainWindow, request, viewerWindows } from "./kinds.ts";
+
+const path = filledText(32_768);
+const from = [...mainWindow, ...viewerWindows];
+
+export const filesCalls = group("files", {
+  getPathForFile: local({ make: (page) => page.pathForFile, to: everyWindow }),
+  showItemInFolder: request({ accepts: path, from }),
+  /** False only when nothing is there. */
+  pathExists: request({ accepts: path, answers: flag, refused: false, from }),
+});

@@ -1,0 +1,9 @@
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+
+declare global {
+  /** What the host offers to this page; missing in a plain browser. */
+  var desktop: DesktopBridge | undefined;
+}
+
+/** Asked anew at every use, so that a test or an older host can leave members out. */
+export const desktop = (): DesktopBridge | undefined => globalThis.desktop;
