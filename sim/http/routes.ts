@@ -7,14 +7,18 @@ type ParamNames<Path extends string> = Path extends `${string}:${infer Name}/${i
     ? Name
     : never;
 
-type Asked<Path extends string, Body> = Omit<Incoming, "body"> & {
+export type Asked<Path extends string, Body> = Omit<Incoming, "body"> & {
   /** The ":name" segments of the path, decoded. */
   params: Record<ParamNames<Path>, string>;
   body: Body;
+  /** The body as it came. */
+  bytes: Buffer;
 };
 
+export type Method = "GET" | "HEAD" | "POST" | "PUT" | "PATCH" | "DELETE";
+
 export type Route<Context> = {
-  method: string;
+  method: Method;
   segments: string[];
   run: (incoming: Incoming, params: Record<string, string>, context: Context) => Promise<Reply | "malformed">;
 };
@@ -30,7 +34,7 @@ export const noBody: Reader<null> = () => null;
  */
 export function routesOf<Context>() {
   return <const Path extends string, Body>(
-    method: "GET" | "HEAD" | "POST" | "PUT" | "PATCH" | "DELETE",
+    method: Method,
     path: Path,
     reader: Reader<Body>,
     answer: (asked: Asked<Path, Body>, context: Context) => Reply | Promise<Reply>,
@@ -40,7 +44,7 @@ export function routesOf<Context>() {
     run: async (incoming, params, context) => {
       const body = reader(jsonOf(incoming.body));
       if (body === undefined) return "malformed";
-      return answer({ ...incoming, params, body }, context);
+      return answer({ ...incoming, params, body, bytes: incoming.body }, context);
     },
   });
 }

@@ -1,0 +1,45 @@
+import type { Region } from "#shared/cloud-protocol.ts";
+import { Accounts } from "./accounts.ts";
+import { Challenges } from "./challenges.ts";
+import { Devices } from "./devices.ts";
+import { Flows } from "./flows.ts";
+import type { Delivery } from "./flows.ts";
+import { SigningSessions } from "./signing.ts";
+import { SocialSignIns } from "./social.ts";
+import type { CloudState } from "./state.ts";
+import { Tokens } from "./tokens.ts";
+
+/** What the endpoints of one region's cloud work with. */
+export type Cloud = {
+  region: Region;
+  /** Seconds since 1970 by this cloud's own clock. */
+  now: () => number;
+  /** Its address, once it listens. */
+  url: () => string;
+  state: CloudState;
+  signing: SigningSessions;
+  tokens: Tokens;
+  accounts: Accounts;
+  challenges: Challenges;
+  flows: Flows;
+  social: SocialSignIns;
+  devices: Devices;
+  /** An older cloud that can't create accounts by code. */
+  noSignInOrUp: boolean;
+};
+
+export function newCloud(
+  of: Pick<Cloud, "region" | "now" | "url" | "state" | "noSignInOrUp">,
+  deliver: (delivery: Delivery) => void,
+): Cloud {
+  return {
+    ...of,
+    signing: new SigningSessions(),
+    tokens: new Tokens(of.state, of.now),
+    accounts: new Accounts(of.state),
+    challenges: new Challenges(of.now),
+    flows: new Flows(of.now, deliver),
+    social: new SocialSignIns(of.now),
+    devices: new Devices(of.state, of.now),
+  };
+}

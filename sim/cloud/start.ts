@@ -1,0 +1,182 @@
+import { AI_RESOURCE, PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
+import type { GatewayFailureCode, Region } from "#shared/cloud-protocol.ts";
+import type { BearerCheck } from "../device-and-cloud.ts";
+import { Faults } from "../http/faults.ts";
+import { serve } from "../http/serve.ts";
+import type { Incoming, Reply } from "../http/serve.ts";
+import { newWorld } from "../world.ts";
+import type { World } from "../world.ts";
+import type { AccountSeed } from "./accounts.ts";
+import { cloudApi } from "./cloud-api.ts";
+import { newCloud } from "./cloud.ts";
+import type { Cloud } from "./cloud.ts";
+import { deviceBindings, peerDirectory } from "./devices.ts";
+import type { KnownDevice } from "./devices.ts";
+import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
+import { refused } from "./families.ts";
+import type { Family, Note } from "./families.ts";
+import type { Delivery } from "./flows.ts";
+import { pictures, profile } from "./profile.ts";
+import { providerPages } from "./provider-pages.ts";
+import { security } from "./security.ts";
+import { handshakes, signIn } from "./sign-in.ts";
+import { socialSignIn } from "./social.ts";
+import { emptyState } from "./state.ts";
+import type { CloudState } from "./state.ts";
+
+const families: Family[] = [
+  handshakes,
+  signIn,
+  socialSignIn,
+  profile,
+  security,
+  deviceBindings,
+  cloudApi,
+  peerDirectory,
+  providerPages,
+  pictures,
+];
+
+export type CloudOptions = {
+  region: Region;
+  world?: World;
+  port?: number;
+  /** Accounts that exist when the state doesn't have them, with the serial numbers of their devices. */
+  accounts?: (AccountSeed & { devices?: string[] })[];
+  devices?: KnownDevice[];
+  /** What an earlier run left. Changed in place. */
+  state?: CloudState;
+  /** An older cloud that can't create accounts by code. */
+  noSignInOrUp?: boolean;
+  /** A code that the cloud would have sent. */
+  onDelivery?: (delivery: Delivery) => void;
+  /** The state may have changed. */
+  onChange?: () => void;
+};
+
+type CloudFault =
+  | { code: GatewayFailureCode; reason: string; meta?: Record<string, unknown> }
+  /** The connection breaks before the request has any effect. */
+  | "cut before"
+  /** The request takes effect, and its answer is lost. */
+  | "cut after"
+  /** Goes on as soon as the name is released. */
+  | { hold: string };
+
+export type SimulatedCloud = Awaited<ReturnType<typeof startCloud>>;
+
+export async function startCloud(options: CloudOptions) {
+  const { region, world = newWorld(), state = emptyState() } = options;
+  const outbox: Delivery[] = [];
+  const faults = new Faults<CloudFault>();
+  let clockOffset = 0;
+  let open = true;
+
+  const cloud = newCloud(
+    {
+      region,
+      state,
+      now: () => Math.floor(world.now() / 1000) + clockOffset,
+      url: () => listener.url,
+      noSignInOrUp: options.noSignInOrUp ?? false,
+    },
+    (delivery) => {
+      outbox.push(delivery);
+      options.onDelivery?.(delivery);
+    },
+  );
+  for (const device of options.devices ?? []) cloud.devices.report(device);
+  for (const { devices = [], ...seed } of options.accounts ?? []) {
+    if (cloud.accounts.find(seed.identifier)) continue;
+    const account = cloud.accounts.create(seed);
+    for (const sn of devices) cloud.devices.bind(account, sn);
+  }
+
+  const answer = async (incoming: Incoming): Promise<Reply | "cut"> => {
+    const note: Note = { executed: false, details: {} };
+    const reply = await answerWith(faults.take(incoming.method, incoming.path), incoming, note);
+    world.journal.add({
+      time: world.now(),
+      at: region,
+      route: "cloud",
+      method: incoming.method,
+      path: incoming.path,
+      query: incoming.search,
+      ...(reply !== "cut" && { status: reply.status }),
+      ...note,
+    });
+    if (note.executed && incoming.method !== "GET") options.onChange?.();
+    return reply;
+  };
+
+  const answerWith = async (fault: CloudFault | undefined, incoming: Incoming, note: Note): Promise<Reply | "cut"> => {
+    if (fault === "cut before") return "cut";
+    if (fault && fault !== "cut after") {
+      if ("code" in fault) return refused(envelopeOf(incoming), new Refusal(fault.code, fault.reason, fault.meta));
+      await world.holds.hold(fault.hold);
+    }
+    const reply = await answerFrom(cloud, incoming, note);
+    return fault === "cut after" ? "cut" : reply;
+  };
+
+  const listener = await serve({ port: options.port ?? 0, answer });
+  return {
+    region,
+    url: listener.url,
+    outbox,
+    /** Seconds by which the cloud's clock runs ahead. */
+    get clockOffset() {
+      return clockOffset;
+    },
+    set clockOffset(seconds: number) {
+      clockOffset = seconds;
+    },
+    /** As after a restart of the gateway. */
+    dropSigningSessions: () => cloud.signing.forgetAll(),
+    /** The tokens of a fresh sign-in, for tests that aren't about signing in. */
+    signIn: (identifier: string) => {
+      const account = cloud.accounts.find(identifier);
+      if (!account) throw new Error(`no account ${identifier}`);
+      return cloud.tokens.deviceBundle(account, cloud.tokens.startSession(account));
+    },
+    revokeSessions: (identifier: string) => cloud.tokens.revoke(cloud.accounts.find(identifier)?.id ?? ""),
+    /** What the next fitting request meets: `next("POST /api/vorn/v1/auth/refresh", "cut after")`. */
+    next: faults.next.bind(faults),
+    reportDevice: (device: KnownDevice) => cloud.devices.report(device),
+    acceptBindToken: (token: string, sn: string) => cloud.devices.acceptBindToken(token, sn),
+    checkBearer: (bearer: string | undefined, sn: string): BearerCheck =>
+      open ? checkBearer(cloud, bearer, sn) : { verdict: "unreachable" },
+    close: () => {
+      open = false;
+      return listener.close();
+    },
+  };
+}
+
+function answerFrom(cloud: Cloud, incoming: Incoming, note: Note): Promise<Reply> | Reply {
+  for (const family of families) {
+    const reply = family(incoming, cloud, note);
+    if (reply) return reply;
+  }
+  note.unknown = true;
+  return refused(envelopeOf(incoming), new Refusal("not_found", "NOT_FOUND"));
+}
+
+function envelopeOf({ path }: Incoming): typeof gatewayEnvelope {
+  if (path.startsWith("/api/vorn/v1/")) return gatewayEnvelope;
+  return path === PEER_DIRECTORY_PATH ? peerDirectoryEnvelope : cloudApiEnvelope;
+}
+
+/** Whether a device may serve the owner of this bearer. */
+function checkBearer(cloud: Cloud, bearer: string | undefined, sn: string): BearerCheck {
+  try {
+    const claims = cloud.tokens.check(bearer);
+    if (claims.aud === AI_RESOURCE) return { verdict: "scope_insufficient" };
+    const binding = cloud.devices.bindingOf(sn);
+    if (binding?.owner !== claims.sub) return { verdict: "unbound" };
+    return binding.barred ? { verdict: "denied" } : { verdict: "owner", subject: claims.sub };
+  } catch (error) {
+    if (error instanceof Refusal) return { verdict: "token_missing" };
+    throw error;
+  }
+}

@@ -1,0 +1,71 @@
+import { count, dictionary, filledText, flag, list, oneOf, optional, record, text } from "#shared/readers.ts";
+import type { ReadBy } from "#shared/readers.ts";
+
+const account = record({
+  /** The subject of the account's tokens. */
+  id: filledText(64),
+  username: text(200),
+  name: text(200),
+  email: optional(text(320)),
+  phone: optional(text(40)),
+  /** A picture as a data address. */
+  avatar: optional(text(4_000_000)),
+  /** Salt and hash, never the password. */
+  password: optional(text(400)),
+  /** The code that every one-time code of this account is. Others get random ones. */
+  fixedCode: optional(text(6)),
+  /** What the cloud demands before a sign-in or a code. */
+  challenge: optional(oneOf("slider", "totp")),
+  /** Sign-ins and refreshes hand out no tokens for the AI services. */
+  noAiBundle: optional(flag),
+  deactivated: optional(flag),
+  /** Identities of other providers that sign in to this account. */
+  google: optional(text(320)),
+  wechat: optional(text(200)),
+  recoveryEmail: optional(text(320)),
+});
+export type Account = ReadBy<typeof account>;
+
+const binding = record({
+  id: filledText(64),
+  owner: filledText(64),
+  sn: filledText(64),
+  name: optional(text(200)),
+  boundAt: text(40),
+  /** Bound, but the account may not use it. */
+  barred: optional(flag),
+});
+export type Binding = ReadBy<typeof binding>;
+
+const session = record({ id: filledText(64), owner: filledText(64), startedAt: count });
+
+/** What a client says about a sign-in: method, platform, device name and the like. */
+export const loginDetails = dictionary(text(400), 30);
+
+const refreshToken = record({
+  hash: filledText(64),
+  session: filledText(64),
+  resource: text(200),
+  /** Seconds since 1970. */
+  expiresAt: count,
+});
+
+const loginRecord = record({ id: filledText(64), owner: filledText(64), createdAt: count, details: loginDetails });
+
+/** All that a cloud remembers from one run to the next. It holds no usable secret. */
+export const cloudState = record({
+  accounts: list(account),
+  bindings: list(binding),
+  sessions: list(session),
+  refreshTokens: list(refreshToken),
+  loginRecords: list(loginRecord),
+});
+export type CloudState = ReadBy<typeof cloudState>;
+
+export const emptyState = (): CloudState => ({
+  accounts: [],
+  bindings: [],
+  sessions: [],
+  refreshTokens: [],
+  loginRecords: [],
+});
