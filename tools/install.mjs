@@ -1,0 +1,47 @@
+// Installs the packages of a folder when its lock file names others than are there. Plain JavaScript, see set-up.
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { oneAtATime } from "./one-at-a-time.mjs";
+
+const readJson = (file) => JSON.parse(readFileSync(file, "utf8"));
+
+function versionIn(folder) {
+  try {
+    return readJson(join(folder, "package.json")).version;
+  } catch {
+    return undefined;
+  }
+}
+
+// npm writes this list when an installation is complete.
+const isComplete = (folder) => existsSync(join(folder, "node_modules/.package-lock.json"));
+
+/** Optional packages may be missing: most are for other systems. */
+function isInstalled(folder) {
+  if (!isComplete(folder)) return false;
+  return Object.entries(readJson(join(folder, "package-lock.json")).packages).every(([place, wanted]) => {
+    const found = place === "" ? wanted.version : versionIn(join(folder, place));
+    return found === wanted.version || (found === undefined && wanted.optional === true);
+  });
+}
+
+function runNpm(folder) {
+  process.stderr.write("Installing dependencies\n");
+  // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
+  const way = isComplete(folder) ? ["install", "--no-save"] : ["ci"];
+  const { status } = spawnSync("npm", [...way, "--no-fund", "--no-audit", "--loglevel=error"], {
+    cwd: folder,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
+  if (status === 0) return true;
+  process.stderr.write(
+    "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
+      "or name your proxy (npm config set https-proxy ADDRESS). Then run the same command again: it goes on from here.\n",
+  );
+  return false;
+}
+
+/** False when it didn't work; why is said. */
+export const install = (folder) => oneAtATime(`install ${folder}`, () => isInstalled(folder) || runNpm(folder));
