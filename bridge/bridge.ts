@@ -6,8 +6,5 @@ import { pageObject } from "./page-object.ts";
 
 declare const shellPort: PagePort;
 
-// The page may replace its `fetch` later.
-const ownFetch = fetch;
-const stream = byteStream((path, options) => ownFetch(new URL(path, location.origin), options));
-const value = pageObject(Object.values(tables), shellPort.start as PageFacts, shellPort, stream);
+const value = pageObject(Object.values(tables), shellPort.start as PageFacts, shellPort, byteStream(shellPort));
 Object.defineProperty(globalThis, "desktop", { value, enumerable: true });

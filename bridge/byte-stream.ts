@@ -1,4 +1,5 @@
 import { BYTES_PATH } from "#shared/bridge/bytes.ts";
+import type { PagePort } from "#shared/page-port.ts";
 
 /** Carries long byte arrays between page and host beside the calls that name them. */
 export type ByteStream = {
@@ -6,15 +7,15 @@ export type ByteStream = {
   fetch(ticket: string): Promise<Uint8Array>;
 };
 
-export function byteStream(request: (path: string, options: RequestInit) => Promise<Response>): ByteStream {
-  const ask = async (ticket: string, options: RequestInit) => {
-    const response = await request(`${BYTES_PATH}/${ticket}`, options);
+export function byteStream(port: Pick<PagePort, "fetch">): ByteStream {
+  const ask = async (ticket: string, options: Parameters<PagePort["fetch"]>[1]) => {
+    const response = await port.fetch(`${BYTES_PATH}/${ticket}`, options);
     if (!response.ok) throw new Error(`The application answered ${response.status} to a stream of bytes`);
     return response;
   };
   return {
     async send(ticket, bytes) {
-      await ask(ticket, { method: "POST", body: bytes as Uint8Array<ArrayBuffer> });
+      await ask(ticket, { method: "POST", body: bytes });
     },
     async fetch(ticket) {
       return new Uint8Array(await (await ask(ticket, {})).arrayBuffer());

@@ -79,7 +79,7 @@ export type Shell = Hears<ShellEvents> & {
   handle(channel: string, handler: ChannelHandler): Off;
   /**
    * Answers requests for the pages' own origin at and below a path; the longest path wins. Bodies stream both ways.
-   * Only main frames of the application's windows and their workers are answered.
+   * Only the application's own pages are answered, whatever in them asks: markup, scripts, workers.
    */
   serve(path: string, answer: Serves): Off;
 
@@ -132,7 +132,8 @@ export type Page = {
 };
 
 export type ChannelHandler = (argument: unknown, caller: Caller) => unknown;
-export type Serves = (request: Request, from: ShellWindow) => Response | Promise<Response>;
+/** `from` is known for what a page's bridge script asks through its port. */
+export type Serves = (request: Request, from: Caller | undefined) => Response | Promise<Response>;
 
 export type Display = {
   id: string;

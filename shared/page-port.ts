@@ -13,6 +13,19 @@ export type PagePort = {
   tell(channel: string, argument?: unknown): void;
   /** Hears what the host sends to this page. The function that it returns ends that. */
   on(channel: string, listener: (value: unknown) => void): () => void;
+  /**
+   * Requests an address that the host serves below the page's own origin, with bodies that stream. Unlike the page's
+   * own requests this one names its page to the host.
+   */
+  fetch(path: string, options?: { method?: string; body?: Uint8Array | string }): Promise<PortResponse>;
   /** Where a chosen or dropped file lies on this computer; empty for a file that exists only in memory. */
   pathOf(file: object): string;
+};
+
+/** The part of a `Response` that both worlds name alike. */
+export type PortResponse = {
+  readonly ok: boolean;
+  readonly status: number;
+  arrayBuffer(): Promise<ArrayBuffer>;
+  text(): Promise<string>;
 };

@@ -16,9 +16,10 @@ export function bytesOfPages(shell: Shell) {
     return bytes;
   };
 
-  shell.serve(BYTES_PATH, async (request, { page }) => {
+  shell.serve(BYTES_PATH, async (request, from) => {
     const ticket = request.url.slice(request.url.lastIndexOf("/") + 1);
-    if (!page) return new Response(null, { status: 410 });
+    if (!from) return new Response(null, { status: 403 });
+    const { page } = from;
     if (request.method === "POST") {
       of(page).set(ticket, new Uint8Array(await request.arrayBuffer()));
       return new Response(null, { status: 204 });

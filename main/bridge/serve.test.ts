@@ -52,7 +52,7 @@ function house() {
     const window = shell.open({ role, address: "/index.html", start: { role } });
     await new Promise<void>((resolve) => window.on("ready", resolve));
     const page = recorded.pageOf(window);
-    const stream = byteStream((path, init) => page.fetch(path, init));
+    const stream = byteStream(page.port);
     const facts: PageFacts = { role, platform: "linux", nativeWindowControls: false, onboardingShadow: false };
     return { page, window, desktop: pageObject([notes], facts, page.port, stream) };
   }

@@ -201,7 +201,7 @@ export class ShellModel implements Shell {
     return handler(argument, caller);
   }
 
-  async respond(request: Request, from: ShellWindow): Promise<Response> {
+  async respond(request: Request, from: Caller | undefined): Promise<Response> {
     const answer = this.#serverOf(new URL(request.url).pathname);
     if (!answer) return new Response(null, { status: 404 });
     try {

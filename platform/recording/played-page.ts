@@ -41,13 +41,15 @@ export class PlayedPage {
         listeners.set(channel, heard.add(listener));
         return () => void heard.delete(listener);
       },
+      fetch: (path, { method = "GET", body } = {}) =>
+        this.#respond(path, { method, ...(body === undefined ? {} : { body: body as Uint8Array<ArrayBuffer> }) }, true),
       pathOf: (file) => this.paths.get(file) ?? "",
     };
   }
 
-  /** Requests an address below the pages' own origin, as `fetch` in the page would. */
+  /** Requests an address below the pages' own origin, as markup or `fetch` in the page would. */
   fetch(path: string, init?: RequestInit): Promise<Response> {
-    return this.#shell.respond(new Request(new URL(path, this.#page.address), init), this.#window);
+    return this.#respond(path, init, false);
   }
 
   /** The page follows a link in its own window. Answers whether it may. */
@@ -59,6 +61,11 @@ export class PlayedPage {
 
   opensWindow(address: string): void {
     this.#shell.refuses(address, "new-window", this.#window);
+  }
+
+  #respond(path: string, init: RequestInit | undefined, named: boolean): Promise<Response> {
+    const request = new Request(new URL(path, this.#page.address), init);
+    return this.#shell.respond(request, named ? { window: this.#window, page: this.#page } : undefined);
   }
 
   #ask(channel: string, argument: unknown): unknown {
