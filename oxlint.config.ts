@@ -18,6 +18,10 @@ export default defineConfig({
     "typescript/switch-exhaustiveness-check": ["error", { considerDefaultExhaustiveForUnions: true }],
     "typescript/no-explicit-any": "error",
     "typescript/no-unsafe-type-assertion": "off",
+    // An effect returns its end only when it began something.
+    "typescript/consistent-return": "off",
+    // The kit draws dialogs, menus and separators that the elements of the same name can't.
+    "jsx-a11y/prefer-tag-over-role": "off",
     "no-shadow": "off",
     "no-await-in-loop": "off",
     "no-underscore-dangle": "off",

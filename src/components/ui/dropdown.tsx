@@ -1,0 +1,94 @@
+import { Slot } from "radix-ui";
+import { type KeyboardEvent, type MouseEvent, type ReactElement, useId, useRef, useState } from "react";
+import { cn } from "./class-names.ts";
+import type { MenuItem } from "./menu/items.ts";
+import { Menu } from "./menu/menu.tsx";
+import type { Placement } from "./menu/place.ts";
+import { focusFirstInside } from "./overlay/focus.ts";
+
+export type { MenuItem } from "./menu/items.ts";
+
+type DropdownProps = {
+  items: readonly MenuItem[];
+  onSelect: (key: string) => void;
+  onOpenChange?: ((open: boolean) => void) | undefined;
+  placement?: Placement;
+  /** Distance from the trigger. */
+  sideOffset?: number;
+  /** Opens on the other side when there is more room. */
+  autoFlip?: boolean;
+  matchTriggerWidth?: boolean;
+  animatePresence?: boolean;
+  /** Whether the rows are actions; by default they are choices as soon as one of them can be selected. */
+  menuSemantics?: boolean | undefined;
+  /** Of the box around the trigger. */
+  className?: string | undefined;
+  menuClassName?: string | undefined;
+  /** The trigger. */
+  children: ReactElement;
+};
+
+/** A list of actions or choices that hangs off a button. */
+export function Dropdown({
+  items,
+  onSelect,
+  onOpenChange,
+  placement = "bottomLeft",
+  sideOffset = 6,
+  autoFlip = true,
+  matchTriggerWidth = false,
+  animatePresence = true,
+  menuSemantics = items.every((item) => item.type === "divider" || item.selected === undefined),
+  className,
+  menuClassName,
+  children,
+}: DropdownProps) {
+  const trigger = useRef<HTMLSpanElement>(null);
+  const [open, setOpen] = useState<"by pointer" | "by key" | false>(false);
+  const id = useId();
+  const change = (next: typeof open) => {
+    setOpen(next);
+    onOpenChange?.(next !== false);
+  };
+  const close = () => {
+    if (trigger.current) focusFirstInside(trigger.current);
+    change(false);
+  };
+  return (
+    <span ref={trigger} className={cn("inline-flex min-w-0", className)}>
+      <Slot.Root
+        aria-haspopup={menuSemantics ? "menu" : "listbox"}
+        aria-expanded={open !== false}
+        aria-controls={open ? id : undefined}
+        onClick={(event: MouseEvent) => change(event.detail === 0 ? "by key" : "by pointer")}
+        onKeyDown={(event: KeyboardEvent) => {
+          if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+          event.preventDefault();
+          change("by key");
+        }}
+      >
+        {children}
+      </Slot.Root>
+      <Menu
+        id={id}
+        open={open !== false}
+        focusFirst={open === "by key"}
+        items={items}
+        role={menuSemantics ? "menu" : "listbox"}
+        anchor={() => trigger.current}
+        placement={placement}
+        sideOffset={sideOffset}
+        autoFlip={autoFlip}
+        matchTriggerWidth={matchTriggerWidth}
+        animate={animatePresence}
+        className={menuClassName}
+        onDismiss={close}
+        onSelect={(item) => {
+          close();
+          item.onClick?.();
+          onSelect(item.key);
+        }}
+      />
+    </span>
+  );
+}

@@ -1,0 +1,82 @@
+import { CircleAlert, CloudOff, type LucideIcon } from "lucide-react";
+import type { ComponentProps, ReactNode } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
+import { Button } from "./button.tsx";
+import { cn } from "./class-names.ts";
+
+/** The frame of every "nothing here"; its parts follow in order: media, title, description, a next step. */
+export const Empty = ({ className, ...props }: ComponentProps<"div">) => (
+  <div
+    className={cn("flex min-h-56 flex-col items-center justify-center px-6 py-6 text-center text-footnote", className)}
+    {...props}
+  />
+);
+
+export const EmptyMedia = ({ className, ...props }: ComponentProps<"div">) => (
+  <div
+    className={cn("mb-3 grid size-12 place-items-center rounded-[14px] bg-fill text-tertiary", className)}
+    {...props}
+  />
+);
+
+export const EmptyTitle = ({ className, ...props }: ComponentProps<"div">) => (
+  <div className={cn("max-w-sm font-medium wrap-anywhere", className)} {...props} />
+);
+
+export const EmptyDescription = ({ className, ...props }: ComponentProps<"div">) => (
+  <div className={cn("mt-1 max-w-sm text-secondary wrap-anywhere", className)} {...props} />
+);
+
+type EmptyStateProps = Omit<ComponentProps<"div">, "title"> & {
+  icon: LucideIcon;
+  title: ReactNode;
+  description?: ReactNode;
+  /** The one next step. */
+  action?: ReactNode;
+};
+
+export const EmptyState = ({ icon: Icon, title, description, action, ...props }: EmptyStateProps) => (
+  <Empty {...props}>
+    <EmptyMedia>
+      <Icon className="size-5" aria-hidden />
+    </EmptyMedia>
+    <EmptyTitle>{title}</EmptyTitle>
+    {description && <EmptyDescription>{description}</EmptyDescription>}
+    {action && <div className="mt-4">{action}</div>}
+  </Empty>
+);
+
+type DataUnavailableStateProps = {
+  /** "unavailable" means offline; everything else that loading failed. */
+  availability: string;
+  message?: string | undefined;
+  actionLabel?: string | undefined;
+  onAction?: (() => void) | undefined;
+  className?: string | undefined;
+};
+
+export function DataUnavailableState({
+  availability,
+  message,
+  actionLabel,
+  onAction,
+  className,
+}: DataUnavailableStateProps) {
+  const { t } = useTranslation();
+  const offline = availability === "unavailable";
+  const Icon = offline ? CloudOff : CircleAlert;
+  return (
+    <Empty className={className} role="status">
+      <Icon className="mb-3 size-9 text-rest" strokeWidth={1.25} aria-hidden />
+      <EmptyTitle>{t(offline ? "dataState.offlineTitle" : "loadFailed")}</EmptyTitle>
+      <EmptyDescription>
+        {offline ? t("dataState.offlineDescription") : message || t("dataState.failedDescription")}
+      </EmptyDescription>
+      {onAction && (
+        <Button variant="outline" size="sm" className="mt-4" onClick={onAction}>
+          {actionLabel ?? t("retry")}
+        </Button>
+      )}
+    </Empty>
+  );
+}

@@ -1,0 +1,44 @@
+import { Slot } from "radix-ui";
+import type { ComponentProps, ReactElement, ReactNode } from "react";
+
+type IconTooltipProps = { label: ReactNode; disabled?: boolean | undefined; children: ReactElement };
+
+/** Gives a control without words a label, which the page's one tooltip layer shows beside it. */
+export function IconTooltip({ label, disabled = false, children }: IconTooltipProps) {
+  const text = typeof label === "string" ? label : undefined;
+  const name = (children.props as { "aria-label"?: string })["aria-label"] ?? text;
+  if (!disabled) {
+    return (
+      <Slot.Root data-global-tooltip-target="" aria-label={name}>
+        {children}
+      </Slot.Root>
+    );
+  }
+  // A disabled control gets neither pointer nor focus, so its host answers for it.
+  return (
+    <span
+      data-global-tooltip-target=""
+      className="inline-flex shrink-0 rounded-control"
+      role="group"
+      aria-label={name}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+      tabIndex={0}
+    >
+      {children}
+    </span>
+  );
+}
+
+/** A bare button whose label is shown as a tooltip. */
+export function IconTooltipButton({
+  label,
+  disabled,
+  title: _neverNative,
+  ...props
+}: ComponentProps<"button"> & { label: ReactNode }) {
+  return (
+    <IconTooltip label={label} disabled={disabled}>
+      <button type="button" disabled={disabled} {...props} />
+    </IconTooltip>
+  );
+}

@@ -1,0 +1,230 @@
+import { Check, ChevronRight } from "lucide-react";
+import { type KeyboardEvent, type SyntheticEvent, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { isComposing } from "#src/utils/composing.ts";
+import { cn } from "../class-names.ts";
+import { getNextEnabledIndex } from "../next-enabled-index.ts";
+import { MENU_Z } from "../overlay/layers.ts";
+import { getOverlayRoot } from "../overlay/overlay-root.ts";
+import { usePresence } from "../overlay/use-presence.ts";
+import type { MenuAction, MenuItem } from "./items.ts";
+import { MenuGroupLabel } from "./menu-group-label.tsx";
+import { useMenuHome } from "./portal-container.tsx";
+import { typeahead } from "./typeahead.ts";
+import { useHoverIntent } from "./use-hover-intent.ts";
+import { type PlacementOptions, usePlacement } from "./use-placement.ts";
+
+const PRESENCE_ANIMATION_MS = 160;
+
+export type MenuProps = {
+  open: boolean;
+  items: readonly MenuItem[];
+  onSelect: (item: MenuAction) => void;
+  /** Asked for by Escape, Tab or a press beside the menu. */
+  onDismiss: (reason: "escape" | "tab" | "press") => void;
+  anchor: PlacementOptions["anchor"];
+  placement: PlacementOptions["placement"];
+  sideOffset?: number;
+  autoFlip?: boolean;
+  matchTriggerWidth?: boolean;
+  animate?: boolean;
+  /** "menu" for actions, "listbox" for choices. */
+  role?: "menu" | "listbox";
+  id?: string;
+  labelledBy?: string | undefined;
+  className?: string | undefined;
+  /** Opened by keyboard, so that the first row is already chosen. */
+  focusFirst?: boolean;
+  /** The row of the menu that this one belongs to. */
+  parentRow?: boolean;
+};
+
+/** Rows of a menu hang outside the tree that holds their trigger; what happens in them must not reach it. */
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+export function Menu(props: MenuProps) {
+  const { open, animate = true } = props;
+  const present = usePresence(open, animate ? PRESENCE_ANIMATION_MS : 0);
+  const { container, focusScope } = useMenuHome();
+  if (!present) return null;
+  return createPortal(
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions
+    <div
+      inert={!open}
+      className={cn("inset-0", container ? "absolute" : "fixed", (!open || props.parentRow) && "pointer-events-none")}
+      style={{ zIndex: MENU_Z }}
+      data-focus-scope={focusScope}
+      onClick={stop}
+      onPointerDown={stop}
+      onContextMenu={stop}
+      onKeyDown={stop}
+    >
+      {!props.parentRow && (
+        <div
+          aria-hidden
+          className="absolute inset-0"
+          // Not at the pointer event before it: the press would go on to what lies below.
+          onMouseDown={(event) => {
+            event.preventDefault();
+            props.onDismiss("press");
+          }}
+          onContextMenu={(event) => event.preventDefault()}
+        />
+      )}
+      <MenuPanel {...props} container={container} />
+    </div>,
+    container ?? getOverlayRoot(),
+  );
+}
+
+function MenuPanel({
+  open,
+  items,
+  onSelect,
+  onDismiss,
+  animate = true,
+  role = "menu",
+  focusFirst = false,
+  parentRow = false,
+  container,
+  sideOffset = 6,
+  autoFlip = true,
+  ...props
+}: MenuProps & { container: HTMLElement | null }) {
+  const panel = useRef<HTMLDivElement>(null);
+  const typed = useRef(typeahead());
+  const [submenu, setSubmenu] = useState<{ key: string; focusFirst: boolean }>();
+  const openByHover = useHoverIntent(setSubmenu);
+  usePlacement(panel, true, { ...props, sideOffset, autoFlip, container });
+
+  const rows = () => [...(panel.current?.querySelectorAll<HTMLButtonElement>("[data-menu-row]") ?? [])];
+  useLayoutEffect(() => {
+    const element = panel.current;
+    if (!open || !element) return;
+    const chosen = element.querySelector<HTMLElement>("[aria-checked='true'],[aria-selected='true']");
+    const first = focusFirst ? element.querySelector<HTMLElement>("[data-menu-row]:not(:disabled)") : null;
+    if (!parentRow || focusFirst) (chosen ?? first ?? element).focus({ preventScroll: !chosen });
+  }, [open, focusFirst, parentRow]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    if (isComposing(event.nativeEvent) || event.altKey || event.ctrlKey || event.metaKey) return;
+    const all = rows();
+    const index = all.indexOf(document.activeElement as HTMLButtonElement);
+    const disabled = all.map((row) => row.disabled);
+    const current = items.filter((item) => item.type !== "divider")[index];
+    const next =
+      getNextEnabledIndex(event.key, index, disabled, "vertical") ??
+      typed.current(
+        event.key,
+        index,
+        all.map((row) => (row.disabled ? "" : (row.textContent ?? ""))),
+      );
+    if (next !== null) all[next]?.focus();
+    else if (event.key === "ArrowRight" && current?.children) setSubmenu({ key: current.key, focusFirst: true });
+    else if (event.key === "ArrowLeft" && parentRow) onDismiss("escape");
+    else if (event.key === "Escape") onDismiss("escape");
+    else if (event.key === "Tab") return onDismiss("tab");
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its role comes as a property
+    <div
+      ref={panel}
+      id={props.id}
+      role={role}
+      aria-labelledby={props.labelledBy}
+      tabIndex={-1}
+      data-dropdown-popup=""
+      data-state={open ? "open" : "closed"}
+      className={cn(
+        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[calc(100vw-16px)] overflow-y-auto rounded-card bg-elevated p-1.5 shadow-float outline-none",
+        open && "pointer-events-auto",
+        animate && "motion-pop",
+        props.className,
+      )}
+      onKeyDown={onKeyDown}
+      onPointerLeave={() => panel.current?.focus({ preventScroll: true })}
+    >
+      {items.map((item, index) => {
+        if (item.type === "divider")
+          return <div key={item.key} role="separator" className="mx-2.5 my-1.5 h-px bg-line" />;
+        const before = items[index - 1];
+        const isHeaded = item.group && !(before && before.type !== "divider" && before.group === item.group);
+        return (
+          <div
+            key={item.key}
+            role="presentation"
+            onPointerEnter={() => openByHover(item.children && { key: item.key, focusFirst: false })}
+          >
+            {isHeaded && <MenuGroupLabel>{item.group}</MenuGroupLabel>}
+            <MenuRow
+              item={item}
+              role={role}
+              expanded={item.children ? submenu?.key === item.key : undefined}
+              onChoose={() => (item.children ? setSubmenu({ key: item.key, focusFirst: false }) : onSelect(item))}
+            />
+            {item.children && (
+              <Menu
+                open={open && submenu?.key === item.key}
+                items={item.children}
+                onSelect={onSelect}
+                onDismiss={(reason) => {
+                  setSubmenu(undefined);
+                  if (reason === "escape")
+                    rows()
+                      .find((row) => row.dataset["menuRow"] === item.key)
+                      ?.focus();
+                  else onDismiss(reason);
+                }}
+                anchor={() => rows().find((row) => row.dataset["menuRow"] === item.key) ?? null}
+                placement="rightStart"
+                focusFirst={submenu?.focusFirst ?? false}
+                parentRow
+              />
+            )}
+          </div>
+        );
+      })}
+    </div>
+  );
+}
+
+type MenuRowProps = {
+  item: MenuAction;
+  role: "menu" | "listbox";
+  expanded: boolean | undefined;
+  onChoose: () => void;
+};
+
+function MenuRow({ item, role, expanded, onChoose }: MenuRowProps) {
+  const choice = item.selected !== undefined;
+  return (
+    <button
+      type="button"
+      data-menu-row={item.key}
+      role={role === "listbox" ? "option" : choice ? "menuitemradio" : "menuitem"}
+      aria-selected={role === "listbox" ? (item.selected ?? false) : undefined}
+      aria-checked={role === "menu" && choice ? item.selected : undefined}
+      aria-haspopup={item.children && "menu"}
+      aria-expanded={expanded}
+      disabled={item.disabled}
+      tabIndex={-1}
+      className={cn(
+        "flex min-h-8 w-full cursor-pointer items-center gap-2.5 rounded-[7px] px-2.5 py-1.5 text-left text-small outline-none select-none focus:bg-fill aria-expanded:bg-fill disabled:cursor-not-allowed disabled:opacity-50 [&_svg]:shrink-0 [&_svg]:text-tertiary",
+        item.danger && "text-error [&_svg]:text-error",
+      )}
+      onPointerMove={(event) => {
+        if (document.activeElement !== event.currentTarget) event.currentTarget.focus({ preventScroll: true });
+      }}
+      onClick={onChoose}
+    >
+      {item.icon}
+      <span className="min-w-0 flex-1 truncate">{item.label}</span>
+      {item.extra && <span className="text-caption text-tertiary">{item.extra}</span>}
+      {item.selected && <Check aria-hidden />}
+      {item.children && <ChevronRight aria-hidden />}
+    </button>
+  );
+}

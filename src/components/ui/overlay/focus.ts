@@ -1,0 +1,105 @@
+export const FOCUSABLE_SELECTOR = [
+  "a[href]",
+  "button:not(:disabled)",
+  "input:not(:disabled):not([type='hidden'])",
+  "select:not(:disabled)",
+  "textarea:not(:disabled)",
+  "summary",
+  "iframe",
+  "[contenteditable]:not([contenteditable='false'])",
+  "[tabindex]",
+]
+  .map((selector) => `${selector}:not([tabindex='-1'])`)
+  .join(",");
+
+export const DIALOG_SELECTOR = "[role='dialog'],[role='alertdialog']";
+
+/** What comes and goes above a page without being a place of its own. */
+const TRANSIENT_SELECTOR = "[data-dropdown-popup],[role='tooltip'],[data-sonner-toaster]";
+
+function isHidden(element: Element): boolean {
+  if (element.hasAttribute("hidden") || element.hasAttribute("inert")) return true;
+  if (element.getAttribute("aria-hidden") === "true") return true;
+  const { display, visibility } = getComputedStyle(element);
+  return display === "none" || visibility === "hidden";
+}
+
+/** Whether neither the element nor anything around it, up to `within`, is hidden. */
+function isShown(element: Element, within?: Element): boolean {
+  for (let current: Element | null = element; current; current = current.parentElement) {
+    if (isHidden(current)) return false;
+    if (current === within) break;
+  }
+  return true;
+}
+
+/** The focus stops inside `container`, in document order. */
+export function focusableElements(container: Element): HTMLElement[] {
+  return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter((stop) => isShown(stop, container));
+}
+
+/** Keeps Tab and Shift+Tab inside `container`. */
+export function trapTabKey(event: KeyboardEvent, container: HTMLElement | null): void {
+  if (!container) return;
+  const stops = focusableElements(container);
+  const [first] = stops;
+  const last = stops.at(-1);
+  const focused = document.activeElement;
+  const outside = !container.contains(focused);
+  if (!first || !last) {
+    event.preventDefault();
+    container.focus();
+  } else if (event.shiftKey && (focused === first || focused === container || outside)) {
+    event.preventDefault();
+    last.focus();
+  } else if (!event.shiftKey && (focused === last || outside)) {
+    event.preventDefault();
+    first.focus();
+  }
+}
+
+/** Whether another dialog or menu that isn't part of `panel` is open. */
+export function hasPortalledOverlayAbove(panel: Element): boolean {
+  return [...document.querySelectorAll(`[data-dropdown-popup],${DIALOG_SELECTOR}`)].some(
+    (overlay) =>
+      !panel.contains(overlay) &&
+      overlay.getAttribute("data-state") !== "closed" &&
+      !overlay.closest("[aria-hidden='true'],[inert]"),
+  );
+}
+
+/** Focuses an element that can hold focus now, and says whether it really took it. */
+export function takeFocus(element: Element | null | undefined): boolean {
+  if (!(element instanceof HTMLElement) || element === document.body || !element.isConnected) return false;
+  if (element.matches(":disabled,[aria-disabled='true']") || !isShown(element)) return false;
+  element.focus({ preventScroll: true });
+  return document.activeElement === element;
+}
+
+export function focusFirstInside(container: Element): boolean {
+  return focusableElements(container).some(takeFocus);
+}
+
+/** A focus stop in the topmost dialog other than `above`. */
+export function focusableInsideHostDialog(above: Element | null): HTMLElement | undefined {
+  const hosts = [...document.querySelectorAll(DIALOG_SELECTOR)].filter(
+    (dialog) => dialog !== above && dialog.getAttribute("data-state") !== "closed",
+  );
+  return hosts.toReversed().flatMap(focusableElements)[0];
+}
+
+let lastPlace: HTMLElement | undefined;
+
+/** The last element that held focus outside menus, tooltips and toasts. */
+export const lastFocusOutsideTransientOverlays = (): HTMLElement | undefined => lastPlace;
+
+export function followFocus(): () => void {
+  const remember = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && !target.closest(TRANSIENT_SELECTOR)) lastPlace = target;
+  };
+  document.addEventListener("focusin", remember);
+  return () => {
+    document.removeEventListener("focusin", remember);
+    lastPlace = undefined;
+  };
+}
