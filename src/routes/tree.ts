@@ -6,5 +6,5 @@ import { workspaceRoute } from "./workspace.tsx";
 /** Every route, registered once. A new page is a file beside this one and a line here. */
 export const routeTree = rootRoute.addChildren([
   entryRoute,
-  workspaceRoute.addChildren([...(import.meta.env.DEV ? [designSystemRoute] : [])]),
+  workspaceRoute.addChildren(import.meta.env.DEV ? [designSystemRoute] : []),
 ]);

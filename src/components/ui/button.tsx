@@ -54,6 +54,7 @@ export function buttonVariants({ variant = "default", size = "default", classNam
     variants[variant],
     sizes[size],
     combinations[`${variant} ${size}`],
+    variant === "link" && "h-auto px-0 has-[>svg]:px-0",
     className,
   );
 }

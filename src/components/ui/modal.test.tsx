@@ -1,0 +1,119 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { useState } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { Button } from "./button.tsx";
+import { Dropdown } from "./dropdown.tsx";
+import { Modal } from "./modal.tsx";
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
+
+function Nested() {
+  const [open, setOpen] = useState(0);
+  const [gone, setGone] = useState(false);
+  return (
+    <main>
+      <button type="button">first of the page</button>
+      {!gone && (
+        <button type="button" onClick={() => setOpen(1)}>
+          open outer
+        </button>
+      )}
+      <Modal open={open > 0} onClose={() => setOpen(0)} title="Outer">
+        <input aria-label="name" />
+        <button type="button" onClick={() => setOpen(2)}>
+          open inner
+        </button>
+        <button type="button" onClick={() => setGone(true)}>
+          remove opener
+        </button>
+        <Dropdown items={[{ key: "a", label: "Item" }]} onSelect={() => {}}>
+          <Button>menu</Button>
+        </Dropdown>
+      </Modal>
+      <Modal open={open > 1} onClose={() => setOpen(1)} title="Inner" closable={false}>
+        nothing to focus
+      </Modal>
+    </main>
+  );
+}
+
+const dialogs = () => screen.queryAllByRole("dialog").filter((dialog) => dialog.dataset["state"] === "open");
+const names = () => dialogs().map((dialog) => dialog.textContent?.slice(0, 5));
+const focused = () => document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent;
+
+test("Escape closes the topmost dialog only, and focus goes back the way it came", async () => {
+  const user = userEvent.setup();
+  render(<Nested />);
+  await user.click(screen.getByText("open outer"));
+  expect(screen.getByRole("dialog", { name: "Outer" })).toBe(document.activeElement);
+  await user.click(screen.getByText("open inner"));
+  expect(names()).toEqual(["Outer", "Inner"]);
+  await user.keyboard("{Escape}");
+  expect(names()).toEqual(["Outer"]);
+  await waitFor(() => expect(focused()).toBe("open inner"));
+  await user.keyboard("{Escape}");
+  expect(names()).toEqual([]);
+  await waitFor(() => expect(focused()).toBe("open outer"));
+});
+
+test("Tab stays inside, also in a dialog without anything to focus", async () => {
+  const user = userEvent.setup();
+  render(<Nested />);
+  await user.click(screen.getByText("open outer"));
+  await user.tab();
+  expect(focused()).toBe("name");
+  await user.tab({ shift: true });
+  expect(focused()).toBe("Close");
+  await user.tab();
+  expect(focused()).toBe("name");
+  await user.click(screen.getByText("open inner"));
+  await user.tab();
+  expect(screen.getByRole("dialog", { name: "Inner" })).toBe(document.activeElement);
+});
+
+test("when the opener is gone, focus finds the place around it", async () => {
+  const user = userEvent.setup();
+  render(<Nested />);
+  await user.click(screen.getByText("open outer"));
+  await user.click(screen.getByText("remove opener"));
+  await user.keyboard("{Escape}");
+  await waitFor(() => expect(focused()).toBe("first of the page"));
+});
+
+test("an input method's Escape and a menu's Escape leave the dialog open", async () => {
+  const user = userEvent.setup();
+  render(<Nested />);
+  await user.click(screen.getByText("open outer"));
+  fireEvent.keyDown(screen.getByLabelText("name"), { key: "Escape", isComposing: true });
+  fireEvent.keyDown(screen.getByLabelText("name"), { key: "Escape", keyCode: 229 });
+  await user.click(screen.getByText("menu"));
+  await user.keyboard("{Escape}");
+  expect(names()).toEqual(["Outer"]);
+  await waitFor(() => expect(focused()).toBe("menu"));
+});
+
+test("ten dialogs opened and closed leave no listener behind", async () => {
+  const user = userEvent.setup();
+  const places = [window, document];
+  const added = places.map((place) => vi.spyOn(place, "addEventListener"));
+  const removed = places.map((place) => vi.spyOn(place, "removeEventListener"));
+  const standing = () => {
+    const count = (spies: typeof added | typeof removed, type: string) =>
+      spies.flatMap((spy) => spy.mock.calls).filter(([name]) => name === type).length;
+    const types = new Set(added.flatMap((spy) => spy.mock.calls.map(([name]) => name)));
+    return Object.fromEntries([...types].map((type) => [type, count(added, type) - count(removed, type)]));
+  };
+  render(<Nested />);
+  for (let round = 0; round < 10; round++) {
+    await user.click(screen.getByText("open outer"));
+    expect(standing()).toMatchObject({ keydown: 2 });
+    await user.click(screen.getByText("menu"));
+    await user.keyboard("{Escape}{Escape}");
+  }
+  await waitFor(() => expect(screen.queryAllByRole("dialog")).toEqual([]));
+  expect(Object.entries(standing()).filter(([, count]) => count > 0)).toEqual([]);
+});
