@@ -41,6 +41,7 @@ export type HistoryRow = {
   client_msg_id?: string;
   reply_to_item_id?: string;
   attachments?: unknown;
+  media?: unknown;
   context?: unknown;
   quotes?: unknown;
 

@@ -49,8 +49,12 @@ export type SimulatedDevice = {
   readonly relay: number;
   /** False shuts the LAN listener; tunnel and relay keep working. */
   lan: boolean;
+  /** Settles when the LAN listener is as it was last asked to be. */
+  settled: () => Promise<void>;
   services: "starting" | "up" | "draining";
   contractVersion: number;
+  /** Whether the gateway also serves the device's endpoints below "/bridge". */
+  bridge: boolean;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

@@ -1,31 +1,31 @@
 import type { Step } from "./steps.ts";
 
-const QUESTIONS = [
-  "Did the washing machine finish?",
-  "How warm is the cellar?",
-  "Who rang the bell at noon?",
-  "Is there milk left?",
-  "When does the bin lorry come?",
-  "Did the parcel arrive?",
-  "Is the garage closed?",
-];
-const ANSWERS = [
-  "Yes, twelve minutes ago. The door is unlocked.",
-  "It is 14.5° there, half a degree less than yesterday.",
-  "A courier. The parcel is behind the flower pot.",
-  "One litre, good until Thursday. I put it on the list.",
-  "Tomorrow at seven; paper this time.",
-  "Not yet. It left the depot this morning.",
-  "It is closed since 21:40.",
-  "I could not reach the sensor. The last value is from six o'clock.",
-  "Everything is quiet. Two windows upstairs are still open.",
-  "Yes. Shall I tell the others?",
-  "That happened twice this week, always shortly after lunch.",
+const TALK: [question: string, ...answers: string[]][] = [
+  [
+    "Did the washing machine finish?",
+    "Yes, twelve minutes ago. The door is unlocked.",
+    "Not yet, the last spin is running. Nine minutes to go.",
+  ],
+  [
+    "How warm is the cellar?",
+    "14.5°, half a degree less than yesterday.",
+    "15.1°. The window down there is still open.",
+    "I can't reach the sensor. At six o'clock it said 14.8°.",
+  ],
+  [
+    "Who rang the bell at noon?",
+    "A courier. The parcel is behind the flower pot.",
+    "The neighbour, she brought the key back.",
+  ],
+  ["Is there milk left?", "One litre, good until Thursday.", "No. I put it on the list."],
+  ["When does the bin lorry come?", "Tomorrow at seven; paper this time.", "On Friday. The brown bin is full."],
+  ["Did the parcel arrive?", "Not yet. It left the depot this morning.", "Yes, at 11:20. Jon took it in."],
+  ["Is the garage closed?", "It is closed since 21:40.", "No, it stands open. Shall I close it?"],
 ];
 
 /** The n-th of any number of short everyday turns. */
 export function fillerTurn(n: number): { user: string; steps: Step[] } {
-  const question = QUESTIONS[n % QUESTIONS.length] ?? "";
-  const answer = ANSWERS[n % ANSWERS.length] ?? "";
-  return { user: `${question} (${n + 1})`, steps: [{ say: answer, chunk: answer.length }] };
+  const [question = "", ...answers] = TALK[n % TALK.length] ?? [];
+  const answer = answers[Math.floor(n / TALK.length) % answers.length] ?? "";
+  return { user: question, steps: [{ say: answer, chunk: answer.length }] };
 }

@@ -24,10 +24,11 @@ export function* streamText(
     else changeRow(turn, turn.host, { content: turn.text });
   };
 
+  const size = turn.unwatched ? text.length : (step.chunk ?? CHUNK);
   let told = 0;
   let chunks = 0;
   while (told < text.length) {
-    const chunk = text.slice(told, endOfChunk(text, told + (step.chunk ?? CHUNK)));
+    const chunk = text.slice(told, endOfChunk(text, told + size));
     told += chunk.length;
     const beat = chatFrame(turn, `${kind}.delta`, { text: chunk, ...place });
     if (kind === "text") turn.text = before + text.slice(0, told);

@@ -10,6 +10,8 @@ export type ScriptedTurn = TurnIds & {
   /** What the user answers to approvals and questions, in order; else the first choice that the script offers. */
   answers?: string[];
   plainText?: boolean;
+  /** Texts leave in one piece; for turns of which only the rows matter. */
+  unwatched?: boolean;
   counters?: Turn["counters"];
 };
 

@@ -39,7 +39,7 @@ function closeRows(turn: Turn, status: string, more: Partial<HistoryRow> = {}): 
 }
 
 /** The user's input for a running turn; the next step takes it up, or it is dropped with the turn's end. */
-export function admitSteer(turn: Turn, text: string, clientMsgId: string): Beat {
+export function admitSteer(turn: Turn, text: string, clientMsgId: string): { beat: Beat; row: HistoryRow } {
   const steer = { id: `s${turn.counters.row + 1}`, text, clientMsgId };
   const beat = chatFrame(turn, "steer.admitted", steerData(steer));
   const row = storeRow(turn, {
@@ -50,7 +50,7 @@ export function admitSteer(turn: Turn, text: string, clientMsgId: string): Beat 
     last_fanout_seq: turn.fanout,
   });
   turn.steers.push({ ...steer, row });
-  return beat;
+  return { beat, row };
 }
 
 export function* applySteers(turn: Turn): Play {

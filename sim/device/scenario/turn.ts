@@ -15,6 +15,7 @@ export type UserMessage = {
   clientMsgId?: string;
   replyToItemId?: string;
   attachments?: unknown;
+  media?: unknown;
   context?: unknown;
   quotes?: unknown;
 };
@@ -36,7 +37,9 @@ export type Play = Generator<Beat, void, string | undefined>;
 export type Turn = TurnIds & {
   now: () => number;
   plainText: boolean;
-  /** Counts rows and writes of the whole session. */
+  /** Texts leave in one piece, for turns that nobody watches. */
+  unwatched: boolean;
+  /** Counts rows and writes. */
   counters: { row: number; write: number };
   startedAt: number;
   fanout: number;
@@ -44,6 +47,7 @@ export type Turn = TurnIds & {
   index: number;
   items: number;
   phase: string;
+  toolName: string;
   text: string;
   rows: HistoryRow[];
   host: HistoryRow;
@@ -55,12 +59,13 @@ export type Turn = TurnIds & {
 export function openTurn(
   ids: TurnIds,
   now: () => number,
-  options: { plainText?: boolean; counters?: Turn["counters"] } = {},
+  options: { plainText?: boolean; unwatched?: boolean; counters?: Turn["counters"] } = {},
 ): Turn {
   const turn = {
     ...ids,
     now,
     plainText: options.plainText ?? false,
+    unwatched: options.unwatched ?? false,
     counters: options.counters ?? { row: 0, write: 0 },
     startedAt: now(),
     fanout: 0,
@@ -68,6 +73,7 @@ export function openTurn(
     index: 0,
     items: 0,
     phase: "",
+    toolName: "",
     text: "",
     rows: [],
     steers: [],
@@ -79,7 +85,10 @@ export function openTurn(
   return turn;
 }
 
-export function storeRow(turn: Turn, fields: Partial<HistoryRow> & Pick<HistoryRow, "role" | "status">): HistoryRow {
+/** Where rows go: the turn that they belong to, and the numbers of the device. */
+export type Shelf = Pick<Turn, "turnId" | "counters" | "now" | "rows">;
+
+export function storeRow(turn: Shelf, fields: Partial<HistoryRow> & Pick<HistoryRow, "role" | "status">): HistoryRow {
   const id = ++turn.counters.row;
   const write = ++turn.counters.write;
   const row: HistoryRow = {
@@ -101,7 +110,7 @@ export function changeRow(turn: Turn, row: HistoryRow, changes: Partial<HistoryR
   Object.assign(row, changes, { updated_seq: ++turn.counters.write, last_fanout_seq: turn.fanout });
 }
 
-export function storeUserMessage(turn: Turn, message: UserMessage): HistoryRow {
+export function storeUserMessage(turn: Shelf, message: UserMessage): HistoryRow {
   return storeRow(turn, {
     role: "user",
     status: "done",
@@ -109,6 +118,7 @@ export function storeUserMessage(turn: Turn, message: UserMessage): HistoryRow {
     ...(message.clientMsgId !== undefined && { client_msg_id: message.clientMsgId }),
     ...(message.replyToItemId !== undefined && { reply_to_item_id: message.replyToItemId }),
     ...(message.attachments !== undefined && { attachments: message.attachments }),
+    ...(message.media !== undefined && { media: message.media }),
     ...(message.context !== undefined && { context: message.context }),
     ...(message.quotes !== undefined && { quotes: message.quotes }),
   });
@@ -129,10 +139,11 @@ export function accountFrame(turn: Turn, type: ChatFrameType, data: Record<strin
   return { socket: "events", frame: { type, turn_id: turn.turnId, ts: turn.now(), data: { ...scope, ...data } } };
 }
 
-export function* enterPhase(turn: Turn, phase: string, toolName?: string): Play {
-  if (turn.phase === phase && toolName === undefined) return;
+export function* enterPhase(turn: Turn, phase: string, toolName = ""): Play {
+  if (turn.phase === phase && turn.toolName === toolName) return;
   turn.phase = phase;
-  yield accountFrame(turn, "turn.progress", { phase, ...(toolName !== undefined && { tool_name: toolName }) });
+  turn.toolName = toolName;
+  yield accountFrame(turn, "turn.progress", { phase, ...(toolName && { tool_name: toolName }) });
 }
 
 export type Place = { item_id: string; index: number };

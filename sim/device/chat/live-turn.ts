@@ -1,0 +1,110 @@
+import type { ChatEvent } from "#shared/chat-protocol.ts";
+import type { Device } from "../device.ts";
+import { playTurn } from "../scenario/play.ts";
+import type { Step } from "../scenario/steps.ts";
+import { type Beat, openTurn, type Play, type Turn, type UserMessage } from "../scenario/turn.ts";
+import { failTurn, interruptTurn } from "../scenario/turn-end.ts";
+import { dropConnections, tellAccount, tellFollowers } from "./connections.ts";
+import { type ChatSession, textOfLast } from "./state.ts";
+
+/** A turn that runs now, with every frame that it has sent, for those who join late. */
+export type LiveTurn = { turn: Turn; play: Play; sent: string[]; timer?: NodeJS.Timeout };
+
+export function startTurn(
+  device: Device,
+  session: ChatSession,
+  steps: Step[],
+  turnId: string,
+  user?: UserMessage,
+): LiveTurn {
+  const { chat, world } = device;
+  const ids = { sessionId: session.view.id, agentId: session.view.agent_id, turnId, ...(user && { user }) };
+  const turn = openTurn(ids, world.now, { plainText: chat.traits.plainText ?? false, counters: chat.counters });
+  const live: LiveTurn = { turn, play: playTurn(turn, steps), sent: [] };
+  session.turns.push(turn.rows);
+  session.live = live;
+  touch(device, session);
+  return live;
+}
+
+/** Plays on until the script waits for time, for a release or for an answer. */
+export function advance(device: Device, session: ChatSession, live: LiveTurn, answer?: string): void {
+  if (live.turn.over) return;
+  let given = answer;
+  try {
+    for (let next = live.play.next(given); !next.done; next = live.play.next(given)) {
+      given = undefined;
+      const beat = next.value;
+      if ("answer" in beat) return;
+      if ("frame" in beat) tell(device, session, live, beat);
+      else if ("drop" in beat) dropConnections(device, beat.drop);
+      else if ("hold" in beat) {
+        void device.world.holds.hold(beat.hold).then(() => advance(device, session, live));
+        return;
+      } else if (device.pace > 0 && beat.pause > 0) {
+        live.timer = setTimeout(() => advance(device, session, live), beat.pause);
+        return;
+      }
+    }
+  } catch (error) {
+    const failure = {
+      code: "turn_admission_failed",
+      message: `unplayable script: ${String(error)}`,
+      recoverable: false,
+    };
+    for (const beat of failTurn(live.turn, failure)) tell(device, session, live, beat);
+  }
+  finish(device, session, live);
+}
+
+export function cancelTurn(device: Device, session: ChatSession): void {
+  const { live } = session;
+  if (!live) return;
+  for (const beat of interruptTurn(live.turn)) tell(device, session, live, beat);
+  finish(device, session, live);
+}
+
+/** Leaves running turns where they are; nothing plays on. */
+export function stopTurns({ chat }: Device): void {
+  for (const { live } of chat.sessions.values()) {
+    if (!live) continue;
+    live.turn.over = true;
+    clearTimeout(live.timer);
+  }
+}
+
+export function tell(device: Device, session: ChatSession, live: LiveTurn, beat: Beat): void {
+  if (!("frame" in beat)) return;
+  if (beat.socket === "events") tellAccount(device, session, beat.frame);
+  else {
+    const text = JSON.stringify(beat.frame satisfies ChatEvent);
+    live.sent.push(text);
+    tellFollowers(device, live.turn.turnId, text);
+  }
+}
+
+function finish(device: Device, session: ChatSession, live: LiveTurn): void {
+  clearTimeout(live.timer);
+  session.live = null;
+  session.view.is_read = false;
+  touch(device, session);
+  const { view } = session;
+  const asked = live.turn.user?.text;
+  if (view.title || !asked) return;
+  view.title = titleOf(asked);
+  view.title_source = "conversation.title";
+  const data = { session_id: view.id, agent_id: view.agent_id, title: view.title, source: "generated" };
+  tellAccount(device, session, { type: "conversation.title", ts: device.world.now(), data });
+}
+
+function touch(device: Device, session: ChatSession): void {
+  session.view.last_message = textOfLast(session);
+  session.view.updated_at = device.world.now();
+}
+
+/** The first words of the question. */
+function titleOf(question: string): string {
+  const line = question.trim().split("\n")[0] ?? "";
+  const [words = ""] = /^.{1,40}(?=\s|$)/u.exec(line) ?? /^.{0,40}/u.exec(line) ?? [];
+  return words.length < line.length ? `${words}…` : words;
+}

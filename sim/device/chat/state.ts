@@ -1,0 +1,138 @@
+import { randomUUID } from "node:crypto";
+import type { ChatSessionView, HistoryRow } from "#shared/chat-history.ts";
+import type { Device } from "../device.ts";
+import { demoScenario } from "../scenario/demo.ts";
+import { fillerTurn } from "../scenario/filler.ts";
+import { rowsOf } from "../scenario/scripted.ts";
+import { storeUserMessage, type UserMessage } from "../scenario/turn.ts";
+import type { DeviceTraits, Scenario, Step } from "../scenario/steps.ts";
+import { type Connection, tellAccount } from "./connections.ts";
+import type { LiveTurn } from "./live-turn.ts";
+
+export type ChatSession = {
+  view: ChatSessionView;
+  /** Changes when the transcript is replaced. */
+  generation: number;
+  /** The rows of each turn, oldest first. */
+  turns: HistoryRow[][];
+  live: LiveTurn | null;
+};
+
+export type Agent = { id: string; name: string; created_at: string; description?: string; avatar_url?: string };
+
+export type ChatState = {
+  traits: DeviceTraits;
+  agents: Agent[];
+  sessions: Map<string, ChatSession>;
+  scripts: (Scenario["turns"][number] & { used: boolean })[];
+  connections: Set<Connection>;
+  /** How many further connections are refused. */
+  refusals: { chat: number; events: number };
+  /** How many resumes are still answered "not ready". */
+  notReady: number;
+  counters: { row: number; write: number };
+};
+
+const HOUR = 3_600_000;
+
+/** The chat side of a device that has lived through the scenario's stored sessions until now. */
+export function chatStateOf(now: number, scenario: Scenario = demoScenario): ChatState {
+  const traits = scenario.device ?? {};
+  const state: ChatState = {
+    traits,
+    agents: (scenario.agents?.length ? scenario.agents : [{ id: "main", name: "Tolv" }]).map(({ id, name }) => ({
+      id,
+      name,
+      created_at: new Date(now - 400 * 24 * HOUR).toISOString(),
+    })),
+    sessions: new Map(),
+    scripts: scenario.turns.map((script) => ({ ...script, used: false })),
+    connections: new Set(),
+    refusals: { chat: 0, events: 0 },
+    notReady: traits.notReady ?? 0,
+    counters: { row: 0, write: 0 },
+  };
+  for (const [at, stored] of (scenario.sessions ?? []).entries())
+    storeSession(state, stored, now - (1 + 7 * at) * HOUR);
+  return state;
+}
+
+export function createSession(
+  state: ChatState,
+  agentId: string,
+  now: number,
+  { id = `morvane:u1:${agentId}:${randomUUID()}`, title = "" } = {},
+): ChatSession {
+  const view: ChatSessionView = {
+    id,
+    agent_id: agentId,
+    title,
+    title_source: title === "" ? "" : "conversation.title",
+    last_message: "",
+    created_at: now,
+    updated_at: now,
+    is_read: true,
+    is_pinned: false,
+  };
+  const session: ChatSession = { view, generation: 1, turns: [], live: null };
+  state.sessions.set(id, session);
+  return session;
+}
+
+/** Plays stored turns at once, so that the last of them ended at the given time. */
+function storeSession(state: ChatState, stored: NonNullable<Scenario["sessions"]>[number], ended: number): void {
+  const { agent, id, title, turns = [], filler = 0 } = stored;
+  const apart = filler > 0 ? 1.5 * HOUR : HOUR / 4;
+  const count = filler + turns.length;
+  const started = ended - count * apart;
+  const session = createSession(state, agent, started, { ...(id && { id }), ...(title && { title }) });
+  for (let at = 0; at < count; at++) {
+    const { user, steps } = turns[at - filler] ?? fillerTurn(at);
+    const turnId = `turn-${state.counters.row + 1}`;
+    const begun = started + at * apart;
+    const ids = { sessionId: session.view.id, agentId: agent, turnId, user: { text: user }, at: begun };
+    session.turns.push(rowsOf(steps, { ...ids, counters: state.counters, unwatched: true }));
+  }
+  session.view.last_message = textOfLast(session);
+  session.view.updated_at = ended;
+}
+
+/** A message that came into the session without a turn of its own. */
+export function appendMessage(
+  { chat, world }: Device,
+  session: ChatSession,
+  message: UserMessage & { role?: HistoryRow["role"] },
+  turnId = `turn-${chat.counters.row + 1}`,
+): HistoryRow {
+  const shelf = { turnId, counters: chat.counters, now: world.now, rows: [] };
+  session.turns.push(shelf.rows);
+  session.view.last_message = message.text;
+  session.view.updated_at = world.now();
+  const row = storeUserMessage(shelf, message);
+  row.role = message.role ?? "user";
+  return row;
+}
+
+/** Tells the account's other clients of a new message. */
+export function announce(device: Device, session: ChatSession, row: HistoryRow, exceptApp?: string): void {
+  const { id: session_id, agent_id } = session.view;
+  const { id: msg_id, turn_id, role, content, client_msg_id } = row;
+  const data = { session_id, agent_id, turn_id, kind: "message", msg_id, role, content, client_msg_id };
+  const frame = { type: "message.appended", turn_id, ts: device.world.now(), data } as const;
+  tellAccount(device, session, frame, ({ grant }) => grant.appInstance !== exceptApp);
+}
+
+export function textOfLast(session: ChatSession): string {
+  return session.turns.at(-1)?.findLast((row) => !row.kind && row.content)?.content ?? "";
+}
+
+/** The script for a message: the first unused one whose word occurs in it. */
+export function stepsFor(state: ChatState, text: string): Step[] {
+  const asked = text.toLowerCase();
+  const script = state.scripts.find(
+    ({ when, used, repeat }) => (!used || repeat) && (when === undefined || asked.includes(when.toLowerCase())),
+  );
+  if (!script) return [{ say: `You said: ${text}` }];
+  script.used = true;
+  return script.steps;
+}

@@ -1,0 +1,162 @@
+import { createSocket } from "node:dgram";
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { DISCOVERY_MAGIC, DISCOVERY_PORT } from "#shared/lan-discovery.ts";
+import type { DeviceFault } from "./faults.ts";
+import { SN, TestClient } from "./test-client.ts";
+
+const SESSIONS = "/api/v1/chat/agents/main/sessions";
+const film = Buffer.from(Array.from({ length: 1000 }, (_, at) => at % 251));
+
+let client: TestClient;
+let files: string;
+beforeEach(async () => {
+  files = await mkdtemp(join(tmpdir(), "device-"));
+  await mkdir(join(files, "films"));
+  await writeFile(join(files, "films", "lake.mp4"), film);
+  await writeFile(join(files, "films", "notes.json"), "{}");
+  client = await TestClient.start({ files, scenario: { name: "empty", turns: [] } });
+});
+afterEach(async () => {
+  await client.close();
+  await rm(files, { recursive: true });
+});
+
+const journalled = () => {
+  const { method, path, status, executed, unknown } = client.world.journal.entries.at(-1) ?? {};
+  return { method, path, status, executed, unknown };
+};
+
+test.each([
+  ["GET", "/api/v1/agent/agents", { authorization: "Bearer x" }, undefined, 401, { code: 401 }],
+  ["POST", "/api/v1/auth/exchange", { "x-cloud-authorization": "Bearer x" }, {}, 400, { code: 400 }],
+  ["POST", "/api/v1/auth/exchange", {}, { app_instance_id: "a" }, 401, { code: 401 }],
+  ["POST", "/api/v1/agent/agents", {}, "{", 400, { code: 400 }],
+  ["GET", "/api/v1/nothing", {}, undefined, 404, { code: 404, error: { type: "unsupported", code: "unsupported" } }],
+  ["GET", "/bridge/api/v1/agent/agents", {}, undefined, 404, { code: 404 }],
+  ["GET", `${SESSIONS}/gone/history`, {}, undefined, 404, { code: 20007, data: { failure_code: "session_gone" } }],
+  ["GET", "/api/v1/file/view?path=/../etc/passwd", {}, undefined, 404, { code: 65000 }],
+  [
+    "GET",
+    "/api/v1/chat/sessions",
+    { "x-morvane-chat-contract": "3" },
+    undefined,
+    409,
+    { code: "contract_version_mismatch", server_contract_version: 4 },
+  ],
+])("%s %s with %j is refused", async (method, path, headers, body, status, answer) => {
+  expect(await client.ask(method, path, body, headers)).toMatchObject({ ...answer, status });
+  const unknown = /nothing|bridge/.test(path) || undefined;
+  expect(journalled()).toEqual({ method, path: path.split("?")[0], status, executed: false, unknown });
+});
+
+test("a grant ends with its secret, and its token with it", async () => {
+  const headers = { "x-cloud-authorization": "Bearer good" };
+  const { data } = await client.ask("POST", "/api/v1/auth/exchange", { app_instance_id: "a" }, headers);
+  const { access_token, planner_grant } = data as { access_token: string; planner_grant: { grant_id: string } };
+  const revoke = (pair: object) => client.ask("POST", "/api/v1/planner/grants/revoke", pair);
+  const use = () => client.ask("GET", "/api/v1/agent/agents", undefined, { authorization: `Bearer ${access_token}` });
+  expect((await revoke({ ...planner_grant, revoke_secret: "guessed" })).status).toBe(403);
+  expect((await use()).status).toBe(200);
+  expect((await revoke(planner_grant)).status).toBe(200);
+  expect((await revoke(planner_grant)).status).toBe(200);
+  expect((await use()).status).toBe(401);
+});
+
+test.each<[DeviceFault, boolean]>([
+  ["reset", false],
+  ["lost-answer", true],
+])("after a connection lost by %j the journal knows whether the request ran", async (fault, executed) => {
+  const create = () => client.ask("POST", SESSIONS, { title: "One" }, { "idempotency-key": "k-1" });
+  client.device.fail(`POST ${SESSIONS}`, fault);
+  await expect(create()).rejects.toThrow();
+  expect(journalled()).toMatchObject({ executed, status: undefined });
+  await create();
+  await create();
+  const runs = client.world.journal.entries.filter((entry) => entry.path === SESSIONS && entry.executed);
+  expect(runs).toHaveLength(1);
+  expect((await client.ask("GET", SESSIONS)).data).toMatchObject({ sessions: [{ title: "One" }] });
+});
+
+test.each([
+  [{}, 200, 0, 1000],
+  [{ range: "bytes=10-19" }, 206, 10, 20],
+  [{ range: "bytes=990-" }, 206, 990, 1000],
+  [{ range: "bytes=-5" }, 206, 995, 1000],
+  [{ range: "bytes=1000-" }, 416, 0, 0],
+  [{ range: "bytes=10-19", "if-range": '"other"' }, 200, 0, 1000],
+])("a film asked with %j", async (headers, status, start, end) => {
+  const path = `/api/v1/file/view?path=/films/lake.mp4&token=${client.token}`;
+  const response = await client.fetch("GET", path, undefined, { authorization: "", ...headers });
+  expect(response.status).toBe(status);
+  expect(Buffer.from(await response.arrayBuffer())).toEqual(film.subarray(start, end));
+  if (status === 206) expect(response.headers.get("content-range")).toBe(`bytes ${start}-${end - 1}/1000`);
+});
+
+test("a broken film goes on where it stopped", async () => {
+  const path = "/api/v1/file/view?path=/films/lake.mp4";
+  client.device.fail("GET /api/v1/file/view", { cutAfter: 400 });
+  const response = await client.fetch("GET", path);
+  const got: Uint8Array[] = [];
+  await expect(
+    (async () => {
+      for await (const piece of response.body ?? []) got.push(piece);
+    })(),
+  ).rejects.toThrow();
+  const etag = response.headers.get("etag") ?? "";
+  const first = Buffer.concat(got);
+  const rest = await client.fetch("GET", path, undefined, { range: `bytes=${first.length}-`, "if-range": etag });
+  expect([first.length, rest.status]).toEqual([400, 206]);
+  expect(Buffer.concat([first, Buffer.from(await rest.arrayBuffer())])).toEqual(film);
+});
+
+test("long operations report as events, also when every write arrives in pieces", async () => {
+  client.device.fail("DELETE /api/v1/file/delete", "split-writes");
+  const search = await client.fetch("POST", "/api/v1/file/search", { keyword: "*.mp4" });
+  const hit = /^event: hit\ndata: (.*)\n\nevent: done\ndata: \{"total":1\}\n\n$/.exec(await search.text());
+  expect(JSON.parse(hit?.[1] ?? "")).toMatchObject({ item: { path: "/films/lake.mp4", size: 1000, file_type: 2 } });
+  const deletion = await client.fetch("DELETE", "/api/v1/file/delete", { paths: ["/films/lake.mp4", "/films/gone"] });
+  expect((await deletion.text()).split("\n\n").at(-2)).toBe('event: done\ndata: {"deleted":1}');
+  expect(await readdir(join(files, "films"))).toEqual(["notes.json"]);
+});
+
+test("off the LAN the device is still there by tunnel and relay", async () => {
+  const { device } = client;
+  const info = "/api/v1/device/info";
+  const events = client.open("events");
+  await events.until("turn.snapshot");
+  device.lan = false;
+  await device.settled();
+  expect(await events.ended).toBe(1000);
+  await expect(client.fetch("GET", info)).rejects.toThrow();
+  for (const port of [device.tunnel.api, device.relay]) {
+    const response = await client.fetch("GET", info, undefined, {}, port);
+    expect(await response.json()).toMatchObject({ data: { device_sn: SN } });
+  }
+  expect(client.world.journal.entries.slice(-2).map(({ route }) => route)).toEqual(["tunnel", "relay"]);
+  device.lan = true;
+  await device.settled();
+  device.services = "starting";
+  const starting = await client.ask("GET", "/health");
+  expect(starting).toMatchObject({ status: 503, error: { code: "UPSTREAM_UNAVAILABLE" } });
+});
+
+test("a broadcast finds the device under its own address", async () => {
+  const socket = createSocket("udp4");
+  await new Promise<void>((resolve) => socket.bind(0, resolve));
+  socket.setBroadcast(true);
+  const found = new Promise((resolve) => {
+    socket.on("message", (packet, { address }) => {
+      // Other homes on this computer answer too.
+      if (address === client.device.host) resolve(JSON.parse(packet.toString().slice(DISCOVERY_MAGIC.length)));
+    });
+  });
+  const ask = (question: string) => socket.send(question, DISCOVERY_PORT, "127.255.255.255");
+  ask("nonsense");
+  ask(`${DISCOVERY_MAGIC}{`);
+  ask(`${DISCOVERY_MAGIC}{"type":"discover","app_id":"morvane","nonce":"n-1"}`);
+  expect(await found).toEqual({ type: "discover_response", nonce: "n-1", device_sn: SN, port: 9090 });
+  socket.close();
+});

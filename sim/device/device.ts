@@ -1,0 +1,53 @@
+import type { BoundedMap } from "#shared/bounded-map.ts";
+import type { Scope } from "#shared/scope.ts";
+import type { CloudForDevices } from "../device-and-cloud.ts";
+import type { Faults } from "../http/faults.ts";
+import { type Route, routesOf } from "../http/routes.ts";
+import type { Reply } from "../http/serve.ts";
+import type { JournalEntry } from "../journal.ts";
+import type { World } from "../world.ts";
+import type { ChatState } from "./chat/state.ts";
+import type { DeviceFault } from "./faults.ts";
+
+/** How a request came: over the local network, through a tunnel, or relayed by the cloud. */
+export type Way = Exclude<JournalEntry["route"], "cloud">;
+
+/** A device at work, as its endpoints see it. */
+export type Device = {
+  world: World;
+  cloud: CloudForDevices;
+  sn: string;
+  name: string;
+  host: string;
+  port: number;
+  scope: Scope;
+  /** 0: scripts never wait for time, only at holds. */
+  pace: 0 | 1;
+  services: "starting" | "up" | "draining";
+  contractVersion: number;
+  /** Whether the gateway also serves the endpoints below "/bridge". */
+  bridge: boolean;
+  /** The folder that holds the user's files. */
+  files: string | undefined;
+  faults: Faults<DeviceFault>;
+  /** Answers by idempotency key. */
+  answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;
+  chat: ChatState;
+};
+
+/** Makes an entry of an endpoint table: address, body reader, answer. */
+export const endpoint = routesOf<Device>();
+export type Endpoint = Route<Device>;
+
+/** State that one family of endpoints keeps for each device. */
+export function keptFor<T>(make: (device: Device) => T): (device: Device) => T {
+  const kept = new WeakMap<Device, T>();
+  return (device) => {
+    let state = kept.get(device);
+    if (state === undefined) {
+      state = make(device);
+      kept.set(device, state);
+    }
+    return state;
+  };
+}

@@ -1,0 +1,99 @@
+import { randomUUID } from "node:crypto";
+import { filledText, from, optional, record, text } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import { tellOfAgent } from "../chat/connections.ts";
+import { cancelTurn } from "../chat/live-turn.ts";
+import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { notFound, ok, refusal } from "../replies.ts";
+
+const AGENT = "/api/v1/agent/agents/:agent";
+const SESSION = `${AGENT}/sessions/:session` as const;
+
+const cloudModel = (id: string, display_name: string) =>
+  ({ id, name: id, display_name, model: id, provider: "cloud", base_url: "", source: "cloud" }) as const;
+const MODELS = [
+  cloudModel("lite", "Lite"),
+  cloudModel("pro", "Pro"),
+  cloudModel("max", "Max"),
+  { id: "local-8b", name: "local-8b", display_name: "Local 8B", model: "local:8b", provider: "ollama", base_url: "" },
+];
+const DEFAULT_MODEL = "pro";
+
+const sessionModels = keptFor(() => new Map<string, string>());
+const modelId = record({ id: from("model_id", filledText(200)) });
+
+const agentFields = record({
+  name: optional(filledText(200)),
+  description: optional(text(4000)),
+  avatar_url: optional(text(4000)),
+});
+
+const agentOf = ({ chat }: Device, id: string) => chat.agents.find((agent) => agent.id === id);
+const noAgent = notFound("agent not found");
+
+export const agentEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/agent/agents", noBody, (_, { chat }) => ok(chat.agents)),
+
+  endpoint("GET", AGENT, noBody, ({ params }, device) => {
+    const agent = agentOf(device, params.agent);
+    return agent ? ok(agent) : noAgent;
+  }),
+
+  endpoint("POST", "/api/v1/agent/agents", agentFields, ({ body }, device) => {
+    const created_at = new Date(device.world.now()).toISOString();
+    const agent = { id: `agent-${randomUUID()}`, name: "Agent", created_at, ...body };
+    device.chat.agents.push(agent);
+    tellOfAgent(device, "agent.created", agent.id);
+    return ok(agent);
+  }),
+
+  endpoint("PUT", AGENT, agentFields, ({ params, body }, device) => {
+    const agent = agentOf(device, params.agent);
+    if (!agent) return noAgent;
+    Object.assign(agent, body);
+    tellOfAgent(device, "agent.updated", agent.id);
+    return ok(agent);
+  }),
+
+  endpoint("DELETE", AGENT, noBody, ({ params }, device) => {
+    const { chat } = device;
+    if (!agentOf(device, params.agent)) return noAgent;
+    if (params.agent === "main") return refusal(403, "the main agent stays", { type: "permission" });
+    chat.agents = chat.agents.filter(({ id }) => id !== params.agent);
+    for (const session of chat.sessions.values()) {
+      if (session.view.agent_id !== params.agent) continue;
+      cancelTurn(device, session);
+      chat.sessions.delete(session.view.id);
+    }
+    tellOfAgent(device, "agent.deleted", params.agent);
+    return ok();
+  }),
+
+  endpoint("GET", "/api/v1/agent/model-state", noBody, ({ query }, device) => {
+    const agent = agentOf(device, query.get("agent_id") ?? "");
+    if (!agent) return noAgent;
+    const session_id = query.get("session_id");
+    return ok({
+      agent_id: agent.id,
+      ...(session_id !== null && { session_id }),
+      models: MODELS,
+      default_model_id: DEFAULT_MODEL,
+      effective_model_id: sessionModels(device).get(session_id ?? "") ?? DEFAULT_MODEL,
+    });
+  }),
+
+  endpoint("PUT", `${SESSION}/model`, modelId, ({ params, body }, device) => {
+    if (!MODELS.some(({ id }) => id === body.id)) return refusal(422, "no such model", { type: "invalid" });
+    sessionModels(device).set(params.session, body.id);
+    return ok({ model_id: body.id });
+  }),
+
+  endpoint("DELETE", `${SESSION}/model`, noBody, ({ params }, device) => {
+    sessionModels(device).delete(params.session);
+    return ok({ model_id: DEFAULT_MODEL });
+  }),
+
+  endpoint("POST", `${SESSION}/runtime/prewarm`, modelId, ({ params, body }) =>
+    ok({ session_id: params.session, model_id: body.id, prewarmed: true }),
+  ),
+];

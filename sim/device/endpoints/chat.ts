@@ -1,0 +1,109 @@
+import { flag, optional, record, text } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import type { Reply } from "../../http/serve.ts";
+import { activityPage, historyDelta, historyPage } from "../chat/history.ts";
+import { cancelTurn } from "../chat/live-turn.ts";
+import { type ChatSession, createSession } from "../chat/state.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { notFound, ok, refusal } from "../replies.ts";
+
+const AGENT = "/api/v1/chat/agents/:agent/sessions";
+const SESSION = `${AGENT}/:session` as const;
+const MAX_ROWS = 500;
+
+/** Answers from a session of the agent, or says that there is none. */
+function withSession(
+  { params }: { params: { agent: string; session: string } },
+  { chat }: Device,
+  answer: (session: ChatSession) => Reply,
+): Reply {
+  const session = chat.sessions.get(params.session);
+  return session?.view.agent_id === params.agent ? answer(session) : sessionGone;
+}
+
+const sessionGone = refusal(404, "conversation not found", {
+  code: 20007,
+  data: { failure_code: "session_gone" },
+  type: "not_found",
+  reason: "conversation_not_found",
+});
+
+const sessionViews = ({ chat }: Device, agent?: string) =>
+  [...chat.sessions.values()]
+    .map(({ view }) => view)
+    .filter(({ agent_id }) => agent === undefined || agent_id === agent)
+    .toSorted((a, b) => b.updated_at - a.updated_at);
+
+function numberIn(query: URLSearchParams, name: string): number | undefined {
+  const value = Number(query.get(name) ?? Number.NaN);
+  return Number.isSafeInteger(value) && value >= 0 ? value : undefined;
+}
+
+const rowLimit = (query: URLSearchParams, name: string) => {
+  const limit = numberIn(query, name);
+  return limit === undefined ? undefined : Math.min(Math.max(limit, 1), MAX_ROWS);
+};
+
+export const chatEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/chat/sessions", noBody, ({ query }, device) =>
+    ok({ sessions: sessionViews(device).slice(0, numberIn(query, "limit") || undefined) }),
+  ),
+
+  endpoint("GET", AGENT, noBody, ({ params }, device) => ok({ sessions: sessionViews(device, params.agent) })),
+
+  endpoint(
+    "POST",
+    AGENT,
+    (body) => record({ title: optional(text(400)) })(body ?? {}),
+    ({ params, body }, device) => {
+      if (!device.chat.agents.some(({ id }) => id === params.agent)) return notFound("agent not found");
+      return ok(createSession(device.chat, params.agent, device.world.now(), body).view);
+    },
+  ),
+
+  endpoint("GET", SESSION, noBody, (asked, device) => withSession(asked, device, ({ view }) => ok(view))),
+
+  endpoint(
+    "PATCH",
+    SESSION,
+    record({ title: optional(text(400)), is_read: optional(flag), is_pinned: optional(flag) }),
+    (asked, device) =>
+      withSession(asked, device, ({ view }) =>
+        ok(Object.assign(view, asked.body, asked.body.title !== undefined && { title_source: "rename" })),
+      ),
+  ),
+
+  endpoint("DELETE", SESSION, noBody, (asked, device) =>
+    withSession(asked, device, (session) => {
+      cancelTurn(device, session);
+      device.chat.sessions.delete(session.view.id);
+      return ok({ deleted: true });
+    }),
+  ),
+
+  endpoint("POST", `${SESSION}/turns/:turn/cancel`, noBody, (asked, device) =>
+    withSession(asked, device, (session) => {
+      if (session.live?.turn.turnId === asked.params.turn) cancelTurn(device, session);
+      return ok({ cancelled: true });
+    }),
+  ),
+
+  endpoint("GET", `${SESSION}/history`, noBody, (asked, device) =>
+    withSession(asked, device, (session) => {
+      const ask = (name: string) => numberIn(asked.query, name);
+      const since = ask("since_updated_seq");
+      if (since === undefined) {
+        const place = { before: ask("before"), after: ask("after"), around: ask("around") };
+        return ok(historyPage(device.chat, session, place, rowLimit(asked.query, "limit")));
+      }
+      const watermark = { updated_seq: since, row_key: ask("since_row_key") ?? Number.MAX_SAFE_INTEGER };
+      return ok(historyDelta(device.chat, session, watermark, rowLimit(asked.query, "rows_limit")));
+    }),
+  ),
+
+  endpoint("GET", `${SESSION}/turns/:turn/activities`, noBody, ({ params, query }, device) =>
+    withSession({ params }, device, (session) =>
+      ok(activityPage(device.chat, session, params.turn, numberIn(query, "cursor") ?? 0, rowLimit(query, "limit"))),
+    ),
+  ),
+];

@@ -1,0 +1,107 @@
+import { randomUUID } from "node:crypto";
+import { posix } from "node:path";
+import { count, filledText, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import type { Incoming } from "../../http/serve.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { createFolder, entryOf, listFolder, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
+import { fileReply } from "../files/media.ts";
+import { ok, refusal } from "../replies.ts";
+import { eventStream } from "../streamed.ts";
+
+const path = filledText(4096);
+const noFile = refusal(404, "file not found", { code: 65000, type: "not_found" });
+
+async function viewFile(incoming: Incoming, { files }: Device) {
+  const real = realPath(files, incoming.query.get("path") ?? "");
+  return (real !== undefined && (await fileReply(real, incoming))) || noFile;
+}
+
+/** The pattern of a search: plain text anywhere in the name, or the wildcards "*", "?" and "[…]" over all of it. */
+function matcherOf(keyword: string): (name: string) => boolean {
+  const wanted = keyword.toLowerCase();
+  if (!/[*?[]/.test(wanted)) return (name) => name.toLowerCase().includes(wanted);
+  return (name) => posix.matchesGlob(name.toLowerCase(), wanted);
+}
+
+export const fileEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/file/view", noBody, (asked, device) =>
+    viewFile({ ...asked, body: Buffer.alloc(0) }, device),
+  ),
+
+  // The picture itself stands for its thumbnail; other files have none.
+  endpoint("GET", "/api/v1/file/thumbnail", noBody, async (asked, device) => {
+    const found = await entryOf(device.files, asked.query.get("path") ?? "");
+    return found?.file_type === 1 ? viewFile({ ...asked, body: Buffer.alloc(0) }, device) : noFile;
+  }),
+
+  endpoint("POST", "/api/v1/file/play/close", noBody, () => ok()),
+
+  endpoint("POST", "/api/v1/file/detail", record({ path }), async ({ body }, { files }) => {
+    const found = await entryOf(files, body.path);
+    return found ? ok(found) : noFile;
+  }),
+
+  endpoint(
+    "POST",
+    "/api/v1/file/list",
+    record({ path, index: or(count, 1), size: or(count, 50), types: optional(list(count)) }),
+    async ({ body: { path: folder, index, size, types } }, { files }) => {
+      const all = await listFolder(files, folder);
+      if (!all) return noFile;
+      const wanted = types?.length ? all.filter(({ file_type }) => types.includes(file_type)) : all;
+      const start = (Math.max(index, 1) - 1) * size;
+      return ok({ total: wanted.length, content: wanted.slice(start, start + size), index, size });
+    },
+  ),
+
+  endpoint("POST", "/api/v1/file/folder", record({ path, name: filledText(255) }), async ({ body }, { files }) => {
+    const made = await createFolder(files, posix.join(body.path, body.name)).catch(() => undefined);
+    return made ? ok(made) : refusal(409, "folder can't be created", { type: "conflict" });
+  }),
+
+  endpoint(
+    "PUT",
+    "/api/v1/file/rename",
+    record({ old: from("old_path", path), renamed: from("new_path", path) }),
+    async ({ body }, { files }) => ((await renameEntry(files, body.old, body.renamed)) ? ok() : noFile),
+  ),
+
+  endpoint(
+    "POST",
+    "/api/v1/file/search",
+    record({ keyword: text(2048), paths: or(list(path), []), size: or(count, 200) }),
+    ({ body }, { files }) => {
+      const fits = matcherOf(body.keyword);
+      return eventStream(async function* () {
+        let total = 0;
+        for (const root of body.paths.length ? body.paths : ["/"]) {
+          for await (const item of walk(files, root)) {
+            if (!fits(item.filename) || total >= body.size) continue;
+            total++;
+            yield { event: "hit", data: { item } };
+          }
+        }
+        yield { event: "done", data: { total } };
+      });
+    },
+  ),
+
+  endpoint(
+    "DELETE",
+    "/api/v1/file/delete",
+    record({ paths: list(path), behavior: or(oneOf("trash", "delete"), "trash") }),
+    ({ body }, { files }) =>
+      eventStream(async function* () {
+        const total = body.paths.length;
+        const id = randomUUID();
+        yield { event: "scan", data: { total } };
+        let deleted = 0;
+        for (const [at, gone] of body.paths.entries()) {
+          if (await removeEntry(files, gone, body.behavior === "delete", id)) deleted++;
+          yield { event: "progress", data: { done: at + 1, total } };
+        }
+        yield { event: "done", data: { deleted } };
+      }),
+  ),
+];

@@ -1,0 +1,70 @@
+import { filledText, flag, from, or, record, text } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import type { Reply } from "../../http/serve.ts";
+import { type Endpoint, endpoint } from "../device.ts";
+import { gatewayRefusal, ok, refusal } from "../replies.ts";
+import { bearerOf, issueToken, revokeGrant } from "../tokens.ts";
+
+const CAPABILITIES = ["chat", "files", "event_streams"];
+
+const exchange = record({
+  appInstance: from("app_instance_id", filledText(200)),
+  presenceOnly: from("presence_only", or(flag, false)),
+});
+
+const badBearer = (reason: string) =>
+  refusal(401, "cloud sign-in needed", { headers: { "x-morvane-cloud-auth-error": reason } });
+
+const refusals = {
+  token_missing: badBearer("token_missing"),
+  scope_insufficient: badBearer("scope_insufficient"),
+  unbound: refusal(403, "not bound to this account", { code: 10041, data: { reason: "device_unbound" } }),
+  denied: refusal(403, "this account may not use the device", { code: 10041 }),
+  unreachable: gatewayRefusal("UPSTREAM_UNAVAILABLE"),
+} satisfies Record<string, Reply>;
+
+export const gatewayEndpoints: Endpoint[] = [
+  endpoint("GET", "/health", noBody, () => ok({ status: "ok", capabilities: CAPABILITIES })),
+
+  endpoint("GET", "/gateway/v1/capabilities", noBody, (_, device) => {
+    if (!device.bridge) return refusal(404, "not found", { type: "unsupported" });
+    const agent_bridge = {
+      v1: true,
+      prefix: "/bridge",
+      schema: 1,
+      instance_id: `sim-${device.sn}`,
+      base_v1_ready: device.services === "up",
+      auth_mode: "gateway",
+      manifest_revision: "2026.12",
+    };
+    return ok({ agent_bridge });
+  }),
+
+  endpoint("GET", "/api/v1/device/info", noBody, (_, device) =>
+    ok({ device_sn: device.sn, device_name: device.name, firmware_version: "4.2.0" }),
+  ),
+
+  endpoint("GET", "/api/v1/device/issue-bind-token", noBody, (_, device) =>
+    ok({ device_token: device.cloud.issueBindToken(device.sn) }),
+  ),
+
+  endpoint("POST", "/api/v1/auth/exchange", exchange, ({ headers, body }, device) => {
+    const check = device.cloud.checkBearer(bearerOf(headers["x-cloud-authorization"]), device.sn);
+    if (check.verdict !== "owner") return refusals[check.verdict];
+    const { token, grant } = issueToken(device, check.subject, body.appInstance);
+    const { id: grant_id, secret: revoke_secret, generation: auth_generation } = grant;
+    return ok({
+      access_token: token,
+      expires_at: grant.expiresAt,
+      iam_user_id: check.subject,
+      ...(!body.presenceOnly && { planner_grant: { grant_id, revoke_secret, auth_generation } }),
+    });
+  }),
+
+  endpoint(
+    "POST",
+    "/api/v1/planner/grants/revoke",
+    record({ id: from("grant_id", text(200)), secret: from("revoke_secret", text(200)) }),
+    ({ body }, device) => (revokeGrant(device, body.id, body.secret) ? ok() : refusal(403, "wrong secret")),
+  ),
+];

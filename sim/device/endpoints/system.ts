@@ -1,0 +1,38 @@
+import { filledText, from, record, text } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { ok } from "../replies.ts";
+
+const timeSettings = keptFor(() => ({ timezone: "Europe/Berlin", isSynced: true, timeServer: "" }));
+
+export const systemEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/system/device", noBody, (_, device) =>
+    ok({
+      device_sn: device.sn,
+      device_name: device.name,
+      model_name: "Tolv",
+      ip_address1: device.host,
+      ip_address2: "",
+    }),
+  ),
+  endpoint(
+    "PUT",
+    "/api/v1/system/device/name",
+    record({ name: from("device_name", filledText(200)) }),
+    ({ body }, device) => {
+      device.name = body.name;
+      return ok();
+    },
+  ),
+  endpoint("GET", "/api/v1/system/status", noBody, () => ok({ cpu_usage_percent: 7, memory_usage_percent: 31 })),
+  endpoint("GET", "/api/v1/system/overview", noBody, (_, device) =>
+    ok({ device_name: device.name, firmware_version: "4.2.0", uptime_seconds: 86_400 }),
+  ),
+  endpoint("GET", "/api/v1/system/network", noBody, (_, { host }) =>
+    ok({ interfaces: [{ name: "lan", address: host }] }),
+  ),
+  endpoint("GET", "/api/v1/system/time", noBody, (_, device) => ok(timeSettings(device))),
+  endpoint("PUT", "/api/v1/system/time", record({ timezone: text(100) }), ({ body }, device) =>
+    ok(Object.assign(timeSettings(device), body)),
+  ),
+];

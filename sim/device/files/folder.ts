@@ -1,0 +1,107 @@
+import type { Stats } from "node:fs";
+import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+
+const RECYCLE = ".recycle";
+
+/** Kind numbers as they travel; what no list names is 10. */
+const KINDS = Object.entries({
+  1: "png jpg jpeg gif webp bmp svg heic heif",
+  2: "mp4 mov webm mkv avi m4v 3gp",
+  3: "mp3 wav m4a flac aac ogg opus",
+  4: "pdf doc docx txt rtf odt md csv xls xlsx ppt pptx json xml yaml yml html css ts tsx js py rs go java c h sh sql log",
+  5: "zip 7z tar gz bz2 rar",
+}).flatMap(([kind, extensions]) => extensions.split(" ").map((extension) => [extension, Number(kind)] as const));
+const KIND_OF = new Map(KINDS);
+
+export type FileEntry = {
+  filename: string;
+  path: string;
+  is_dir: boolean;
+  size: number;
+  file_type: number;
+  created_at: number;
+  updated_at: number;
+  mtime: number;
+};
+
+/** A device path inside the folder that holds the device's files; undefined when it would leave it. */
+export function realPath(folder: string | undefined, path: string): string | undefined {
+  const segments = path.split("/");
+  if (folder === undefined || !path.startsWith("/") || path.includes("\0")) return undefined;
+  return segments.includes("..") || path.includes("\\") ? undefined : join(folder, ...segments);
+}
+
+export async function entryOf(folder: string | undefined, path: string): Promise<FileEntry | undefined> {
+  const real = realPath(folder, path);
+  const found = real === undefined ? undefined : await stat(real).catch(() => undefined);
+  return found && entry(path, found);
+}
+
+function entry(path: string, stats: Stats): FileEntry {
+  const is_dir = stats.isDirectory();
+  const [created, changed] = [stats.birthtimeMs, stats.mtimeMs].map((ms) => Math.floor(ms / 1000));
+  return {
+    filename: basename(path),
+    path,
+    is_dir,
+    size: is_dir ? 0 : stats.size,
+    file_type: is_dir ? 0 : (KIND_OF.get(extname(path).slice(1).toLowerCase()) ?? 10),
+    created_at: created ?? 0,
+    updated_at: changed ?? 0,
+    mtime: changed ?? 0,
+  };
+}
+
+/** Folders first, then by name; undefined when there is no such folder. */
+export async function listFolder(folder: string | undefined, path: string): Promise<FileEntry[] | undefined> {
+  const real = realPath(folder, path);
+  const names = real === undefined ? undefined : await readdir(real).catch(() => undefined);
+  if (!names) return undefined;
+  const inside = path.endsWith("/") ? path : `${path}/`;
+  const entries = await Promise.all(
+    names.filter((name) => name !== RECYCLE).map((name) => entryOf(folder, inside + name)),
+  );
+  return entries
+    .filter((known) => known !== undefined)
+    .toSorted((a, b) => Number(b.is_dir) - Number(a.is_dir) || a.filename.localeCompare(b.filename));
+}
+
+/** Everything below a folder, one after the other. */
+export async function* walk(folder: string | undefined, path: string): AsyncGenerator<FileEntry> {
+  for (const found of (await listFolder(folder, path)) ?? []) {
+    yield found;
+    if (found.is_dir) yield* walk(folder, found.path);
+  }
+}
+
+export async function createFolder(folder: string | undefined, path: string): Promise<FileEntry | undefined> {
+  const real = realPath(folder, path);
+  if (real === undefined) return undefined;
+  await mkdir(real);
+  return entryOf(folder, path);
+}
+
+/** False when nothing was there to rename, or the new name is taken. */
+export async function renameEntry(folder: string | undefined, from: string, to: string): Promise<boolean> {
+  const [old, renamed] = [realPath(folder, from), realPath(folder, to)];
+  if (old === undefined || renamed === undefined || (await entryOf(folder, to))) return false;
+  return rename(old, renamed).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Into the recycle bin, or away for good. False when nothing was there. */
+export async function removeEntry(folder: string | undefined, path: string, forGood: boolean, id: string) {
+  const real = realPath(folder, path);
+  if (folder === undefined || real === undefined || real === join(folder) || !(await entryOf(folder, path)))
+    return false;
+  if (forGood) await rm(real, { recursive: true });
+  else {
+    const bin = join(folder, RECYCLE, id);
+    await mkdir(dirname(join(bin, path)), { recursive: true });
+    await rename(real, join(bin, path));
+  }
+  return true;
+}

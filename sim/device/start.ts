@@ -1,0 +1,92 @@
+import { randomUUID } from "node:crypto";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { Scope } from "#shared/scope.ts";
+import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
+import { Faults } from "../http/faults.ts";
+import { dropConnections, keepAlive } from "./chat/connections.ts";
+import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
+import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
+import type { Device } from "./device.ts";
+import { answerDiscovery } from "./discovery.ts";
+import { API_PORT, LanSwitch, openWay } from "./ways.ts";
+
+export async function startDevice(options: DeviceOptions): Promise<SimulatedDevice> {
+  const { world, cloud, sn, name, host, scenario, pace = 0, files } = options;
+  const device: Device = {
+    world,
+    cloud,
+    sn,
+    name,
+    host,
+    port: API_PORT,
+    scope: new Scope(),
+    pace,
+    services: "up",
+    contractVersion: scenario?.device?.contractVersion ?? 4,
+    bridge: false,
+    files,
+    faults: new Faults(),
+    answered: new BoundedMap(1000),
+    chat: chatStateOf(world.now(), scenario),
+  };
+
+  const lan = new LanSwitch(device);
+  const [tunnel, relay] = await Promise.all([openWay(device, "tunnel"), openWay(device, "relay"), lan.settled()]);
+  await answerDiscovery(device, () => lan.on);
+  if (pace > 0) keepAlive(device);
+
+  return {
+    sn,
+    host,
+    port: device.port,
+    tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
+    relay: relay.api.port,
+    get name() {
+      return device.name;
+    },
+    get lan() {
+      return lan.on;
+    },
+    set lan(on) {
+      lan.turn(on);
+    },
+    settled: () => lan.settled(),
+    get services() {
+      return device.services;
+    },
+    set services(services) {
+      device.services = services;
+    },
+    get contractVersion() {
+      return device.contractVersion;
+    },
+    set contractVersion(version) {
+      device.contractVersion = version;
+    },
+    get bridge() {
+      return device.bridge;
+    },
+    set bridge(open) {
+      device.bridge = open;
+    },
+    startTurn(id, steps) {
+      const session = device.chat.sessions.get(id);
+      if (!session || session.live) return false;
+      advance(device, session, startTurn(device, session, steps, `turn-${randomUUID()}`));
+      return true;
+    },
+    append(id, { role, content = "" }) {
+      const session = device.chat.sessions.get(id);
+      if (session) announce(device, session, appendMessage(device, session, { role, text: content }));
+      return session !== undefined;
+    },
+    drop: (what) => dropConnections(device, what),
+    fail: (request, fault) => device.faults.next(request, fault),
+    async close() {
+      stopTurns(device);
+      device.scope.end();
+      lan.turn(false);
+      await Promise.all([lan.settled(), tunnel.close(), relay.close()]);
+    },
+  };
+}

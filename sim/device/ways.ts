@@ -1,0 +1,66 @@
+import { serve } from "../http/serve.ts";
+import type { Listener } from "../http/serve.ts";
+import { acceptSockets } from "./chat/accept.ts";
+import type { Device, Way } from "./device.ts";
+import { firmwareGate } from "./firmware.ts";
+import { gate } from "./gate.ts";
+
+export const API_PORT = 9090;
+const FIRMWARE_PORT = 18_828;
+
+const exposedHeaders =
+  "x-morvane-cloud-auth-error, x-morvane-server-contract-version, x-morvane-auth-rejection, retry-after, " +
+  "content-range, content-length, accept-ranges, etag, x-play-mode, x-request-id, x-trace-id";
+
+/** Both services of a device as one way leads to them. */
+type OpenWay = { api: Listener; firmware: Listener; close: () => Promise<void> };
+
+/** Only the LAN has the true ports; the other ways end at free ones on loopback. */
+export async function openWay(device: Device, way: Way): Promise<OpenWay> {
+  const at = (port: number) => (way === "lan" ? { host: device.host, port } : {});
+  const api = await serve({ ...at(API_PORT), exposedHeaders, answer: gate(device, way) });
+  api.server.on("upgrade", acceptSockets(device, way));
+  const firmware = await serve({ ...at(FIRMWARE_PORT), answer: firmwareGate(device, way) }).catch(async (error) => {
+    await api.close();
+    throw error;
+  });
+  return {
+    api,
+    firmware,
+    close: async () => {
+      for (const { socket, way: taken } of device.chat.connections) {
+        if (taken !== way) continue;
+        socket.close(1000);
+        socket.terminate();
+      }
+      await Promise.all([api.close(), firmware.close()]);
+    },
+  };
+}
+
+/** Turns the device's presence on the local network on and off, one change after the other. */
+export class LanSwitch {
+  readonly #device: Device;
+  #open: Promise<OpenWay | null>;
+  on = true;
+
+  constructor(device: Device) {
+    this.#device = device;
+    this.#open = openWay(device, "lan");
+  }
+
+  turn(on: boolean): void {
+    this.on = on;
+    this.#open = this.#open.then(async (open) => {
+      if (on) return open ?? openWay(this.#device, "lan");
+      await open?.close();
+      return null;
+    });
+    this.#open.catch(() => {});
+  }
+
+  /** Settles when the listeners are as they were last asked to be; fails when they can't. */
+  async settled(): Promise<void> {
+    await this.#open;
+  }
+}
