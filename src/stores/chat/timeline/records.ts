@@ -142,7 +142,8 @@ export const CHAT_SEND_CONTEXT_KINDS = [
   "creation_recommendation",
 ] as const;
 export type ChatSendContextKind = (typeof CHAT_SEND_CONTEXT_KINDS)[number];
-export type ChatSendContext = { kind: ChatSendContextKind; ref: Record<string, unknown> }[];
+export type ChatContextEntry = { kind: ChatSendContextKind; ref: Record<string, unknown> };
+export type ChatSendContext = ChatContextEntry[];
 
 /** A file or picture that the user sent, or that came in with a stored row. */
 export type MessageAttachment = {

@@ -1,0 +1,30 @@
+/** Composers of chats that don't exist yet need keys of their own; drafts and attachments are kept under them. */
+const LANDING = "new-chat:";
+
+/** The composer of an agent's next chat, for this account on this device. */
+export function newAgentDraftKey(accountSub: string, deviceSn: string, agentId: string): string {
+  return LANDING + JSON.stringify([accountSub, deviceSn, agentId]);
+}
+
+/** Stands for an agent's next chat where settings are kept by conversation. */
+export function provisionalId(agentId: string): string {
+  return `provisional:${agentId}`;
+}
+
+export function isDifferentLandingComposer(sendingKey: string, otherKey: string): boolean {
+  return otherKey.startsWith(LANDING) && otherKey !== sendingKey;
+}
+
+/** The text of a failed first message belongs into the chat that it had opened. */
+export function shouldMigrateFailedSendDraft(send: {
+  startedFromProvisional: boolean;
+  createdSessionId: string | null | undefined;
+}): boolean {
+  return send.startedFromProvisional && Boolean(send.createdSessionId);
+}
+
+/** Neither what was sent nor what was typed since is lost; trying twice doesn't double it. */
+export function mergeFailedSendDraft(existing: string, sent: string): string {
+  if (sent.trim() === "" || existing === sent || existing.startsWith(`${sent}\n`)) return existing;
+  return existing.trim() === "" ? sent : `${sent}\n${existing}`;
+}

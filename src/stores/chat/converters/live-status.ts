@@ -1,0 +1,74 @@
+import { t } from "#src/i18n/index.ts";
+import type { AppActivity, Message } from "../timeline/records.ts";
+
+export type SessionLiveStatus = {
+  working: boolean;
+  phaseText?: string;
+  /** Says why a session that isn't working needs attention. */
+  statusLabel?: string;
+  statusTone?: "error" | "muted";
+};
+export type PhaseInfo = { phase: string; toolName?: string | undefined };
+
+const working = (phaseText: string): SessionLiveStatus => ({ working: true, phaseText });
+const callingTool = (name: string | undefined) =>
+  working(t("chat:status.callingTool", { name: name || t("chat:tools.fallback") }));
+
+export function liveStatusFromPhase(info: PhaseInfo | null | undefined): SessionLiveStatus | undefined {
+  switch (info?.phase) {
+    case undefined:
+    case "done":
+    case "error":
+      return undefined;
+    case "tool":
+      return callingTool(info?.toolName);
+    case "replying":
+      return working(t("chat:status.replying"));
+    case "compressing":
+      return working(t("chat:turnStatus.compactingContext"));
+    default:
+      return working(t("chat:status.thinking"));
+  }
+}
+
+export function deriveSessionLiveStatus(
+  messages: readonly Message[] | undefined,
+  phaseInfo: PhaseInfo | null | undefined,
+  localTurnActive = false,
+): SessionLiveStatus {
+  const ofPhase = liveStatusFromPhase(phaseInfo);
+  if (ofPhase) return ofPhase;
+
+  const host = messages?.findLast(
+    ({ role, aborted, agentStatus }) =>
+      role === "agent" && !aborted && (agentStatus === "thinking" || agentStatus === "streaming"),
+  );
+  if (host?.agentStatus === "thinking" || (!host && localTurnActive)) return working(t("chat:status.thinking"));
+  if (host) {
+    const row = lastRow(host);
+    return row?.kind === "tool" && row.tool.status === "running"
+      ? callingTool(row.tool.name)
+      : working(t("chat:status.replying"));
+  }
+
+  const last = messages?.at(-1);
+  if (last?.role === "agent" && last.agentStatus === "error" && !last.id.startsWith("local-error-")) {
+    return { working: false, statusLabel: t("chat:status.replyFailed"), statusTone: "error" };
+  }
+  if (last?.role === "agent" && last.aborted) {
+    return { working: false, statusLabel: t("chat:status.aborted"), statusTone: "muted" };
+  }
+  if (last?.role === "user" && last.userStatus === "failed") {
+    return { working: false, statusLabel: t("chat:status.sendFailed"), statusTone: "error" };
+  }
+  return { working: false };
+}
+
+/** Rows stand in order of arrival; their index says their place in the turn. */
+function lastRow(host: Message): AppActivity | undefined {
+  let last: AppActivity | undefined;
+  for (const row of host.activityMap?.values() ?? host.activities ?? []) {
+    if (!last || (row.index ?? Infinity) >= (last.index ?? Infinity)) last = row;
+  }
+  return last;
+}

@@ -1,0 +1,38 @@
+import { t } from "#src/i18n/index.ts";
+import { parseCronFence, stripCronSummaryFence } from "#src/utils/chat-text/cron-fences.ts";
+import { cutBetweenClusters } from "./clusters.ts";
+import { isKnownErrorCode, providerErrorCodeFromText, userCreditsErrorPresentation } from "./errors/index.ts";
+import { stripMarkdownPreview } from "./markdown-preview.ts";
+
+const SUBTITLE_MAX_LEN = 50;
+
+/** One plain line under a conversation's title. */
+export function renderSubtitle(content: string): string {
+  const line = stripMarkdownPreview(subtitleSource(content));
+  return cutBetweenClusters(line, SUBTITLE_MAX_LEN, (cluster) => cluster.length);
+}
+
+function subtitleSource(content: string): string {
+  const task = parseCronFence(content);
+  if (task) return task.postBody || task.preBody || task.summary.name;
+  const prose = stripCronSummaryFence(content).trim();
+  const [, cutOff] = content.split("```cron-summary");
+  if (prose || cutOff === undefined) return prose;
+  return /"name"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(cutOff)?.[1]?.trim() ?? "";
+}
+
+// An answer that explains "HTTP 404" must not read as a failure; a report begins with what it is.
+const REPORT = /^\s*(?:\{\s*"error"|(?:\w+ ){0,3}error|http(?: status)?\s*[45]\d\d)\s*[:：]/i;
+
+/**
+ * The subtitle of a session's last message; an error reads as it does in the opened chat. With "heuristic" the error
+ * is also recognised in rows of older devices, which stored it as plain text.
+ */
+export function normalizeConversationSubtitle(content: string, fallback?: "heuristic"): string {
+  const credits = userCreditsErrorPresentation({ message: content.replace(/^\s*error:\s*/i, "") });
+  if (credits) return renderSubtitle(credits.content);
+  const word = content.trim();
+  if (fallback && isKnownErrorCode(word)) return renderSubtitle(t(`chat:providerError.${word}`));
+  const code = fallback && REPORT.test(content) ? providerErrorCodeFromText(content, true) : undefined;
+  return renderSubtitle(code ? t(`chat:providerError.${code}`) : content);
+}
