@@ -1,8 +1,8 @@
 /** Finds the files that agents name in their replies. */
 const ROOT = "/(?:data/agents|volume1/agents/data|volume1/subvol/agents/data)/";
 // Bare paths end at a blank or at punctuation that no list of files would keep in a name.
-const BARE = "[^\\s`'\"<>|*?,;，。；：！？、（）【】《》“”\\p{Cc}]{1,1024}";
-const WITH_SPACES = '[^\\r\\n`"<>|*?\\p{Cc}]{1,1024}';
+const BARE = "[^\\s\\\\`'\"<>|*?,;，。；：！？、（）【】《》“”\\p{Cc}]{1,1024}";
+const WITH_SPACES = '[^\\r\\n\\\\`"<>|*?\\p{Cc}]{1,1024}';
 const ENDING = "\\.[A-Za-z0-9]{1,12}";
 const NOT_WITHIN_A_PATH = "(?<![\\w/\\\\.~%-])";
 
@@ -18,7 +18,8 @@ const AGENT_ROOT = new RegExp(ROOT, "g");
 const PATH_START = /(?:^|\s)(?:output\/|(?:\.{1,2}[/\\])+|~[/\\]|[/\\]{1,2}|[a-z]:[/\\]|[a-z][a-z\d+.-]*:\/\/)/gi;
 
 const CODE_SPAN = "(?<!`)(`+)(?!`)(.*?)(?<!`)\\1(?!`)";
-const LINK = "!?\\[[^\\]\\r\\n]{0,1000}\\]\\([^)\\r\\n]{0,2000}\\)";
+// The second half alone closes a link around a picture.
+const LINK = "(?:!?\\[[^\\]\\r\\n]{0,1000})?\\]\\([^)\\r\\n]{0,2000}\\)";
 const PROTECTED_MARKDOWN_LINE_SEGMENT = new RegExp(`${CODE_SPAN}|${LINK}`, "g");
 
 const ofAgent = (agentId: string, relative: string) => `/data/agents/${agentId}/${relative}`;

@@ -46,11 +46,16 @@ export function steerEntryAllowed({ awaiting }: { awaiting: boolean }): boolean 
   return !awaiting;
 }
 
+/** A queued message is on its way into the running turn; until that is decided it can't be moved otherwise. */
+export function isQueueSteerPending(message: Message): boolean {
+  return message.steerPendingAt !== undefined;
+}
+
 /** A steer carries only text, so nothing that would be lost on the way may hang on the message. */
 export function canSteerQueuedMessage(message: Message): boolean {
   return (
     message.userStatus === "queued" &&
-    message.steerPendingAt === undefined &&
+    !isQueueSteerPending(message) &&
     !message.action &&
     !message.attachments?.length &&
     !message.appElementAttachment &&

@@ -35,6 +35,7 @@ export const STORAGE_KEYS = {
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
   cliAuthFence: "morvane_cli_auth_fence",
   managedBYORequests: "morvane_managed_byo_requests",
+  chatScrollMemory: "morvane_chat_scroll_memory",
   agentImportInflight: "morvane_agent_import_inflight",
   agentImportOrphans: "morvane_agent_import_orphans",
 } as const;

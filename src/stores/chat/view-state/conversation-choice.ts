@@ -1,0 +1,27 @@
+import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
+import type { Conversation } from "../converters/conversation.ts";
+
+/** The conversation to show when an agent's chat opens: the one last shown, else the latest that a person began. */
+export function pickConversationToRestore(
+  conversations: readonly Conversation[],
+  lastConversationId?: string | null,
+): Conversation | null {
+  const last = conversations.find(({ id }) => id === lastConversationId);
+  if (last) return last;
+  let latest: Conversation | null = null;
+  for (const conversation of conversations) {
+    if (isCronTaskSessionId(conversation.id)) continue;
+    if (!latest || conversation.updatedAt > latest.updatedAt) latest = conversation;
+  }
+  return latest;
+}
+
+/** What to show instead of a conversation that the device no longer has. */
+export function recoverConversationAfterGone(
+  conversations: readonly Conversation[],
+  goneId: string,
+  lastConversationId?: string | null,
+): string | null {
+  const remaining = conversations.filter(({ id }) => id !== goneId);
+  return pickConversationToRestore(remaining, lastConversationId)?.id ?? null;
+}
