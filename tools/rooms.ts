@@ -91,7 +91,11 @@ export const rooms: Room[] = [
     never: [...outside, bans.features, bans.siblings, bans.routes, bans.stores, bans.services, bans.serviceUtils],
   },
   {
-    files: ["src/stores/chat/timeline/**", "src/stores/chat/converters/**"],
+    files: [
+      "src/stores/chat/timeline/**",
+      "src/stores/chat/converters/**",
+      "src/stores/chat/{context,chat-entry-registry,composer-keys,guide-welcome,turn-intent}.ts",
+    ],
     never: [...belowComponents, bans.hooks, bans.services, bans.react],
   },
   // Tests may use the simulated home and the tools of their own world.

@@ -3,8 +3,8 @@
  * conversation opens and tell on the reader, so only pictures that came along, or lie on the device, are shown.
  */
 const MAX_IMAGE_BYTES = 5_242_880;
-export const MAX_INBOUND_IMAGE_BASE64_CHARS = 6_990_508;
-export const MAX_INBOUND_IMAGE_URI_CHARS = MAX_INBOUND_IMAGE_BASE64_CHARS + 128;
+const MAX_INBOUND_IMAGE_BASE64_CHARS = 6_990_508;
+const MAX_INBOUND_IMAGE_URI_CHARS = MAX_INBOUND_IMAGE_BASE64_CHARS + 128;
 const DEVICE_RELATIVE_URL_MAX_CHARS = 4096;
 
 const DATA_IMAGE_HEADER_RE = /^data:image\/(?:png|jpe?g|gif|webp|avif|bmp);base64$/i;
@@ -12,7 +12,7 @@ const BASE64_PAYLOAD_RE = /^[A-Za-z0-9+/]+={0,2}$/;
 const DEVICE_RELATIVE_URL_SCHEME_RE = /^\/+[a-z][a-z\d+.-]*:/i;
 const DEVICE_RELATIVE_URL_SENTINEL = "https://device.invalid";
 
-export function hasInboundControlCharacters(value: string): boolean {
+function hasInboundControlCharacters(value: string): boolean {
   return /\p{Cc}/u.test(value);
 }
 

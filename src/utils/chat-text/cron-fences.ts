@@ -155,7 +155,7 @@ export function parseCronFence(content: string): CronFence | null {
 }
 
 /** A message that is nothing but the data. */
-export function parseRawCronMetadata(content: string): CronFence | null {
+function parseRawCronMetadata(content: string): CronFence | null {
   const json = content.trim();
   const read = json.startsWith("{") && json.endsWith("}") ? readMetadata(json, isCronMetadata) : undefined;
   return read ? { preBody: "", summary: read, postBody: "" } : null;

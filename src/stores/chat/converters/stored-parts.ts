@@ -4,7 +4,7 @@ import type { ChatSendContext, MessageAttachment } from "../timeline/records.ts"
 
 /** What stored rows bring along besides text. All of it comes from outside: what doesn't hold is left out. */
 export const HISTORY_ATTACHMENT_CAP = 6;
-export const HISTORY_MEDIA_CAP = 6;
+const HISTORY_MEDIA_CAP = 6;
 const HISTORY_ATTACHMENT_PATH_MAX = 4096;
 const HISTORY_ATTACHMENT_NAME_MAX = 255;
 const HISTORY_ATTACHMENT_MIME_MAX = 127;
