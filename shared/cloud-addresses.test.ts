@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { cloudAddresses, gatewaySettings } from "./cloud-addresses.ts";
+
+test("a region's services are at its gateway unless they have an address of their own", () => {
+  const settings = {
+    ...gatewaySettings({ CN: "http://127.0.0.1:1", Global: "https://cloud.example/base/" }),
+    MORVANE_CLOUD_AI_GLOBAL: " https://ai.example ",
+    MORVANE_CLOUD_API_GLOBAL: "file:///etc",
+  };
+  const gateway = "https://cloud.example/base";
+  expect(cloudAddresses(settings, "Global")).toEqual({
+    gateway,
+    api: gateway,
+    ai: "https://ai.example",
+    connectivity: gateway,
+  });
+  expect(cloudAddresses({ MORVANE_CLOUD_AI_CN: "https://ai.example" }, "CN")).toBeUndefined();
+});

@@ -1,0 +1,48 @@
+import { REGIONS } from "./cloud-protocol.ts";
+import type { Region } from "./cloud-protocol.ts";
+
+/** The services of one region's cloud, each as a base address without a closing slash. */
+export type CloudAddresses = { gateway: string; api: string; ai: string; connectivity: string };
+
+type Settings = Readonly<Record<string, string | undefined>>;
+
+/** The same cloud under the page's own origin, for pages in a plain browser. The signature leaves the prefix out. */
+export const CLOUD_PROXY_PREFIXES: Record<Region, string> = { CN: "/__morvane_cn", Global: "/__morvane_us" };
+
+/** "1" while a simulated home plays cloud and devices, all of them on loopback addresses. */
+export const SIMULATED_HOME_SETTING = "MORVANE_SIMULATED_HOME";
+
+export const SOCIAL_SETTINGS = {
+  googleClientId: "MORVANE_GOOGLE_CLIENT_ID",
+  googleAuthorizePage: "MORVANE_GOOGLE_AUTHORIZE_PAGE",
+  wechatAppId: "MORVANE_WECHAT_APP_ID",
+  wechatCallback: "MORVANE_WECHAT_CALLBACK",
+  wechatAuthorizePage: "MORVANE_WECHAT_AUTHORIZE_PAGE",
+} as const;
+
+const setting = (service: "GATEWAY" | "API" | "AI" | "IOT", region: Region) =>
+  `MORVANE_CLOUD_${service}_${region.toUpperCase()}`;
+
+/** Undefined when no cloud is set for the region. A service without an address of its own is at the gateway's. */
+export function cloudAddresses(settings: Settings, region: Region): CloudAddresses | undefined {
+  const read = (service: Parameters<typeof setting>[0]) => baseAddress(settings[setting(service, region)]);
+  const gateway = read("GATEWAY");
+  if (!gateway) return undefined;
+  return {
+    gateway,
+    api: read("API") ?? gateway,
+    ai: read("AI") ?? gateway,
+    connectivity: read("IOT") ?? gateway,
+  };
+}
+
+/** The settings that lead to these gateways. */
+export const gatewaySettings = (gateways: Record<Region, string>): Record<string, string> =>
+  Object.fromEntries(REGIONS.map((region) => [setting("GATEWAY", region), gateways[region]]));
+
+function baseAddress(value = ""): string | undefined {
+  if (!URL.canParse(value.trim())) return undefined;
+  const url = new URL(value.trim());
+  if (!/^https?:$/.test(url.protocol) || url.username || url.search || url.hash) return undefined;
+  return url.href.replace(/\/+$/, "");
+}

@@ -1,0 +1,41 @@
+import { createServer } from "node:net";
+
+/** Nothing else listens here; holding it means holding the block of addresses around it. */
+const CLAIM_PORT = 47_110;
+const BLOCKS = 255;
+
+export type ClaimedAddresses = {
+  /** Which block it is. Homes that run side by side have different ones. */
+  block: number;
+  /** The loopback addresses that devices may take, each with all its ports free. */
+  hosts: string[];
+  release: () => Promise<void>;
+};
+
+/**
+ * Every device needs its true ports, so every device needs an address of its own. Linux has the whole of 127/8 for
+ * that; where only 127.0.0.1 exists, there is one device.
+ */
+export async function claimAddresses(firstBlock: number): Promise<ClaimedAddresses> {
+  for (let block = firstBlock; block < BLOCKS; block += 1) {
+    const claim = await listen(`127.1.${block}.1`);
+    if (claim === "taken") continue;
+    if (claim === "no such address") return { block: 0, hosts: ["127.0.0.1"], release: async () => {} };
+    return { block, hosts: [2, 3, 4, 5].map((last) => `127.1.${block}.${last}`), release: claim };
+  }
+  throw new Error("all loopback addresses for simulated devices are taken");
+}
+
+function listen(host: string): Promise<"taken" | "no such address" | (() => Promise<void>)> {
+  return new Promise((resolve, reject) => {
+    const server = createServer((socket) => socket.destroy());
+    server.once("error", (error: NodeJS.ErrnoException) => {
+      if (error.code === "EADDRINUSE") resolve("taken");
+      else if (error.code === "EADDRNOTAVAIL") resolve("no such address");
+      else reject(error);
+    });
+    server.listen(CLAIM_PORT, host, () => {
+      resolve(() => new Promise((done) => void server.close(() => done())));
+    });
+  });
+}

@@ -1,0 +1,97 @@
+import { randomBytes } from "node:crypto";
+import { count, filledText, finite, flag, oneOf, record } from "#shared/readers.ts";
+import type { Reader } from "#shared/readers.ts";
+import type { SimulatedCloud } from "../cloud/start.ts";
+import type { Drop } from "../device/scenario/steps.ts";
+import { steps } from "../device/scenario/read.ts";
+import type { SimulatedDevice } from "../device-and-cloud.ts";
+import { findRoute, noBody, routesOf } from "../http/routes.ts";
+import { serve } from "../http/serve.ts";
+import type { Listener, Reply } from "../http/serve.ts";
+import type { World } from "../world.ts";
+
+export type Steerable = { world: World; clouds: SimulatedCloud[]; devices: SimulatedDevice[] };
+
+/** Null when absent. Unlike an optional field, a value that can't be read refuses the request. */
+const given =
+  <T>(reader: Reader<T>): Reader<T | null> =>
+  (value) =>
+    value === undefined ? null : reader(value);
+
+const done: Reply = { status: 200, json: { ok: true } };
+const refused = (status: number, message: string): Reply => ({ status, json: { ok: false, message } });
+
+const route = routesOf<Steerable>();
+
+const operations = [
+  route("GET", "/log", noBody, (_asked, { world }) => ({ status: 200, json: world.journal.entries })),
+  route("GET", "/held", noBody, (_asked, { world }) => ({ status: 200, json: world.holds.names })),
+  route("POST", "/release", record({ name: filledText() }), ({ body }, { world }) =>
+    world.holds.release(body.name) ? done : refused(409, "nothing is held there"),
+  ),
+  route(
+    "POST",
+    "/drop",
+    record({
+      how: oneOf("cut", "close", "half-open"),
+      socket: given(oneOf("chat", "events", "all")),
+      code: given(count),
+      refuse: given(count),
+    }),
+    ({ body }, { devices }) => {
+      for (const device of devices) device.drop(withoutNulls(body) as Drop);
+      return done;
+    },
+  ),
+  route("POST", "/turn", record({ session: filledText(), steps }), ({ body }, { devices }) =>
+    devices.some((device) => device.startTurn(body.session, body.steps)) ? done : refused(404, "no such session"),
+  ),
+  route(
+    "POST",
+    "/device",
+    record({
+      sn: filledText(),
+      lan: given(flag),
+      services: given(oneOf("starting", "up", "draining")),
+      contractVersion: given(count),
+    }),
+    ({ body: { sn, ...changes } }, { devices }) => {
+      const device = devices.find((known) => known.sn === sn);
+      if (!device) return refused(404, "no such device");
+      Object.assign(device, withoutNulls(changes));
+      return done;
+    },
+  ),
+  route(
+    "POST",
+    "/cloud",
+    record({ clockOffset: given(finite), dropSigningSessions: given(flag) }),
+    ({ body }, { clouds }) => {
+      for (const cloud of clouds) {
+        if (body.clockOffset !== null) cloud.clockOffset = Math.trunc(body.clockOffset);
+        if (body.dropSigningSessions) cloud.dropSigningSessions();
+      }
+      return done;
+    },
+  ),
+];
+
+/** An address through which another process steers the home. Who doesn't know the key in its path learns nothing. */
+export async function serveControl(home: Steerable): Promise<Listener> {
+  const key = randomBytes(24).toString("base64url");
+  const listener = await serve({
+    answer: async (incoming) => {
+      const [, given, ...rest] = incoming.path.replace(/\/{2,}/g, "/").split("/");
+      if (given !== key) return { status: 404 };
+      const found = findRoute(operations, { ...incoming, path: `/${rest.join("/")}` });
+      if (!found) return refused(404, "no such operation");
+      const reply = await found.route.run(incoming, found.params, home);
+      return reply === "malformed" ? refused(400, "the body can't be read") : reply;
+    },
+  });
+  return { ...listener, url: `${listener.url}/${key}/` };
+}
+
+function withoutNulls(value: Record<string, unknown>): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(value).filter(([, item]) => item !== null));
+}

@@ -1,0 +1,81 @@
+import { request } from "node:http";
+import { readFile } from "node:fs/promises";
+import { extname, join, normalize, sep } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { serve } from "./http/serve.ts";
+import type { Incoming, Listener, Reply } from "./http/serve.ts";
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".webp": "image/webp",
+  ".ico": "image/x-icon",
+  ".woff2": "font/woff2",
+  ".wasm": "application/wasm",
+  ".mp3": "audio/mpeg",
+  ".mp4": "video/mp4",
+};
+
+/** Serves the built pages to any browser, and below the given prefixes what stands at other addresses. */
+export function servePages(folder: string, port: number, proxies: Record<string, string>): Promise<Listener> {
+  return serve({
+    port,
+    answer: async (incoming) => {
+      for (const [prefix, target] of Object.entries(proxies)) {
+        if (incoming.path.startsWith(`${prefix}/`)) return forward(incoming, target, prefix.length);
+      }
+      return incoming.method === "GET" || incoming.method === "HEAD" ? file(folder, incoming.path) : { status: 405 };
+    },
+  });
+}
+
+async function file(folder: string, path: string): Promise<Reply> {
+  const name = decoded(path);
+  const place = name === undefined ? undefined : normalize(join(folder, name.endsWith("/") ? `${name}index.html` : name));
+  if (!place?.startsWith(normalize(folder + sep))) return { status: 404 };
+  const bytes = await readFile(place).catch(() => undefined);
+  if (!bytes) return { status: 404 };
+  // Built files carry a hash in their name; the entry page must always be the newest.
+  const lasting = /-[\w-]{8}\.\w+$/.test(place);
+  return {
+    status: 200,
+    headers: {
+      "content-type": TYPES[extname(place)] ?? "application/octet-stream",
+      "cache-control": lasting ? "max-age=31536000, immutable" : "no-cache",
+    },
+    bytes,
+  };
+}
+
+function decoded(path: string): string | undefined {
+  try {
+    const name = decodeURIComponent(path);
+    return name.includes("\0") ? undefined : name;
+  } catch {
+    return undefined;
+  }
+}
+
+function forward({ method, path, search, headers, body, gone }: Incoming, target: string, skip: number): Promise<Reply | "cut"> {
+  const address = target + path.slice(skip) + (search && `?${search}`);
+  return new Promise((resolve) => {
+    const sent = request(address, { method, headers: { ...headers, host: new URL(target).host }, signal: gone });
+    sent.on("error", () => resolve("cut"));
+    sent.on("response", (answer) => {
+      const kept = Object.entries(answer.headers).flatMap(([name, value]) =>
+        typeof value === "string" && !/^(connection|keep-alive|transfer-encoding)$/.test(name) ? [[name, value]] : [],
+      );
+      resolve({
+        status: answer.statusCode ?? 502,
+        headers: Object.fromEntries(kept) as Record<string, string>,
+        stream: (response) => void pipeline(answer, response).catch(() => {}),
+      });
+    });
+    sent.end(body);
+  });
+}
