@@ -1,15 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import {
-  CLOUD_PROXY_PREFIXES,
-  gatewaySettings,
-  SIMULATED_HOME_SETTING,
-  SOCIAL_SETTINGS,
-} from "#shared/cloud-addresses.ts";
+import { gatewaySettings, SIMULATED_HOME_SETTING, SOCIAL_SETTINGS } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { claimAddresses } from "./claim-addresses.ts";
-import type { AccountSeed } from "./cloud/accounts.ts";
+import type { ClaimedAddresses } from "./claim-addresses.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
@@ -26,7 +21,7 @@ import type { World } from "./world.ts";
 export type HomeOptions = {
   /** The folder with the built pages; they are then served to any browser. */
   pages?: string;
-  /** The port of the pages. */
+  /** The port of the pages; 0 is any free one, none the usual one. */
   port?: number;
   /** What the first device holds and answers, in place of the seeded conversations. */
   scenario?: Scenario;
@@ -42,3 +37,111 @@ export type HomeOptions = {
 };
 
 export type Home = Awaited<ReturnType<typeof startHome>>;
+
+/** Starts the clouds of both regions and the devices, and whatever the options ask for beside them. */
+export async function startHome(options: HomeOptions = {}) {
+  const { world = newWorld(), keep } = options;
+  await using starting = new AsyncDisposableStack();
+  // Only the first block's home keeps its state: two homes must not write the same files.
+  const addresses = await claimAddresses(keep ? 0 : 1);
+  starting.defer(addresses.release);
+  const plans = planDevices(addresses);
+
+  const clouds: SimulatedCloud[] = [];
+  for (const region of REGIONS) {
+    const state =
+      keep !== undefined && addresses.block === 0
+        ? await keptRecord(join(keep, `cloud-${region}.json`), cloudState, emptyState())
+        : undefined;
+    const cloud = await startCloud({
+      region,
+      world,
+      accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }],
+      ...(state && { state: state.value, onChange: state.save }),
+      onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
+    });
+    starting.defer(async () => {
+      await cloud.close();
+      await state?.saved();
+    });
+    clouds.push(cloud);
+  }
+
+  const devices: SimulatedDevice[] = [];
+  for (const [at, { lan, ...plan }] of plans.entries()) {
+    const scenario = (at === 0 && options.scenario) || plan.scenario;
+    const device = await startDevice({ ...plan, world, cloud: allOf(clouds), scenario, pace: options.pace ?? 1 });
+    starting.defer(device.close);
+    device.lan = lan;
+    await device.settled();
+    const { sn, name, host, port, tunnel } = device;
+    const reported = { sn, name, model: "Tolv", peerId: plan.peerId, tunnel, ...(lan && { lanIp: host, port }) };
+    for (const cloud of clouds) cloud.reportDevice(reported);
+    devices.push(device);
+  }
+
+  const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
+  const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
+  if (pages) starting.defer(pages.close);
+  const control = options.control ? await serveControl({ world, clouds, devices }) : undefined;
+  if (control) starting.defer(control.close);
+
+  const running = starting.move();
+  return {
+    world,
+    clouds: Object.fromEntries(clouds.map((cloud) => [cloud.region, cloud])) as Record<Region, SimulatedCloud>,
+    devices,
+    settings: settingsFor(gateways),
+    /** What the ready line says about this home. */
+    ready: {
+      ...(pages && { url: `${pages.url}/` }),
+      ...(control && { control: control.url }),
+      accounts: REGIONS.map((region) => {
+        const { identifier, password, fixedCode: code } = seededAccounts[region];
+        return { region, identifier, password, code };
+      }),
+      devices: devices.map(({ sn, name }) => ({ sn, name })),
+    },
+    close: async () => {
+      world.holds.releaseAll();
+      await running.disposeAsync();
+    },
+  };
+}
+
+function planDevices({ block, hosts }: ClaimedAddresses) {
+  return hosts.slice(0, seededDevices.length).flatMap((host, at) => {
+    const seed = seededDevices[at];
+    // Homes that run side by side hear each other's discovery; their serial numbers keep them apart.
+    const sn = `MVT${String(block * 1000 + at + 1).padStart(10, "0")}`;
+    return seed ? [{ ...seed, sn, host, peerId: `peer-${block}-${at + 1}` }] : [];
+  });
+}
+
+/** The settings under which the application finds the home. */
+function settingsFor(gateways: Record<Region, string>): Record<string, string> {
+  return {
+    ...gatewaySettings(gateways),
+    [SIMULATED_HOME_SETTING]: "1",
+    [SOCIAL_SETTINGS.googleClientId]: "sim-google",
+    [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
+    [SOCIAL_SETTINGS.wechatAppId]: "wx0123456789abcdef",
+    [SOCIAL_SETTINGS.wechatCallback]: "https://callback.sim-cloud.example/wechat",
+    [SOCIAL_SETTINGS.wechatAuthorizePage]: `${gateways.CN}/sim/wechat/qrconnect`,
+  };
+}
+
+/** A device belongs to one account in each region; it asks the cloud that knows the bearer. */
+function allOf(clouds: SimulatedCloud[]): CloudForDevices {
+  return {
+    checkBearer: (bearer, sn) => {
+      const checks = clouds.map((cloud) => cloud.checkBearer(bearer, sn));
+      return checks.find(({ verdict }) => verdict !== "token_missing") ?? { verdict: "token_missing" };
+    },
+    issueBindToken: (sn) => {
+      const token = randomUUID();
+      for (const cloud of clouds) cloud.acceptBindToken(token, sn);
+      return token;
+    },
+  };
+}

@@ -2,6 +2,9 @@ import { request } from "node:http";
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { CLOUD_PROXY_PREFIXES } from "#shared/cloud-addresses.ts";
+import { REGIONS } from "#shared/cloud-protocol.ts";
+import type { Region } from "#shared/cloud-protocol.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
 
@@ -21,17 +24,27 @@ const TYPES: Record<string, string> = {
   ".mp4": "video/mp4",
 };
 
-/** Serves the built pages to any browser, and below the given prefixes what stands at other addresses. */
-export function servePages(folder: string, port: number, proxies: Record<string, string>): Promise<Listener> {
-  return serve({
-    port,
-    answer: async (incoming) => {
-      for (const [prefix, target] of Object.entries(proxies)) {
-        if (incoming.path.startsWith(`${prefix}/`)) return forward(incoming, target, prefix.length);
+/** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
+const USUAL_PORT = 18_283;
+
+/** Serves the built pages to any browser, and the clouds below the pages' own origin. */
+export async function servePages(
+  folder: string,
+  port: number | undefined,
+  gateways: Record<Region, string>,
+): Promise<Listener> {
+  const at = (port: number) =>
+    serve({
+      port,
+      answer: async (incoming) => {
+      for (const region of REGIONS) {
+        const prefix = CLOUD_PROXY_PREFIXES[region];
+        if (incoming.path.startsWith(`${prefix}/`)) return forward(incoming, gateways[region], prefix.length);
       }
       return incoming.method === "GET" || incoming.method === "HEAD" ? file(folder, incoming.path) : { status: 405 };
     },
   });
+  return port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port);
 }
 
 async function file(folder: string, path: string): Promise<Reply> {

@@ -10,7 +10,7 @@ import type { AccountSeed } from "./accounts.ts";
 import { cloudApi } from "./cloud-api.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
-import { deviceBindings, peerDirectory } from "./devices.ts";
+import { deviceBindings, peerDirectory, tunnelPorts } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
 import { refused } from "./families.ts";
@@ -35,6 +35,7 @@ const families: Family[] = [
   peerDirectory,
   providerPages,
   pictures,
+  tunnelPorts,
 ];
 
 export type CloudOptions = {
@@ -56,10 +57,10 @@ export type CloudOptions = {
 
 type CloudFault =
   | { code: GatewayFailureCode; reason: string; meta?: Record<string, unknown> }
-  /** The connection breaks before the request has any effect. */
-  | "cut before"
-  /** The request takes effect, and its answer is lost. */
-  | "cut after"
+  /** The connection closes before anything ran. */
+  | "reset"
+  /** It runs, and the connection closes without an answer. */
+  | "lost-answer"
   /** Goes on as soon as the name is released. */
   | { hold: string };
 
@@ -110,13 +111,13 @@ export async function startCloud(options: CloudOptions) {
   };
 
   const answerWith = async (fault: CloudFault | undefined, incoming: Incoming, note: Note): Promise<Reply | "cut"> => {
-    if (fault === "cut before") return "cut";
-    if (fault && fault !== "cut after") {
+    if (fault === "reset") return "cut";
+    if (fault && fault !== "lost-answer") {
       if ("code" in fault) return refused(envelopeOf(incoming), new Refusal(fault.code, fault.reason, fault.meta));
       await world.holds.hold(fault.hold);
     }
     const reply = await answerFrom(cloud, incoming, note);
-    return fault === "cut after" ? "cut" : reply;
+    return fault === "lost-answer" ? "cut" : reply;
   };
 
   const listener = await serve({ port: options.port ?? 0, answer });
@@ -140,8 +141,8 @@ export async function startCloud(options: CloudOptions) {
       return cloud.tokens.deviceBundle(account, cloud.tokens.startSession(account));
     },
     revokeSessions: (identifier: string) => cloud.tokens.revoke(cloud.accounts.find(identifier)?.id ?? ""),
-    /** What the next fitting request meets: `next("POST /api/vorn/v1/auth/refresh", "cut after")`. */
-    next: faults.next.bind(faults),
+    /** The next request to this address ("METHOD /path") meets the fault, once. */
+    fail: (request: string, fault: CloudFault) => faults.next(request, fault),
     reportDevice: (device: KnownDevice) => cloud.devices.report(device),
     acceptBindToken: (token: string, sn: string) => cloud.devices.acceptBindToken(token, sn),
     checkBearer: (bearer: string | undefined, sn: string): BearerCheck =>

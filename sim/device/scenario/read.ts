@@ -23,7 +23,10 @@ const streamed = {
   hold: optional(text()),
   holdAfter: optional(count),
 };
-const branches: Reader<Record<string, Step[]>> = (value) => dictionary(steps)(value);
+const branches: Reader<Record<string, Step[]>> = (value) => {
+  const read = dictionary(steps)(value);
+  return read && Object.keys(read).length === Object.keys(value as object).length ? read : undefined;
+};
 const todo: Reader<[string, "pending" | "in_progress" | "completed"]> = (value) => {
   const [what, state] = Array.isArray(value) ? (value as unknown[]) : [];
   const read = oneOf("pending", "in_progress", "completed")(state);

@@ -1,0 +1,103 @@
+import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { DEVICE_RESOURCE } from "#shared/cloud-protocol.ts";
+import { testClient } from "./cloud/test-client.ts";
+import { startHome } from "./home.ts";
+import type { HomeOptions } from "./home.ts";
+
+async function start(options: HomeOptions = {}) {
+  const home = await startHome({ pace: 0, ...options });
+  onTestFinished(home.close);
+  return home;
+}
+
+async function folder(): Promise<string> {
+  const path = await mkdtemp(join(tmpdir(), "home-"));
+  onTestFinished(() => rm(path, { recursive: true }));
+  return path;
+}
+
+test("homes run side by side, and a signed-in account reaches its device's conversations", async () => {
+  const homes = await Promise.all([start(), start()]);
+  expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(4);
+  for (const { clouds, devices } of homes) {
+    const [device] = devices;
+    const base = `http://${device?.host}:${device?.port}/api/v1`;
+    const { access_token } = clouds.Global.signIn("demo@example.com");
+    const exchanged = await fetch(`${base}/auth/exchange`, {
+      method: "POST",
+      headers: { "x-cloud-authorization": `Bearer ${access_token}` },
+      body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
+    });
+    const { data } = (await exchanged.json()) as { data: { access_token: string } };
+    const authorization = `Bearer ${data.access_token}`;
+    const sessions = await fetch(`${base}/chat/sessions?limit=100`, { headers: { authorization } });
+    expect([exchanged.status, sessions.status]).toEqual([200, 200]);
+    expect(((await sessions.json()) as { data: { sessions: [] } }).data.sessions.length).toBeGreaterThan(3);
+  }
+});
+
+test("another process steers the home through the control address", async () => {
+  const home = await start({ control: true });
+  const { control = "", devices } = home.ready;
+  const ask = async (operation: string, body?: unknown) => {
+    const response = await fetch(control + operation, body ? { method: "POST", body: JSON.stringify(body) } : {});
+    return { status: response.status, body: response.ok ? await response.json() : undefined };
+  };
+  const status = async (operation: string, body: unknown) => (await ask(operation, body)).status;
+  const [device] = home.devices;
+  const health = () => fetch(`http://${device?.host}:${device?.port}/health`).then(
+    (response) => response.status,
+    () => "unreachable",
+  );
+
+  expect(await health()).toBe(200);
+  expect((await ask("/log")).body).toMatchObject([{ at: device?.sn, route: "lan", path: "/health", executed: true }]);
+
+  const sn = devices[0]?.sn;
+  expect(await status("device", { sn, services: "starting" })).toBe(200);
+  expect(await health()).toBe(503);
+  expect(await status("device", { sn, lan: false })).toBe(200);
+  expect(await health()).toBe("unreachable");
+
+  const waiting = home.world.holds.hold("here");
+  expect((await ask("held")).body).toEqual(["here"]);
+  expect(await status("release", { name: "here" })).toBe(200);
+  await waiting;
+
+  expect(await status("cloud", { clockOffset: 300, dropSigningSessions: true })).toBe(200);
+  expect(home.clouds.CN.clockOffset).toBe(300);
+  expect(await status("drop", { how: "cut", socket: "all" })).toBe(200);
+  const refusals = [
+    await status("release", { name: "here" }),
+    await status("turn", { session: "nobody's", steps: [{ say: "hi" }] }),
+    await status("turn", { session: "nobody's", steps: [{ sya: "hi" }] }),
+    await status("device", { sn, services: "asleep" }),
+    await status("nothing", {}),
+    (await fetch(new URL("/log", control))).status,
+  ];
+  expect(refusals).toEqual([409, 404, 400, 400, 404, 404]);
+});
+
+test("accounts and sign-ins outlive the run; a damaged file is set aside", async () => {
+  const keep = await folder();
+  const first = await startHome({ pace: 0, keep });
+  const { refresh_token } = first.clouds.Global.signIn("demo@example.com");
+  const ask = await testClient(first.clouds.CN.url);
+  await ask("POST", "/api/vorn/v1/auth/logout", { refresh_token: "none" });
+  const flow = await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/init", { identifier: "13900000000" });
+  await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/send", flow.data);
+  const code = first.clouds.CN.outbox[0]?.code;
+  expect((await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/verify", { ...flow.data, code })).status).toBe(200);
+  await first.close();
+  await writeFile(join(keep, "cloud-Global.json"), '{"accounts": [');
+
+  const second = await start({ keep });
+  expect(() => second.clouds.CN.signIn("13900000000")).not.toThrow();
+  const again = await testClient(second.clouds.Global.url);
+  const refresh = { refresh_token, resource: DEVICE_RESOURCE };
+  expect((await again("POST", "/api/vorn/v1/auth/refresh", refresh)).status).toBe(401);
+  expect((await readdir(keep)).some((name) => name.startsWith("cloud-Global.json.damaged-"))).toBe(true);
+});
