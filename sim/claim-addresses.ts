@@ -12,12 +12,16 @@ export type ClaimedAddresses = {
   release: () => Promise<void>;
 };
 
+/** A client may still hold connections to the addresses of the last home, so the next one takes others. */
+let next = process.pid;
+
 /**
  * Every device needs its true ports, so every device needs an address of its own. Linux has the whole of 127/8 for
- * that; where only 127.0.0.1 exists, there is one device.
+ * that; where only 127.0.0.1 exists, there is one device. Block 0 is for the home that is the same at every start.
  */
-export async function claimAddresses(firstBlock: number): Promise<ClaimedAddresses> {
-  for (let block = firstBlock; block < BLOCKS; block += 1) {
+export async function claimAddresses(lasting: boolean): Promise<ClaimedAddresses> {
+  for (let tried = 0; tried < BLOCKS; tried += 1) {
+    const block = lasting && tried === 0 ? 0 : 1 + (next++ % (BLOCKS - 1));
     const claim = await listen(`127.1.${block}.1`);
     if (claim === "taken") continue;
     if (claim === "no such address") return { block: 0, hosts: ["127.0.0.1"], release: async () => {} };

@@ -48,10 +48,11 @@ test("another process steers the home through the control address", async () => 
   };
   const status = async (operation: string, body: unknown) => (await ask(operation, body)).status;
   const [device] = home.devices;
-  const health = () => fetch(`http://${device?.host}:${device?.port}/health`).then(
-    (response) => response.status,
-    () => "unreachable",
-  );
+  const health = () =>
+    fetch(`http://${device?.host}:${device?.port}/health`).then(
+      (response) => response.status,
+      () => "unreachable",
+    );
 
   expect(await health()).toBe(200);
   expect((await ask("/log")).body).toMatchObject([{ at: device?.sn, route: "lan", path: "/health", executed: true }]);

@@ -42,13 +42,13 @@ export type Home = Awaited<ReturnType<typeof startHome>>;
 export async function startHome(options: HomeOptions = {}) {
   const { world = newWorld(), keep } = options;
   await using starting = new AsyncDisposableStack();
-  // Only the first block's home keeps its state: two homes must not write the same files.
-  const addresses = await claimAddresses(keep ? 0 : 1);
+  const addresses = await claimAddresses(keep !== undefined);
   starting.defer(addresses.release);
   const plans = planDevices(addresses);
 
   const clouds: SimulatedCloud[] = [];
   for (const region of REGIONS) {
+    // Two homes must not write the same files.
     const state =
       keep !== undefined && addresses.block === 0
         ? await keptRecord(join(keep, `cloud-${region}.json`), cloudState, emptyState())

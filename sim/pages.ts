@@ -37,19 +37,20 @@ export async function servePages(
     serve({
       port,
       answer: async (incoming) => {
-      for (const region of REGIONS) {
-        const prefix = CLOUD_PROXY_PREFIXES[region];
-        if (incoming.path.startsWith(`${prefix}/`)) return forward(incoming, gateways[region], prefix.length);
-      }
-      return incoming.method === "GET" || incoming.method === "HEAD" ? file(folder, incoming.path) : { status: 405 };
-    },
-  });
+        for (const region of REGIONS) {
+          const prefix = CLOUD_PROXY_PREFIXES[region];
+          if (incoming.path.startsWith(`${prefix}/`)) return forward(incoming, gateways[region], prefix.length);
+        }
+        return incoming.method === "GET" || incoming.method === "HEAD" ? file(folder, incoming.path) : { status: 405 };
+      },
+    });
   return port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port);
 }
 
 async function file(folder: string, path: string): Promise<Reply> {
   const name = decoded(path);
-  const place = name === undefined ? undefined : normalize(join(folder, name.endsWith("/") ? `${name}index.html` : name));
+  const place =
+    name === undefined ? undefined : normalize(join(folder, name.endsWith("/") ? `${name}index.html` : name));
   if (!place?.startsWith(normalize(folder + sep))) return { status: 404 };
   const bytes = await readFile(place).catch(() => undefined);
   if (!bytes) return { status: 404 };
@@ -74,7 +75,11 @@ function decoded(path: string): string | undefined {
   }
 }
 
-function forward({ method, path, search, headers, body, gone }: Incoming, target: string, skip: number): Promise<Reply | "cut"> {
+function forward(
+  { method, path, search, headers, body, gone }: Incoming,
+  target: string,
+  skip: number,
+): Promise<Reply | "cut"> {
   const address = target + path.slice(skip) + (search && `?${search}`);
   return new Promise((resolve) => {
     const sent = request(address, { method, headers: { ...headers, host: new URL(target).host }, signal: gone });

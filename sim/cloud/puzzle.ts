@@ -8,13 +8,19 @@ const LANDSCAPE = `<defs><linearGradient id="s" x1="0" y1="0" x2="0" y2="1"><sto
 
 export function drawPuzzle(x: number): { background: string; image: string } {
   const { width, height, piece, top } = PUZZLE;
-  const gap = `<rect x="${x}" y="${top}" width="${piece}" height="${piece}" rx="6" fill="#000" fill-opacity=".45" stroke="#fff" stroke-opacity=".8"/>`;
+  const outline = `<rect x="${x}" y="${top}" width="${piece}" height="${piece}" stroke="#fff" stroke-width="3"`;
   return {
-    background: svg(`width="${width}" height="${height}" viewBox="0 0 ${width} ${height}"`, LANDSCAPE + gap),
-    image: svg(`width="${piece}" height="${piece}" viewBox="${x} ${top} ${piece} ${piece}"`, LANDSCAPE),
+    background: svg(
+      `${width} ${height}`,
+      `0 0 ${width} ${height}`,
+      `${LANDSCAPE}${outline} fill="#000" fill-opacity=".5"/>`,
+    ),
+    image: svg(`${piece} ${piece}`, `${x} ${top} ${piece} ${piece}`, `${LANDSCAPE}${outline} fill="none"/>`),
   };
 }
 
-function svg(size: string, content: string): string {
-  return `data:image/svg+xml;utf8,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" ${size}>${content}</svg>`)}`;
+function svg(size: string, view: string, content: string): string {
+  const [width, height] = size.split(" ");
+  const open = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="${view}">`;
+  return `data:image/svg+xml;utf8,${encodeURIComponent(`${open}${content}</svg>`)}`;
 }
