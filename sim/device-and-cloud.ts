@@ -1,5 +1,6 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
+import type { DeviceMemory } from "./device/memory.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
 
@@ -36,6 +37,10 @@ export type DeviceOptions = {
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
   files?: string;
+  /** What the device knew beyond its scenario when an earlier run ended. */
+  memory?: DeviceMemory;
+  /** Told whenever there is something new to remember; `memory` gives it as it then stands. */
+  onChange?: (memory: () => DeviceMemory) => void;
 };
 
 /** A running device, as the home and its control address steer it. */

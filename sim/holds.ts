@@ -26,10 +26,6 @@ export class Holds {
   release(name: string): boolean {
     return callAll(this.#waiting, name);
   }
-
-  releaseAll(): void {
-    for (const name of this.names) this.release(name);
-  }
 }
 
 function append(lists: Map<string, (() => void)[]>, name: string, call: () => void): void {

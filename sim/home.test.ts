@@ -1,11 +1,11 @@
-import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { DEVICE_RESOURCE } from "#shared/cloud-protocol.ts";
 import { testClient } from "./cloud/test-client.ts";
 import { startHome } from "./home.ts";
-import type { HomeOptions } from "./home.ts";
+import type { Home, HomeOptions } from "./home.ts";
 
 async function start(options: HomeOptions = {}) {
   const home = await startHome({ pace: 0, ...options });
@@ -19,23 +19,25 @@ async function folder(): Promise<string> {
   return path;
 }
 
+/** Reads from the first device as the signed-in Global account. */
+async function readDevice(home: Home, path: string): Promise<Record<string, Record<string, unknown>[]>> {
+  const [device] = home.devices;
+  const base = `http://${device?.host}:${device?.port}/api/v1`;
+  const exchanged = await fetch(`${base}/auth/exchange`, {
+    method: "POST",
+    headers: { "x-cloud-authorization": `Bearer ${home.clouds.Global.signIn("demo@example.com").access_token}` },
+    body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
+  });
+  const { access_token } = ((await exchanged.json()) as { data: { access_token: string } }).data;
+  const answer = await fetch(base + path, { headers: { authorization: `Bearer ${access_token}` } });
+  return ((await answer.json()) as { data: Record<string, Record<string, unknown>[]> }).data;
+}
+
 test("homes run side by side, and a signed-in account reaches its device's conversations", async () => {
   const homes = await Promise.all([start(), start()]);
   expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(4);
-  for (const { clouds, devices } of homes) {
-    const [device] = devices;
-    const base = `http://${device?.host}:${device?.port}/api/v1`;
-    const { access_token } = clouds.Global.signIn("demo@example.com");
-    const exchanged = await fetch(`${base}/auth/exchange`, {
-      method: "POST",
-      headers: { "x-cloud-authorization": `Bearer ${access_token}` },
-      body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
-    });
-    const { data } = (await exchanged.json()) as { data: { access_token: string } };
-    const authorization = `Bearer ${data.access_token}`;
-    const sessions = await fetch(`${base}/chat/sessions?limit=100`, { headers: { authorization } });
-    expect([exchanged.status, sessions.status]).toEqual([200, 200]);
-    expect(((await sessions.json()) as { data: { sessions: [] } }).data.sessions.length).toBeGreaterThan(3);
+  for (const home of homes) {
+    expect((await readDevice(home, "/chat/sessions?limit=100"))["sessions"]?.length).toBeGreaterThan(3);
   }
 });
 
@@ -82,7 +84,7 @@ test("another process steers the home through the control address", async () => 
   expect(refusals).toEqual([409, 404, 400, 400, 404, 404]);
 });
 
-test("accounts and sign-ins outlive the run; a damaged file is set aside", async () => {
+test("accounts, sign-ins and conversations outlive the run; a damaged file is set aside", async () => {
   const keep = await folder();
   const first = await startHome({ pace: 0, keep });
   const { refresh_token } = first.clouds.Global.signIn("demo@example.com");
@@ -92,13 +94,41 @@ test("accounts and sign-ins outlive the run; a damaged file is set aside", async
   await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/send", flow.data);
   const code = first.clouds.CN.outbox[0]?.code;
   expect((await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/verify", { ...flow.data, code })).status).toBe(200);
+  const session = "morvane:u1:main:weekend";
+  first.devices[0]?.startTurn(session, [{ say: "Pack the boots." }]);
+  first.devices[0]?.startTurn(session, [{ say: "And the lamp." }, { hold: "for good" }]);
   await first.close();
   await writeFile(join(keep, "cloud-Global.json"), '{"accounts": [');
 
   const second = await start({ keep });
   expect(() => second.clouds.CN.signIn("13900000000")).not.toThrow();
+  const { messages = [] } = await readDevice(second, `/chat/agents/main/sessions/${session}/history?limit=2`);
+  expect(messages.filter(({ kind }) => !kind)).toMatchObject([
+    { content: "Pack the boots.", status: "done" },
+    { status: "aborted" },
+  ]);
+  expect(messages.at(-1)).toMatchObject({ content: "And the lamp." });
   const again = await testClient(second.clouds.Global.url);
   const refresh = { refresh_token, resource: DEVICE_RESOURCE };
   expect((await again("POST", "/api/vorn/v1/auth/refresh", refresh)).status).toBe(401);
   expect((await readdir(keep)).some((name) => name.startsWith("cloud-Global.json.damaged-"))).toBe(true);
+});
+
+test("any browser gets the pages, and the clouds below their address; nothing outside the folder", async () => {
+  const pages = await folder();
+  await mkdir(join(pages, "pages"));
+  await writeFile(join(pages, "pages", "index.html"), "<h1>Tolv</h1>");
+  await writeFile(join(pages, "secret.txt"), "secret");
+  const { ready } = await start({ pages: join(pages, "pages"), port: 0 });
+  const get = async (path: string) => (await fetch(ready.url + path)).text();
+  expect(await Promise.all(["", "..%2fsecret.txt", "%2e%2e/secret.txt", "%00", "%"].map(get))).toEqual([
+    "<h1>Tolv</h1>",
+    "",
+    "",
+    "",
+    "",
+  ]);
+  // The signature covers the address that the cloud sees, without the prefix.
+  const ask = await testClient(`${ready.url}__morvane_us`);
+  expect(await ask("GET", "/api/vorn/v1/me?b=2&a=1")).toMatchObject({ status: 401, reason: "AUTH_TOKEN_INVALID" });
 });

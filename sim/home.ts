@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { gatewaySettings, SIMULATED_HOME_SETTING, SOCIAL_SETTINGS } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
@@ -10,6 +11,7 @@ import type { SimulatedCloud } from "./cloud/start.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
 import { serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
+import { deviceMemory } from "./device/memory.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { keptRecord } from "./kept-record.ts";
@@ -27,7 +29,7 @@ export type HomeOptions = {
   scenario?: Scenario;
   /** Opens an address through which another process steers the home. */
   control?: boolean;
-  /** The folder in which accounts and sign-ins outlive the run. */
+  /** The folder in which accounts, sign-ins, conversations and files outlive the run. */
   keep?: string;
   /** 0 for tests: scripts stop at holds only. */
   pace?: 0 | 1;
@@ -46,32 +48,51 @@ export async function startHome(options: HomeOptions = {}) {
   starting.defer(addresses.release);
   const plans = planDevices(addresses);
 
+  // Two homes must not write the same files.
+  const folder = addresses.block === 0 ? keep : undefined;
+
   const clouds: SimulatedCloud[] = [];
   for (const region of REGIONS) {
-    // Two homes must not write the same files.
-    const state =
-      keep !== undefined && addresses.block === 0
-        ? await keptRecord(join(keep, `cloud-${region}.json`), cloudState, emptyState())
-        : undefined;
+    const kept = await keptRecord(folder && join(folder, `cloud-${region}.json`), cloudState);
+    const state = kept.value ?? emptyState();
     const cloud = await startCloud({
       region,
       world,
       accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }],
-      ...(state && { state: state.value, onChange: state.save }),
+      state,
+      onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
     });
     starting.defer(async () => {
       await cloud.close();
-      await state?.saved();
+      await kept.saved();
     });
     clouds.push(cloud);
   }
 
   const devices: SimulatedDevice[] = [];
   for (const [at, { lan, ...plan }] of plans.entries()) {
-    const scenario = (at === 0 && options.scenario) || plan.scenario;
-    const device = await startDevice({ ...plan, world, cloud: allOf(clouds), scenario, pace: options.pace ?? 1 });
-    starting.defer(device.close);
+    const replaced = at === 0 ? options.scenario : undefined;
+    const kept = await keptRecord(
+      replaced ? undefined : folder && join(folder, `device-${plan.sn}.json`),
+      deviceMemory,
+    );
+    const files = folder && join(folder, "files", plan.sn);
+    if (files) await mkdir(files, { recursive: true });
+    const device = await startDevice({
+      ...plan,
+      world,
+      cloud: allOf(clouds),
+      scenario: replaced ?? plan.scenario,
+      pace: options.pace ?? 1,
+      ...(kept.value && { memory: kept.value }),
+      onChange: kept.save,
+      ...(files && { files }),
+    });
+    starting.defer(async () => {
+      await device.close();
+      await kept.saved();
+    });
     device.lan = lan;
     await device.settled();
     const { sn, name, host, port, tunnel } = device;
@@ -102,10 +123,7 @@ export async function startHome(options: HomeOptions = {}) {
       }),
       devices: devices.map(({ sn, name }) => ({ sn, name })),
     },
-    close: async () => {
-      world.holds.releaseAll();
-      await running.disposeAsync();
-    },
+    close: () => running.disposeAsync(),
   };
 }
 

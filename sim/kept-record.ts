@@ -4,34 +4,38 @@ import { readJson } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
 
 export type KeptRecord<T> = {
-  value: T;
-  /** Writes the value as it is when its turn comes. */
-  save: () => void;
+  /** What an earlier run left. */
+  value: T | undefined;
+  /** Writes what `current` gives when its turn comes. */
+  save: (current: () => T) => void;
   /** Settles when everything is written. */
   saved: () => Promise<void>;
 };
 
-/** A record that outlives the run. A damaged file is set aside, never overwritten. */
-export async function keptRecord<T>(file: string, reader: Reader<T>, fresh: T): Promise<KeptRecord<T>> {
+/** A record that outlives the run, or without a file only seems to. A damaged file is set aside, never overwritten. */
+export async function keptRecord<T>(file: string | undefined, reader: Reader<T>): Promise<KeptRecord<T>> {
+  if (file === undefined) return { value: undefined, save: () => {}, saved: () => Promise.resolve() };
   const text = await readFile(file, "utf8").catch(() => undefined);
-  const read = text === undefined ? undefined : readJson(text, reader);
-  if (text !== undefined && read === undefined) await rename(file, `${file}.damaged-${Date.now()}`);
-  const value = read ?? fresh;
+  const value = text === undefined ? undefined : readJson(text, reader);
+  if (text !== undefined && value === undefined) await rename(file, `${file}.damaged-${Date.now()}`);
 
   let chain = Promise.resolve();
   let waiting = false;
-  const write = async () => {
+  const write = async (current: () => T) => {
     waiting = false;
+    const json = JSON.stringify(current());
     await mkdir(dirname(file), { recursive: true });
-    await writeFile(`${file}.new`, JSON.stringify(value), { mode: 0o600 });
+    await writeFile(`${file}.new`, json, { mode: 0o600 });
     await rename(`${file}.new`, file);
   };
-  const save = () => {
+  const save = (current: () => T) => {
     if (waiting) return;
     waiting = true;
-    chain = chain.then(write).catch((error: unknown) => {
-      process.stderr.write(`simulated home: ${file} can't be written: ${String(error)}\n`);
-    });
+    chain = chain
+      .then(() => write(current))
+      .catch((error: unknown) => {
+        process.stderr.write(`simulated home: ${file} can't be written: ${String(error)}\n`);
+      });
   };
   return { value, save, saved: () => chain };
 }

@@ -102,7 +102,7 @@ export async function startCloud(options: CloudOptions) {
       route: "cloud",
       method: incoming.method,
       path: incoming.path,
-      query: incoming.search,
+      ...(incoming.search && { query: incoming.search }),
       ...(reply !== "cut" && { status: reply.status }),
       ...note,
     });

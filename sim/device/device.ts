@@ -33,6 +33,8 @@ export type Device = {
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;
   chat: ChatState;
+  /** Called when the device holds something new that it should remember. */
+  onChange: () => void;
 };
 
 /** Makes an entry of an endpoint table: address, body reader, answer. */

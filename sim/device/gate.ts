@@ -33,6 +33,7 @@ export const gate = (device: Device, way: Way) => async (incoming: Incoming) => 
     outcome = await underFault(device, { ...incoming, path }, bridged, fault);
     return withHeaders(device, path, outcome.reply);
   } finally {
+    if (outcome.executed && incoming.method !== "GET") device.onChange();
     device.world.journal.add({
       time,
       at: device.sn,

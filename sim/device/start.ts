@@ -8,6 +8,7 @@ import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { answerDiscovery } from "./discovery.ts";
+import { recall } from "./memory.ts";
 import { API_PORT, LanSwitch, openWay } from "./ways.ts";
 
 export async function startDevice(options: DeviceOptions): Promise<SimulatedDevice> {
@@ -28,7 +29,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     faults: new Faults(),
     answered: new BoundedMap(1000),
     chat: chatStateOf(world.now(), scenario),
+    onChange: () => options.onChange?.(memory),
   };
+  const memory = recall(device, options.memory);
 
   const lan = new LanSwitch(device);
   const [tunnel, relay] = await Promise.all([openWay(device, "tunnel"), openWay(device, "relay"), lan.settled()]);
@@ -84,6 +87,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     fail: (request, fault) => device.faults.next(request, fault),
     async close() {
       stopTurns(device);
+      device.onChange();
       device.scope.end();
       lan.turn(false);
       await Promise.all([lan.settled(), tunnel.close(), relay.close()]);

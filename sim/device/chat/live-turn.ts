@@ -100,6 +100,7 @@ function finish(device: Device, session: ChatSession, live: LiveTurn): void {
 function touch(device: Device, session: ChatSession): void {
   session.view.last_message = textOfLast(session);
   session.view.updated_at = device.world.now();
+  device.onChange();
 }
 
 /** The first words of the question. */

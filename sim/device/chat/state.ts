@@ -99,7 +99,7 @@ function storeSession(state: ChatState, stored: NonNullable<Scenario["sessions"]
 
 /** A message that came into the session without a turn of its own. */
 export function appendMessage(
-  { chat, world }: Device,
+  { chat, world, onChange }: Device,
   session: ChatSession,
   message: UserMessage & { role?: HistoryRow["role"] },
   turnId = `turn-${chat.counters.row + 1}`,
@@ -110,6 +110,7 @@ export function appendMessage(
   session.view.updated_at = world.now();
   const row = storeUserMessage(shelf, message);
   row.role = message.role ?? "user";
+  onChange();
   return row;
 }
 

@@ -1,0 +1,63 @@
+import type { HistoryRow } from "#shared/chat-history.ts";
+import { count, isRecord, list, optional, record, text } from "#shared/readers.ts";
+import type { ReadBy, Reader } from "#shared/readers.ts";
+import type { Agent, ChatSession } from "./chat/state.ts";
+import type { Device } from "./device.ts";
+
+const agent: Reader<Agent> = record({
+  id: text(),
+  name: text(),
+  created_at: text(),
+  description: optional(text()),
+  avatar_url: optional(text()),
+});
+
+type KeptSession = ChatSession & { live: null };
+
+/** The device wrote it itself; only a file of another shape must not stop it from starting. */
+const session: Reader<KeptSession> = (value) =>
+  isRecord(value) && isRecord(value["view"]) && Array.isArray(value["turns"]) && value["turns"].every(Array.isArray)
+    ? (value as KeptSession)
+    : undefined;
+
+/** How a device differs from its scenario: what was said, changed and removed since. */
+export const deviceMemory = record({
+  name: text(),
+  agents: list(agent),
+  sessions: list(session),
+  removedSessions: list(text()),
+  counters: record({ row: count, write: count }),
+});
+export type DeviceMemory = ReadBy<typeof deviceMemory>;
+
+/** Gives a fresh device its memory back. The result tells at any time what to remember. */
+export function recall(device: Device, memory: DeviceMemory | undefined): () => DeviceMemory {
+  const { chat } = device;
+  const seeded = new Map([...chat.sessions].map(([id, session]) => [id, stateOf(session)]));
+  if (memory) {
+    device.name = memory.name;
+    chat.agents = memory.agents;
+    Object.assign(chat.counters, memory.counters);
+    for (const id of memory.removedSessions) chat.sessions.delete(id);
+    for (const session of memory.sessions) {
+      session.turns.flat().forEach(endInterrupted);
+      chat.sessions.set(session.view.id, session);
+    }
+  }
+  return () => ({
+    name: device.name,
+    agents: chat.agents,
+    sessions: [...chat.sessions.values()]
+      .filter((session) => stateOf(session) !== seeded.get(session.view.id))
+      .map((session) => ({ ...session, live: null })),
+    removedSessions: [...seeded.keys()].filter((id) => !chat.sessions.has(id)),
+    counters: chat.counters,
+  });
+}
+
+const stateOf = ({ view, turns }: ChatSession) => JSON.stringify([view, turns.length]);
+
+/** A turn that ran when the device stopped doesn't go on. */
+function endInterrupted(row: HistoryRow): void {
+  if (row.status === "streaming" || row.status === "running") row.status = row.kind === "tool" ? "error" : "aborted";
+}
