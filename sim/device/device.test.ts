@@ -52,6 +52,18 @@ test.each([
   expect(journalled()).toEqual({ method, path: path.split("?")[0], status, executed: false, unknown });
 });
 
+test("the bridge says that a refused request never ran", async () => {
+  const agents = "/bridge/api/v1/agent/agents";
+  client.device.bridge = true;
+  const { data } = await client.ask("GET", "/gateway/v1/capabilities");
+  expect(data).toMatchObject({ agent_bridge: { prefix: "/bridge", auth_mode: "gateway", base_v1_ready: true } });
+  client.device.fail(`POST ${agents}`, "reject-before-execution");
+  const refused = await client.fetch("POST", agents, { name: "Twice?" });
+  expect([refused.status, refused.headers.get("x-morvane-auth-rejection")]).toEqual([401, "before-execution"]);
+  expect(journalled().executed).toBe(false);
+  expect(await client.ask("POST", agents, { name: "Once" })).toMatchObject({ status: 200, data: { name: "Once" } });
+});
+
 test("a grant ends with its secret, and its token with it", async () => {
   const headers = { "x-cloud-authorization": "Bearer good" };
   const { data } = await client.ask("POST", "/api/v1/auth/exchange", { app_instance_id: "a" }, headers);
@@ -112,11 +124,16 @@ test("a broken film goes on where it stopped", async () => {
   expect(Buffer.concat([first, Buffer.from(await rest.arrayBuffer())])).toEqual(film);
 });
 
-test("long operations report as events, also when every write arrives in pieces", async () => {
+test("long operations report as events, in whatever pieces they arrive", async () => {
+  client.device.fail("POST /api/v1/file/search", "split-data");
   client.device.fail("DELETE /api/v1/file/delete", "split-writes");
   const search = await client.fetch("POST", "/api/v1/file/search", { keyword: "*.mp4" });
-  const hit = /^event: hit\ndata: (.*)\n\nevent: done\ndata: \{"total":1\}\n\n$/.exec(await search.text());
-  expect(JSON.parse(hit?.[1] ?? "")).toMatchObject({ item: { path: "/films/lake.mp4", size: 1000, file_type: 2 } });
+  const hit = /^event: hit\n(data: .*\ndata: .*)\n\nevent: done\ndata: \{"tot\ndata: al":1\}\n\n$/.exec(
+    await search.text(),
+  );
+  expect(JSON.parse((hit?.[1] ?? "").replace(/\n?data: /g, ""))).toMatchObject({
+    item: { path: "/films/lake.mp4", size: 1000, file_type: 2 },
+  });
   const deletion = await client.fetch("DELETE", "/api/v1/file/delete", { paths: ["/films/lake.mp4", "/films/gone"] });
   expect((await deletion.text()).split("\n\n").at(-2)).toBe('event: done\ndata: {"deleted":1}');
   expect(await readdir(join(files, "films"))).toEqual(["notes.json"]);

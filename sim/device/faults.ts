@@ -13,47 +13,64 @@ export type DeviceFault =
   | "ignore-range"
   /** Every write of a streamed body goes out in two pieces. */
   | "split-writes"
+  /** The JSON text of every event is spread over two data lines. */
+  | "split-data"
   /** The connection closes after that many bytes of a streamed body. */
   | { cutAfter: number }
+  /** After that many bytes of a streamed body nothing more comes, and the connection stays open. */
+  | { silentAfter: number }
   /** Waits at this name before it runs. */
   | { hold: string }
   /** Answers this instead of running. */
   | { status: number; json?: unknown; headers?: Record<string, string> };
 
-/** The reply as it leaves under a fault of its body. */
-export function withFault(reply: Reply | "cut", fault: DeviceFault): Reply | "cut" {
-  if (reply === "cut" || !reply.stream) return reply;
-  const { stream } = reply;
-  if (fault === "split-writes") return { ...reply, stream: (response) => stream(splitting(response)) };
-  if (typeof fault === "object" && "cutAfter" in fault)
-    return { ...reply, stream: (response) => stream(cutting(response, fault.cutAfter)) };
-  return reply;
-}
-
 type Write = (chunk: Uint8Array | string, done: () => void) => void;
+type Changed = (response: ServerResponse, pass: Write) => (bytes: Buffer, done: () => void) => void;
 
-/** A response whose body writes go through `write`; streamed bodies wait for each write to leave. */
-function writingBy(response: ServerResponse, write: (bytes: Buffer, done: () => void, pass: Write) => void) {
-  const pass: Write = response.write.bind(response);
-  const replaced: Write = (chunk, done) => write(Buffer.from(chunk as Uint8Array), done, pass);
-  response.write = replaced as typeof response.write;
-  return response;
+/** The reply as it leaves under a fault of its body. Streamed bodies wait for each write to leave. */
+export function withFault(reply: Reply | "cut", fault: DeviceFault): Reply | "cut" {
+  const changed = changedWrite(fault);
+  if (reply === "cut" || !reply.stream || !changed) return reply;
+  const { stream } = reply;
+  return {
+    ...reply,
+    stream: (response) => {
+      const write = changed(response, response.write.bind(response));
+      const replaced: Write = (chunk, done) => write(Buffer.from(chunk as Uint8Array), done);
+      response.write = replaced as typeof response.write;
+      stream(response);
+    },
+  };
 }
 
-const splitting = (response: ServerResponse) =>
-  writingBy(response, (bytes, done, pass) => {
-    const middle = bytes.length >> 1;
-    pass(bytes.subarray(0, middle), () => pass(bytes.subarray(middle), done));
-  });
-
-function cutting(response: ServerResponse, after: number): ServerResponse {
-  let left = after;
-  return writingBy(response, (bytes, done, pass) => {
-    const part = bytes.subarray(0, left);
-    left -= part.length;
-    pass(part, () => {
-      if (left === 0) response.destroy();
-      done();
-    });
-  });
+function changedWrite(fault: DeviceFault): Changed | undefined {
+  if (fault === "split-writes") return splitWrites;
+  if (fault === "split-data") return splitData;
+  if (typeof fault !== "object") return undefined;
+  if ("cutAfter" in fault) return stopAfter(fault.cutAfter, (response) => response.destroy());
+  return "silentAfter" in fault ? stopAfter(fault.silentAfter, () => {}) : undefined;
 }
+
+const splitWrites: Changed = (_, pass) => (bytes, done) => {
+  const middle = bytes.length >> 1;
+  pass(bytes.subarray(0, middle), () => pass(bytes.subarray(middle), done));
+};
+
+const splitData: Changed = (_, pass) => (bytes, done) => {
+  const halves = (_line: string, json: string) => {
+    const middle = json.length >> 1;
+    return `data: ${json.slice(0, middle)}\ndata: ${json.slice(middle)}`;
+  };
+  pass(bytes.toString("utf8").replace(/^data: (.*)$/gm, halves), done);
+};
+
+const stopAfter =
+  (count: number, stop: (response: ServerResponse) => void): Changed =>
+  (response, pass) => {
+    let left = count;
+    return (bytes, done) => {
+      const part = bytes.subarray(0, left);
+      left -= part.length;
+      pass(part, () => (left > 0 ? done() : stop(response)));
+    };
+  };

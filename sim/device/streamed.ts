@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import type { ServerResponse } from "node:http";
 import type { Reply } from "../http/serve.ts";
 
@@ -11,12 +12,13 @@ export function streamed(
 }
 
 async function send(response: ServerResponse, body: () => AsyncIterable<Uint8Array | string>): Promise<void> {
+  const gone = once(response, "close");
   try {
     // The headers of a long operation leave before its first result.
     response.flushHeaders();
     for await (const chunk of body()) {
+      await Promise.race([new Promise<void>((resolve) => response.write(chunk, () => resolve())), gone]);
       if (response.destroyed) return;
-      await new Promise<void>((resolve) => response.write(chunk, () => resolve()));
     }
     response.end();
   } catch {
@@ -26,14 +28,26 @@ async function send(response: ServerResponse, body: () => AsyncIterable<Uint8Arr
 
 export type StreamEvent = { event: string; data: unknown };
 
-/** Server-sent events. A failure of the source arrives as an "error" event. */
-export const eventStream = (events: () => AsyncIterable<StreamEvent>): Reply =>
-  streamed(200, { "content-type": "text/event-stream", "cache-control": "no-cache" }, async function* () {
+const PING_MS = 15_000;
+
+/** Server-sent events. Long silences are filled with pings; a failure of the source arrives as an "error" event. */
+export function eventStream(events: () => AsyncIterable<StreamEvent>): Reply {
+  const headers = { "content-type": "text/event-stream", "cache-control": "no-cache" };
+  const reply = streamed(200, headers, async function* () {
     try {
       for await (const event of events()) yield eventText(event);
     } catch (error) {
       yield eventText({ event: "error", data: { code: 65000, msg: String(error) } });
     }
   });
+  return {
+    ...reply,
+    stream: (response) => {
+      const ping = setInterval(() => response.write(eventText({ event: "ping", data: {} }), () => {}), PING_MS);
+      response.once("close", () => clearInterval(ping));
+      reply.stream?.(response);
+    },
+  };
+}
 
 const eventText = ({ event, data }: StreamEvent) => `event: ${event}\ndata: ${JSON.stringify(data)}\n\n`;

@@ -1,7 +1,7 @@
-import { randomInt } from "node:crypto";
 import { WebSocket } from "ws";
 import type { ChatEvent, ClientFrameType } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
+import { claimAddresses } from "../claim-addresses.ts";
 import type { BearerCheck, DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { newWorld, type World } from "../world.ts";
 import { startDevice } from "./start.ts";
@@ -14,14 +14,17 @@ export class TestClient {
   readonly world: World;
   token = "";
   readonly #sockets: TestSocket[] = [];
+  readonly #release: () => Promise<void>;
 
-  constructor(device: SimulatedDevice, world: World) {
+  constructor(device: SimulatedDevice, world: World, release: () => Promise<void>) {
     this.device = device;
     this.world = world;
+    this.#release = release;
   }
 
   static async start(options: Partial<DeviceOptions> = {}): Promise<TestClient> {
     const world = newWorld();
+    const addresses = await claimAddresses(false);
     const checkBearer = (bearer: string | undefined): BearerCheck =>
       bearer === "good" ? { verdict: "owner", subject: "u1" } : { verdict: "token_missing" };
     const device = await startDevice({
@@ -29,10 +32,10 @@ export class TestClient {
       cloud: { checkBearer, issueBindToken: (sn) => `bind-${sn}` },
       sn: SN,
       name: "Study",
-      host: `127.2.${randomInt(256)}.${randomInt(1, 255)}`,
+      host: addresses.hosts[0] ?? "127.0.0.1",
       ...options,
     });
-    const client = new TestClient(device, world);
+    const client = new TestClient(device, world, addresses.release);
     client.token = await client.exchange("app-1");
     return client;
   }
@@ -75,6 +78,7 @@ export class TestClient {
   async close(): Promise<void> {
     for (const { socket } of this.#sockets) socket.terminate();
     await this.device.close();
+    await this.#release();
   }
 }
 

@@ -215,6 +215,26 @@ test("older and stricter devices", async () => {
   expect((await history()).messages.at(-1)?.content).toBe("Old friend");
 });
 
+test("a goal is told on both sockets from its start to its end", async () => {
+  const chat = await start([{ steps: [{ hold: "work" }] }]);
+  const events = client.open("events");
+  await events.until("turn.snapshot");
+  await chat.send("chat.send", { ...send, goal: { text: "Sort the photos" } });
+  await client.world.holds.held("work");
+  const control = (action: string) =>
+    client.ask("POST", "/api/v1/agents/main/goal/control", { session_id: SESSION, action });
+  expect((await control("pause")).data).toMatchObject({ state: "paused", goal_text: "Sort the photos" });
+  await control("resume");
+  client.world.holds.release("work");
+  await events.until("goal.status", ({ state }) => state === "completed");
+  await chat.until("goal.status", ({ state }) => state === "completed");
+  for (const { frames } of [chat, events]) {
+    const states = frames.filter(({ type }) => type === "goal.status").map(({ data }) => data.state);
+    expect(states).toEqual(["running", "paused", "running", "completed"]);
+  }
+  expect((await control("clear")).data).toBeNull();
+});
+
 test("other clients of the account hear of a message, the sender doesn't", async () => {
   const chat = await start();
   const token = await client.exchange("app-2");

@@ -5,6 +5,7 @@ import type { Device } from "../device.ts";
 import { storeUserMessage } from "../scenario/turn.ts";
 import { admitSteer } from "../scenario/turn-end.ts";
 import { type Connection, send, sendText } from "./connections.ts";
+import { startGoal } from "./goals.ts";
 import { advance, cancelTurn, startTurn, tell } from "./live-turn.ts";
 import { appendMessage, announce, type ChatSession, createSession, stepsFor } from "./state.ts";
 
@@ -35,8 +36,9 @@ const handlers: Record<ClientFrameType, Handler> = {
       media: optional(anything),
       context: optional(anything),
       quotes: optional(anything),
+      goal: optional(record({ text: text() })),
     }),
-    ({ device, connection, session, data: { turnId: asked, ...message } }) => {
+    ({ device, connection, session, data: { turnId: asked, goal, ...message } }) => {
       const { clientMsgId } = message;
       const sent = clientMsgId === undefined ? undefined : findSent(session, clientMsgId);
       if (sent) {
@@ -61,6 +63,7 @@ const handlers: Record<ClientFrameType, Handler> = {
         acknowledge(device, connection, session, asked, stored, { status: "accepted", duplicate: false });
         announce(device, session, stored, connection.grant.appInstance);
       }
+      if (goal) startGoal(device, session, live, goal.text);
       advance(device, session, live);
     },
   ),

@@ -5,6 +5,7 @@ import type { Step } from "../scenario/steps.ts";
 import { type Beat, openTurn, type Play, type Turn, type UserMessage } from "../scenario/turn.ts";
 import { failTurn, interruptTurn } from "../scenario/turn-end.ts";
 import { dropConnections, tellAccount, tellFollowers } from "./connections.ts";
+import { changeGoal } from "./goals.ts";
 import { type ChatSession, textOfLast } from "./state.ts";
 
 /** A turn that runs now, with every frame that it has sent, for those who join late. */
@@ -86,6 +87,8 @@ export function tell(device: Device, session: ChatSession, live: LiveTurn, beat:
 function finish(device: Device, session: ChatSession, live: LiveTurn): void {
   clearTimeout(live.timer);
   session.live = null;
+  if (session.goal?.turn_id === live.turn.turnId && session.goal.state === "running")
+    changeGoal(device, session, live.turn.host.status === "done" ? "completed" : "paused");
   session.view.is_read = false;
   touch(device, session);
   const { view } = session;

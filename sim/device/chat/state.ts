@@ -7,6 +7,7 @@ import { rowsOf } from "../scenario/scripted.ts";
 import { storeUserMessage, type UserMessage } from "../scenario/turn.ts";
 import type { DeviceTraits, Scenario, Step } from "../scenario/steps.ts";
 import { type Connection, tellAccount } from "./connections.ts";
+import type { Goal } from "./goals.ts";
 import type { LiveTurn } from "./live-turn.ts";
 
 export type ChatSession = {
@@ -16,6 +17,7 @@ export type ChatSession = {
   /** The rows of each turn, oldest first. */
   turns: HistoryRow[][];
   live: LiveTurn | null;
+  goal: Goal | null;
 };
 
 export type Agent = { id: string; name: string; created_at: string; description?: string; avatar_url?: string };
@@ -74,7 +76,7 @@ export function createSession(
     is_read: true,
     is_pinned: false,
   };
-  const session: ChatSession = { view, generation: 1, turns: [], live: null };
+  const session: ChatSession = { view, generation: 1, turns: [], live: null, goal: null };
   state.sessions.set(id, session);
   return session;
 }

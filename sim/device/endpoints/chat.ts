@@ -1,6 +1,7 @@
-import { flag, optional, record, text } from "#shared/readers.ts";
+import { flag, from, oneOf, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
+import { changeGoal } from "../chat/goals.ts";
 import { activityPage, historyDelta, historyPage } from "../chat/history.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
 import { type ChatSession, createSession } from "../chat/state.ts";
@@ -45,9 +46,11 @@ const rowLimit = (query: URLSearchParams, name: string) => {
 };
 
 export const chatEndpoints: Endpoint[] = [
-  endpoint("GET", "/api/v1/chat/sessions", noBody, ({ query }, device) =>
-    ok({ sessions: sessionViews(device).slice(0, numberIn(query, "limit") || undefined) }),
-  ),
+  endpoint("GET", "/api/v1/chat/sessions", noBody, ({ query }, device) => {
+    const sessions = sessionViews(device).slice(0, numberIn(query, "limit") || undefined);
+    const bare = query.get("preview") === "0";
+    return ok({ sessions: bare ? sessions.map((view) => ({ ...view, last_message: "" })) : sessions });
+  }),
 
   endpoint("GET", AGENT, noBody, ({ params }, device) => ok({ sessions: sessionViews(device, params.agent) })),
 
@@ -86,6 +89,18 @@ export const chatEndpoints: Endpoint[] = [
       if (session.live?.turn.turnId === asked.params.turn) cancelTurn(device, session);
       return ok({ cancelled: true });
     }),
+  ),
+
+  endpoint(
+    "POST",
+    "/api/v1/agents/:agent/goal/control",
+    record({ session: from("session_id", text(512)), action: oneOf("pause", "resume", "clear") }),
+    ({ params, body: { session: id, action } }, device) =>
+      withSession({ params: { ...params, session: id } }, device, (session) => {
+        if (action !== "clear") return ok(changeGoal(device, session, action === "pause" ? "paused" : "running"));
+        session.goal = null;
+        return ok(null);
+      }),
   ),
 
   endpoint("GET", `${SESSION}/history`, noBody, (asked, device) =>

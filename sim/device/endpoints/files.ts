@@ -35,6 +35,16 @@ export const fileEndpoints: Endpoint[] = [
     return found?.file_type === 1 ? viewFile({ ...asked, body: Buffer.alloc(0) }, device) : noFile;
   }),
 
+  // One segment, the film as it is.
+  endpoint("GET", "/api/v1/file/play/hls", noBody, async ({ query }, { files }) => {
+    const found = await entryOf(files, query.get("path") ?? "");
+    if (!found || found.is_dir) return noFile;
+    const film = new URLSearchParams({ path: found.path, token: query.get("token") ?? "" });
+    const lines = ["#EXTM3U", "#EXT-X-TARGETDURATION:3600", "#EXTINF:3600,", `/api/v1/file/view?${film.toString()}`];
+    const headers = { "content-type": "application/vnd.apple.mpegurl", "x-play-mode": "hls" };
+    return { status: 200, headers, bytes: [...lines, "#EXT-X-ENDLIST", ""].join("\n") };
+  }),
+
   endpoint("POST", "/api/v1/file/play/close", noBody, () => ok()),
 
   endpoint("POST", "/api/v1/file/detail", record({ path }), async ({ body }, { files }) => {
