@@ -106,7 +106,9 @@ async function runOnce(device: Device, key: string, run: () => Promise<Outcome &
   const known = device.answered.get(key);
   if (known && now - known.at < IDEMPOTENCY_MS) return { reply: await known.reply, reason: "repeated" };
   const running = run();
-  device.answered.set(key, { at: now, reply: running.then(({ reply }) => reply) });
+  const reply = running.then((outcome) => outcome.reply);
+  reply.catch(() => device.answered.delete(key));
+  device.answered.set(key, { at: now, reply });
   return running;
 }
 

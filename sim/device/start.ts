@@ -33,10 +33,22 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
   };
   const memory = recall(device, options.memory);
 
+  await using starting = new AsyncDisposableStack();
+  starting.defer(() => device.scope.end());
   const lan = new LanSwitch(device);
-  const [tunnel, relay] = await Promise.all([openWay(device, "tunnel"), openWay(device, "relay"), lan.settled()]);
+  starting.defer(() => lan.close());
+  await lan.settled();
+  const tunnel = await openWay(device, "tunnel");
+  starting.defer(tunnel.close);
+  const relay = await openWay(device, "relay");
+  starting.defer(relay.close);
   await answerDiscovery(device, () => lan.on);
   if (pace > 0) keepAlive(device);
+  device.scope.add(() => {
+    stopTurns(device);
+    device.onChange();
+  });
+  const running = starting.move();
 
   return {
     sn,
@@ -85,12 +97,6 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     drop: (what) => dropConnections(device, what),
     fail: (request, fault) => device.faults.next(request, fault),
-    async close() {
-      stopTurns(device);
-      device.onChange();
-      device.scope.end();
-      lan.turn(false);
-      await Promise.all([lan.settled(), tunnel.close(), relay.close()]);
-    },
+    close: () => running.disposeAsync(),
   };
 }

@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import type { ServerResponse } from "node:http";
 import type { Reply } from "../http/serve.ts";
 
@@ -12,7 +11,7 @@ export function streamed(
 }
 
 async function send(response: ServerResponse, body: () => AsyncIterable<Uint8Array | string>): Promise<void> {
-  const gone = once(response, "close");
+  const gone = new Promise<void>((resolve) => response.once("close", () => resolve()));
   try {
     // The headers of a long operation leave before its first result.
     response.flushHeaders();

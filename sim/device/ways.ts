@@ -59,6 +59,11 @@ export class LanSwitch {
     this.#open.catch(() => {});
   }
 
+  async close(): Promise<void> {
+    this.turn(false);
+    await this.#open.catch(() => {});
+  }
+
   /** Settles when the listeners are as they were last asked to be; fails when they can't. */
   async settled(): Promise<void> {
     await this.#open;

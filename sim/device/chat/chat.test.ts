@@ -165,6 +165,18 @@ test("an approval waits for its answer, steers join at the next step, and a canc
   });
 });
 
+test("a turn that is stopped in mid-sentence keeps every word that was heard", async () => {
+  const chat = await start([{ steps: [{ say: "One two three four five", chunk: 4, holdAfter: 3, hold: "mid" }] }]);
+  await chat.send("chat.send", send);
+  await client.world.holds.held("mid");
+  expect((await client.ask("POST", HISTORY.replace("history", "turns/turn-1/cancel"))).status).toBe(200);
+  const { data } = await chat.until("turn.end");
+  const heard = chat.frames.filter(({ type }) => type === "text.delta").map((frame) => frame.data.text);
+  const { messages } = await history();
+  expect(heard.join("")).toBe("One two thre");
+  expect([data.final_text, ...messages.slice(1).map(({ content }) => content)]).toEqual(Array(3).fill("One two thre"));
+});
+
 test("what a client can't say is refused and stops nothing", async () => {
   const chat = await start();
   await chat.until("capabilities");

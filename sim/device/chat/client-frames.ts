@@ -21,6 +21,9 @@ const frame =
     return data !== undefined;
   };
 
+/** What became of an answer, for a client that sends it again. */
+const outcomes = new WeakMap<HistoryRow, string>();
+
 const id: Reader<string> = (value) => boundedId(value);
 const messageId: Reader<string> = (value) => boundedId(value, MAX_CLIENT_MSG_ID_CHARS);
 const turnId = from("turn_id", id);
@@ -79,8 +82,10 @@ const handlers: Record<ClientFrameType, Handler> = {
       const stored =
         known ??
         (matched ? storeUserMessage(live.turn, message) : appendMessage(device, session, message, data.turnId));
+      const outcome = matched ? `answered_${waiting.kind}` : (outcomes.get(stored) ?? "unmatched_approval");
+      outcomes.set(stored, outcome);
       acknowledge(device, connection, session, data.turnId, stored, {
-        outcome: matched ? `answered_${waiting.kind}` : "unmatched_approval",
+        outcome,
         duplicate: known !== undefined,
         host_turn_id: data.turnId,
         reply_to_item_id: data.itemId,
@@ -146,12 +151,14 @@ const handlers: Record<ClientFrameType, Handler> = {
 const envelope = record({ type: text(64), data: optional(anything) });
 
 export function onClientFrame(device: Device, connection: Connection, json: string): void {
+  const time = device.world.now();
   const asked = readJson(json, envelope);
-  const handler = asked && Object.hasOwn(handlers, asked.type) ? handlers[asked.type as ClientFrameType] : undefined;
+  const known = connection.kind === "chat" && asked && Object.hasOwn(handlers, asked.type);
+  const handler = known ? handlers[asked.type as ClientFrameType] : undefined;
   const session = handler && sessionOf(device, connection, asked?.data);
   const executed = session !== undefined && handler?.({ device, connection, session, data: asked?.data }) === true;
   device.world.journal.add({
-    time: device.world.now(),
+    time,
     at: device.sn,
     route: connection.way,
     method: "FRAME",

@@ -54,7 +54,10 @@ export function historyPage(chat: ChatState, session: ChatSession, place: PagePl
   const { before, after, around } = place;
   const middle = after === undefined ? (around ?? before ?? Infinity) : after + 1;
   const olderCount = after === undefined ? (around === undefined ? limit : limit >> 1) : 0;
-  const shown = [...messagesBefore(turns, middle, olderCount), ...messagesFrom(turns, middle, limit - olderCount)];
+  const shown = [
+    ...messagesBefore(turns, middle, olderCount),
+    ...messagesFrom(turns, middle, limit - olderCount),
+  ].toSorted((a, b) => a.row.id - b.row.id);
   const [oldest, newest] = [shown[0]?.row.id ?? null, shown.at(-1)?.row.id ?? null];
   const rows = shown.flatMap(({ row, turn }) => (row.role === "user" ? [row] : withItems(row, turn)));
   return {

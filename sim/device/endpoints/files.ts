@@ -12,7 +12,7 @@ import { eventStream } from "../streamed.ts";
 const path = filledText(4096);
 const noFile = refusal(404, "file not found", { code: 65000, type: "not_found" });
 
-async function viewFile(incoming: Incoming, { files }: Device) {
+async function viewFile(incoming: Pick<Incoming, "method" | "headers" | "query">, { files }: Device) {
   const real = realPath(files, incoming.query.get("path") ?? "");
   return (real !== undefined && (await fileReply(real, incoming))) || noFile;
 }
@@ -25,14 +25,12 @@ function matcherOf(keyword: string): (name: string) => boolean {
 }
 
 export const fileEndpoints: Endpoint[] = [
-  endpoint("GET", "/api/v1/file/view", noBody, (asked, device) =>
-    viewFile({ ...asked, body: Buffer.alloc(0) }, device),
-  ),
+  endpoint("GET", "/api/v1/file/view", noBody, (asked, device) => viewFile(asked, device)),
 
   // The picture itself stands for its thumbnail; other files have none.
   endpoint("GET", "/api/v1/file/thumbnail", noBody, async (asked, device) => {
     const found = await entryOf(device.files, asked.query.get("path") ?? "");
-    return found?.file_type === 1 ? viewFile({ ...asked, body: Buffer.alloc(0) }, device) : noFile;
+    return found?.file_type === 1 ? viewFile(asked, device) : noFile;
   }),
 
   // One segment, the film as it is.

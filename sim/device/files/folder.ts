@@ -53,8 +53,9 @@ function entry(path: string, stats: Stats): FileEntry {
   };
 }
 
-/** Folders first, then by name; undefined when there is no such folder. */
+/** Folders first, then by name; undefined when there is no such folder. A device without files has an empty root. */
 export async function listFolder(folder: string | undefined, path: string): Promise<FileEntry[] | undefined> {
+  if (folder === undefined && path === "/") return [];
   const real = realPath(folder, path);
   const names = real === undefined ? undefined : await readdir(real).catch(() => undefined);
   if (!names) return undefined;

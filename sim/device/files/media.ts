@@ -26,7 +26,10 @@ const TYPES: Record<string, string> = {
 };
 
 /** A file or the asked range of it; undefined when there is none. */
-export async function fileReply(real: string, { method, headers }: Incoming): Promise<Reply | undefined> {
+export async function fileReply(
+  real: string,
+  { method, headers }: Pick<Incoming, "method" | "headers">,
+): Promise<Reply | undefined> {
   const found = await stat(real).catch(() => undefined);
   if (!found?.isFile()) return undefined;
   const { size, mtimeMs, mtime } = found;

@@ -202,10 +202,10 @@ export const demoScenario: Scenario = {
       when: "break",
       repeat: true,
       steps: [
-        { say: "This sentence begins before the connection breaks, " },
+        { say: "The connection breaks after this sentence." },
         { drop: "cut", socket: "all" },
-        { wait: 400 },
-        { say: "and this one was written while nobody could hear it. Nothing of it is lost." },
+        { wait: 600 },
+        { say: "This one began while nobody could hear it, and nothing of it is lost.", chunk: 3, every: 80 },
       ],
     },
     {

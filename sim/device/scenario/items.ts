@@ -24,20 +24,22 @@ export function* streamText(
     else changeRow(turn, turn.host, { content: turn.text });
   };
 
-  const size = turn.unwatched ? text.length : (step.chunk ?? CHUNK);
+  const size = turn.unwatched ? text.length : Math.max(step.chunk ?? CHUNK, 1);
   let told = 0;
   let chunks = 0;
+  turn.storeText = () => keep(text.slice(0, told));
   while (told < text.length) {
     const chunk = text.slice(told, endOfChunk(text, told + size));
     told += chunk.length;
     const beat = chatFrame(turn, `${kind}.delta`, { text: chunk, ...place });
     if (kind === "text") turn.text = before + text.slice(0, told);
-    if (++chunks % STORED_EVERY === 0) keep(text.slice(0, told));
+    if (++chunks % STORED_EVERY === 0) turn.storeText();
     yield beat;
     if (step.hold !== undefined && chunks === (step.holdAfter ?? 1)) yield { hold: step.hold };
     if (told < text.length) yield { pause: step.every ?? EVERY };
   }
 
+  turn.storeText = () => {};
   if (place) {
     const body = step.omit ? { snapshot_omitted: true, canonical: true } : { text };
     const beat = chatFrame(turn, "item.completed", { item_id: place.item_id, kind, ...body });

@@ -29,6 +29,7 @@ export function* failTurn(turn: Turn, error: TurnError): Play {
 /** Everything that still ran ends with its turn. */
 function closeRows(turn: Turn, status: string, more: Partial<HistoryRow> = {}): void {
   const at = turn.now();
+  turn.storeText();
   for (const row of turn.rows) {
     if (row !== turn.host && (row.status === "streaming" || row.status === "running"))
       changeRow(turn, row, { status: row.kind === "tool" ? "error" : status, finished_at: at });

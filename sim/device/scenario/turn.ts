@@ -49,6 +49,8 @@ export type Turn = TurnIds & {
   phase: string;
   toolName: string;
   text: string;
+  /** Stores what was said since the running text was last stored. */
+  storeText: () => void;
   rows: HistoryRow[];
   host: HistoryRow;
   steers: Steer[];
@@ -75,6 +77,7 @@ export function openTurn(
     phase: "",
     toolName: "",
     text: "",
+    storeText: () => {},
     rows: [],
     steers: [],
     waiting: null,
