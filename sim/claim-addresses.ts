@@ -1,15 +1,15 @@
+import { createHash } from "node:crypto";
 import { createServer } from "node:net";
 
 /** Nothing else listens here; holding it means holding the block of addresses around it. */
 const CLAIM_PORT = 47_110;
 const BLOCKS = 255;
 
-export type ClaimedAddresses = {
-  /** Which block it is. Homes that run side by side have different ones. */
+type Claim = { release: () => Promise<void> };
+export type ClaimedAddresses = Claim & {
   block: number;
   /** The loopback addresses that devices may take, each with all its ports free. */
   hosts: string[];
-  release: () => Promise<void>;
 };
 
 /** A client may still hold connections to the addresses of the last home, so the next one takes others. */
@@ -17,20 +17,28 @@ let next = process.pid;
 
 /**
  * Every device needs its true ports, so every device needs an address of its own. Linux has the whole of 127/8 for
- * that; where only 127.0.0.1 exists, there is one device. Block 0 is for the home that is the same at every start.
+ * that; where only 127.0.0.1 exists, there is one device.
  */
-export async function claimAddresses(lasting: boolean): Promise<ClaimedAddresses> {
+export async function claimAddresses(preferred?: number): Promise<ClaimedAddresses> {
   for (let tried = 0; tried < BLOCKS; tried += 1) {
-    const block = lasting && tried === 0 ? 0 : 1 + (next++ % (BLOCKS - 1));
-    const claim = await listen(`127.1.${block}.1`);
+    const block = (preferred !== undefined && tried === 0 ? preferred : next++) % BLOCKS;
+    const claim = await hold(`127.1.${block}.1`, CLAIM_PORT);
     if (claim === "taken") continue;
-    if (claim === "no such address") return { block: 0, hosts: ["127.0.0.1"], release: async () => {} };
-    return { block, hosts: [2, 3, 4, 5].map((last) => `127.1.${block}.${last}`), release: claim };
+    if (claim === "no such address") return { block, hosts: ["127.0.0.1"], release: async () => {} };
+    return { ...claim, block, hosts: [2, 3, 4, 5].map((last) => `127.1.${block}.${last}`) };
   }
   throw new Error("all loopback addresses for simulated devices are taken");
 }
 
-function listen(host: string): Promise<"taken" | "no such address" | (() => Promise<void>)> {
+/** Undefined when another running home uses the folder. A port holds the claim, so it ends with its process. */
+export async function claimFolder(folder: string): Promise<Claim | undefined> {
+  const port = 20_000 + (createHash("sha256").update(folder).digest().readUInt32BE() % 20_000);
+  const claim = await hold("127.255.0.1", port);
+  if (claim === "taken") return undefined;
+  return claim === "no such address" ? { release: async () => {} } : claim;
+}
+
+function hold(host: string, port: number): Promise<"taken" | "no such address" | Claim> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => socket.destroy());
     server.once("error", (error: NodeJS.ErrnoException) => {
@@ -38,8 +46,8 @@ function listen(host: string): Promise<"taken" | "no such address" | (() => Prom
       else if (error.code === "EADDRNOTAVAIL") resolve("no such address");
       else reject(error);
     });
-    server.listen(CLAIM_PORT, host, () => {
-      resolve(() => new Promise((done) => void server.close(() => done())));
+    server.listen(port, host, () => {
+      resolve({ release: () => new Promise((done) => void server.close(() => done())) });
     });
   });
 }

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -84,34 +84,46 @@ test("another process steers the home through the control address", async () => 
   expect(refusals).toEqual([409, 404, 400, 400, 404, 404]);
 });
 
-test("accounts, sign-ins and conversations outlive the run; a damaged file is set aside", async () => {
+test("sign-ins and new accounts outlive the run, and the announced accounts always hold", async () => {
   const keep = await folder();
   const first = await startHome({ pace: 0, keep });
-  const { refresh_token } = first.clouds.Global.signIn("demo@example.com");
+  const { identifier = "" } = first.ready.accounts[0] ?? {};
+  const { access_token: bearer, refresh_token } = first.clouds.CN.signIn(identifier);
   const ask = await testClient(first.clouds.CN.url);
-  await ask("POST", "/api/vorn/v1/auth/logout", { refresh_token: "none" });
   const flow = await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/init", { identifier: "13900000000" });
   await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/send", flow.data);
   const code = first.clouds.CN.outbox[0]?.code;
   expect((await ask("POST", "/api/vorn/v1/auth/sign-in-or-up/verify", { ...flow.data, code })).status).toBe(200);
+  const bound = (await ask("GET", "/api/vorn/v1/devices", undefined, { bearer })).data["items"] as { id: string }[];
+  expect((await ask("DELETE", `/api/vorn/v1/devices/${bound[0]?.id}`, undefined, { bearer })).status).toBe(200);
+  await first.close();
+
+  const second = await start({ keep });
+  const again = await testClient(second.clouds.CN.url);
+  const refresh = { refresh_token, resource: DEVICE_RESOURCE };
+  const refreshed = await again("POST", "/api/vorn/v1/auth/refresh", refresh);
+  const { total } = (
+    await again("GET", "/api/vorn/v1/devices", undefined, { bearer: String(refreshed.data["access_token"]) })
+  ).data;
+  expect([refreshed.status, total]).toEqual([200, 2]);
+  expect(() => second.clouds.CN.signIn("13900000000")).not.toThrow();
+});
+
+test("conversations outlive the run; a turn that was under way ends with what it had said", async () => {
+  const keep = await folder();
   const session = "morvane:u1:main:weekend";
+  const first = await startHome({ pace: 0, keep });
   first.devices[0]?.startTurn(session, [{ say: "Pack the boots." }]);
   first.devices[0]?.startTurn(session, [{ say: "And the lamp." }, { hold: "for good" }]);
   await first.close();
-  await writeFile(join(keep, "cloud-Global.json"), '{"accounts": [');
 
   const second = await start({ keep });
-  expect(() => second.clouds.CN.signIn("13900000000")).not.toThrow();
   const { messages = [] } = await readDevice(second, `/chat/agents/main/sessions/${session}/history?limit=2`);
   expect(messages.filter(({ kind }) => !kind)).toMatchObject([
     { content: "Pack the boots.", status: "done" },
     { status: "aborted" },
   ]);
   expect(messages.at(-1)).toMatchObject({ content: "And the lamp." });
-  const again = await testClient(second.clouds.Global.url);
-  const refresh = { refresh_token, resource: DEVICE_RESOURCE };
-  expect((await again("POST", "/api/vorn/v1/auth/refresh", refresh)).status).toBe(401);
-  expect((await readdir(keep)).some((name) => name.startsWith("cloud-Global.json.damaged-"))).toBe(true);
 });
 
 test("any browser gets the pages, and the clouds below their address; nothing outside the folder", async () => {

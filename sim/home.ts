@@ -1,11 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
 import { gatewaySettings, SIMULATED_HOME_SETTING, SOCIAL_SETTINGS } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { claimAddresses } from "./claim-addresses.ts";
-import type { ClaimedAddresses } from "./claim-addresses.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
@@ -14,7 +11,8 @@ import type { Scenario } from "./device/scenario/steps.ts";
 import { deviceMemory } from "./device/memory.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
-import { keptRecord } from "./kept-record.ts";
+import { openKeptFolder } from "./kept-folder.ts";
+import { forgetful } from "./kept-record.ts";
 import { servePages } from "./pages.ts";
 import { seededAccounts, seededDevices } from "./seeds.ts";
 import { newWorld } from "./world.ts";
@@ -42,18 +40,18 @@ export type Home = Awaited<ReturnType<typeof startHome>>;
 
 /** Starts the clouds of both regions and the devices, and whatever the options ask for beside them. */
 export async function startHome(options: HomeOptions = {}) {
-  const { world = newWorld(), keep } = options;
-  await using starting = new AsyncDisposableStack();
-  const addresses = await claimAddresses(keep !== undefined);
-  starting.defer(addresses.release);
-  const plans = planDevices(addresses);
-
-  // Two homes must not write the same files.
-  const folder = addresses.block === 0 ? keep : undefined;
+  const { world = newWorld() } = options;
+  await using ends = new AsyncDisposableStack();
+  const folder = await openKeptFolder(options.keep);
+  ends.defer(folder.release);
+  const addresses = await claimAddresses(folder.number);
+  ends.defer(addresses.release);
+  const plans = planDevices(folder.number ?? addresses.block, addresses.hosts);
 
   const clouds: SimulatedCloud[] = [];
   for (const region of REGIONS) {
-    const kept = await keptRecord(folder && join(folder, `cloud-${region}.json`), cloudState);
+    const kept = await folder.record(`cloud-${region}`, cloudState);
+    ends.defer(kept.saved);
     const state = kept.value ?? emptyState();
     const cloud = await startCloud({
       region,
@@ -63,36 +61,26 @@ export async function startHome(options: HomeOptions = {}) {
       onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
     });
-    starting.defer(async () => {
-      await cloud.close();
-      await kept.saved();
-    });
+    ends.defer(cloud.close);
     clouds.push(cloud);
   }
 
   const devices: SimulatedDevice[] = [];
   for (const [at, { lan, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
-    const kept = await keptRecord(
-      replaced ? undefined : folder && join(folder, `device-${plan.sn}.json`),
-      deviceMemory,
-    );
-    const files = folder && join(folder, "files", plan.sn);
-    if (files) await mkdir(files, { recursive: true });
+    const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
+    ends.defer(kept.saved);
     const device = await startDevice({
       ...plan,
       world,
       cloud: allOf(clouds),
       scenario: replaced ?? plan.scenario,
       pace: options.pace ?? 1,
-      ...(kept.value && { memory: kept.value }),
       onChange: kept.save,
-      ...(files && { files }),
+      ...(kept.value && { memory: kept.value }),
+      ...(folder.files && { files: await folder.files(plan.sn) }),
     });
-    starting.defer(async () => {
-      await device.close();
-      await kept.saved();
-    });
+    ends.defer(device.close);
     device.lan = lan;
     await device.settled();
     const { sn, name, host, port, tunnel } = device;
@@ -103,11 +91,11 @@ export async function startHome(options: HomeOptions = {}) {
 
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
   const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
-  if (pages) starting.defer(pages.close);
+  if (pages) ends.defer(pages.close);
   const control = options.control ? await serveControl({ world, clouds, devices }) : undefined;
-  if (control) starting.defer(control.close);
+  if (control) ends.defer(control.close);
 
-  const running = starting.move();
+  const running = ends.move();
   return {
     world,
     clouds: Object.fromEntries(clouds.map((cloud) => [cloud.region, cloud])) as Record<Region, SimulatedCloud>,
@@ -127,12 +115,12 @@ export async function startHome(options: HomeOptions = {}) {
   };
 }
 
-function planDevices({ block, hosts }: ClaimedAddresses) {
+/** Homes that run side by side hear each other's discovery; their serial numbers keep them apart. */
+function planDevices(number: number, hosts: string[]) {
   return hosts.slice(0, seededDevices.length).flatMap((host, at) => {
     const seed = seededDevices[at];
-    // Homes that run side by side hear each other's discovery; their serial numbers keep them apart.
-    const sn = `MVT${String(block * 1000 + at + 1).padStart(10, "0")}`;
-    return seed ? [{ ...seed, sn, host, peerId: `peer-${block}-${at + 1}` }] : [];
+    const sn = `MVT${String(number * 1000 + at + 1).padStart(10, "0")}`;
+    return seed ? [{ ...seed, sn, host, peerId: `peer-${number}-${at + 1}` }] : [];
   });
 }
 

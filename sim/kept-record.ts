@@ -12,9 +12,15 @@ export type KeptRecord<T> = {
   saved: () => Promise<void>;
 };
 
-/** A record that outlives the run, or without a file only seems to. A damaged file is set aside, never overwritten. */
-export async function keptRecord<T>(file: string | undefined, reader: Reader<T>): Promise<KeptRecord<T>> {
-  if (file === undefined) return { value: undefined, save: () => {}, saved: () => Promise.resolve() };
+/** Keeps nothing. */
+export const forgetful: KeptRecord<unknown> & KeptRecord<never> = {
+  value: undefined,
+  save: () => {},
+  saved: () => Promise.resolve(),
+};
+
+/** A record that outlives the run. A damaged file is set aside, never overwritten. */
+export async function keptRecord<T>(file: string, reader: Reader<T>): Promise<KeptRecord<T>> {
   const text = await readFile(file, "utf8").catch(() => undefined);
   const value = text === undefined ? undefined : readJson(text, reader);
   if (text !== undefined && value === undefined) await rename(file, `${file}.damaged-${Date.now()}`);

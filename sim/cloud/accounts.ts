@@ -48,6 +48,14 @@ export class Accounts {
     return account;
   }
 
+  /** The account as its start-up announces it: an earlier run may have removed it or changed its password. */
+  seed(seed: AccountSeed): Account {
+    const known = this.find(seed.identifier);
+    if (!known) return this.create(seed);
+    if (seed.password !== undefined && !isPassword(known, seed.password)) setPassword(known, seed.password);
+    return known;
+  }
+
   remove(account: Account): void {
     this.#state.accounts = this.#state.accounts.filter(({ id }) => id !== account.id);
     this.#state.bindings = this.#state.bindings.filter(({ owner }) => owner !== account.id);

@@ -42,7 +42,7 @@ export type CloudOptions = {
   region: Region;
   world?: World;
   port?: number;
-  /** Accounts that exist when the state doesn't have them, with the serial numbers of their devices. */
+  /** Accounts that exist whatever the state says, with the serial numbers of their devices. */
   accounts?: (AccountSeed & { devices?: string[] })[];
   devices?: KnownDevice[];
   /** What an earlier run left. Changed in place. */
@@ -88,9 +88,8 @@ export async function startCloud(options: CloudOptions) {
   );
   for (const device of options.devices ?? []) cloud.devices.report(device);
   for (const { devices = [], ...seed } of options.accounts ?? []) {
-    if (cloud.accounts.find(seed.identifier)) continue;
-    const account = cloud.accounts.create(seed);
-    for (const sn of devices) cloud.devices.bind(account, sn);
+    const account = cloud.accounts.seed(seed);
+    for (const sn of devices) if (!cloud.devices.bindingOf(sn)) cloud.devices.bind(account, sn);
   }
 
   const answer = async (incoming: Incoming): Promise<Reply | "cut"> => {

@@ -1,0 +1,40 @@
+import { randomInt } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { count, record } from "#shared/readers.ts";
+import type { Reader } from "#shared/readers.ts";
+import { claimFolder } from "./claim-addresses.ts";
+import { forgetful, keptRecord } from "./kept-record.ts";
+import type { KeptRecord } from "./kept-record.ts";
+
+/** Where a home keeps what outlives the run. */
+export type KeptFolder = {
+  /** Makes the home the same at every start; absent for a home that remembers nothing. */
+  number?: number;
+  record: <T>(name: string, reader: Reader<T>) => Promise<KeptRecord<T>>;
+  /** A folder of its own for the files of a device. */
+  files?: (device: string) => Promise<string>;
+  release: () => Promise<void>;
+};
+
+/** Two homes must not write the same files: the second one remembers nothing. */
+export async function openKeptFolder(folder: string | undefined): Promise<KeptFolder> {
+  const claim = folder === undefined ? undefined : await claimFolder(folder);
+  if (folder === undefined || !claim) return { record: async () => forgetful, release: async () => {} };
+
+  const identity = await keptRecord(join(folder, "home.json"), record({ number: count }));
+  // Homes without a folder take the numbers below.
+  const { number } = identity.value ?? { number: randomInt(1000, 1_000_000) };
+  identity.save(() => ({ number }));
+  await identity.saved();
+  return {
+    number,
+    record: (name, reader) => keptRecord(join(folder, `${name}.json`), reader),
+    files: async (device) => {
+      const files = join(folder, "files", device);
+      await mkdir(files, { recursive: true });
+      return files;
+    },
+    release: claim.release,
+  };
+}
