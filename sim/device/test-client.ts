@@ -24,7 +24,7 @@ export class TestClient {
 
   static async start(options: Partial<DeviceOptions> = {}): Promise<TestClient> {
     const world = newWorld();
-    const addresses = await claimAddresses(false);
+    const addresses = await claimAddresses();
     const checkBearer = (bearer: string | undefined): BearerCheck =>
       bearer === "good" ? { verdict: "owner", subject: "u1" } : { verdict: "token_missing" };
     const device = await startDevice({
