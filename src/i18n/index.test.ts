@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
+import de from "./locales/de/index.ts";
 import en from "./locales/en/index.ts";
+import es from "./locales/es/index.ts";
+import fr from "./locales/fr/index.ts";
+import it from "./locales/it/index.ts";
+import ja from "./locales/ja/index.ts";
+import ko from "./locales/ko/index.ts";
 import zhCN from "./locales/zh-CN/index.ts";
+import zhTW from "./locales/zh-TW/index.ts";
+import { withEnglishMeetingFallback } from "./tables.ts";
 
 /** Every key with the parameters that its text takes. */
 function keysOf(value: unknown, path = ""): string[] {
@@ -10,4 +18,26 @@ function keysOf(value: unknown, path = ""): string[] {
 
 test("Simplified Chinese has every text that English has", () => {
   expect(keysOf(zhCN).sort()).toEqual(keysOf(en).sort());
+});
+
+test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", (_, table) => {
+  const known = new Set(keysOf(en));
+  expect(Object.keys(table)).toEqual(Object.keys(en));
+  expect(keysOf(table).filter((key) => !known.has(key))).toEqual([]);
+});
+
+test("meeting texts that a language lacks are English, whole groups stay its own", () => {
+  const english = {
+    start: "Start",
+    export: { pdf: "PDF", word: "Word" },
+    reportSections: { summary: "Summary", tasks: "Tasks" },
+    voiceLibrary: { title: "Voices", mode: { auto: "Automatic" } },
+  };
+  const own = { export: { pdf: "PDF-Datei" }, reportSections: { tasks: "Aufgaben" }, voiceLibrary: "damaged" };
+  expect(withEnglishMeetingFallback({ ...de, meeting: own }, { meeting: english }).meeting).toEqual({
+    start: "Start",
+    export: { pdf: "PDF-Datei" },
+    reportSections: { summary: "Summary", tasks: "Aufgaben" },
+    voiceLibrary: { title: "Voices", mode: { auto: "Automatic" } },
+  });
 });

@@ -1,5 +1,6 @@
 import i18n from "i18next";
 import { initReactI18next } from "react-i18next";
+import { createLanguageSwitch } from "./language-switch.ts";
 import en from "./locales/en/index.ts";
 import zhCN from "./locales/zh-CN/index.ts";
 
@@ -10,6 +11,11 @@ declare module "i18next" {
   }
 }
 
+i18n.on("languageChanged", (language) => {
+  // Fonts and line heights follow the document's language.
+  if (typeof document !== "undefined") document.documentElement.lang = language;
+});
+
 void i18n.use(initReactI18next).init({
   lng: "en",
   fallbackLng: "en",
@@ -17,6 +23,16 @@ void i18n.use(initReactI18next).init({
   resources: { en, "zh-CN": zhCN },
   interpolation: { escapeValue: false },
   initAsync: false,
+});
+
+export const { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = createLanguageSwitch(i18n, {
+  "zh-TW": async () => (await import("./locales/zh-TW/index.ts")).default,
+  de: async () => (await import("./locales/de/index.ts")).default,
+  es: async () => (await import("./locales/es/index.ts")).default,
+  fr: async () => (await import("./locales/fr/index.ts")).default,
+  it: async () => (await import("./locales/it/index.ts")).default,
+  ja: async () => (await import("./locales/ja/index.ts")).default,
+  ko: async () => (await import("./locales/ko/index.ts")).default,
 });
 
 export { i18n };

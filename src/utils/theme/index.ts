@@ -1,0 +1,81 @@
+import { oneOf, type ReadBy } from "#shared/readers.ts";
+import { whileStanding } from "#shared/while-standing.ts";
+import { desktop } from "../desktop.ts";
+import { STORAGE_KEYS, storage } from "../storage/index.ts";
+
+const readTheme = oneOf("dark", "light", "system");
+export type Theme = ReadBy<typeof readTheme>;
+type Resolved = Exclude<Theme, "system">;
+
+/** Fired on the window after a change that was made in this page; its detail is the theme. */
+export const THEME_CHANGED_EVENT = "morvane-theme-changed";
+
+const darkScheme = () => matchMedia("(prefers-color-scheme: dark)");
+const schemeNow = (): Resolved => (darkScheme().matches ? "dark" : "light");
+const paint = (resolved: Resolved) => document.documentElement.classList.toggle("dark", resolved === "dark");
+
+let choices = 0;
+
+async function tellHost(theme: Theme, resolved: Resolved): Promise<void> {
+  const setTheme = desktop()?.setTheme;
+  if (!setTheme) return;
+  // An answer for "system" can come after the next choice.
+  const whenStill = whileStanding(() => choices);
+  const answer = await setTheme(theme).catch(() => null);
+  if (theme !== "system") return;
+  whenStill(answer, (known) => {
+    if (known?.resolved) paint(known.resolved);
+    // This host doesn't know "system".
+    else setTheme(resolved).catch(() => null);
+  });
+}
+
+function applyTheme(theme: Theme, scheme = schemeNow()): void {
+  choices++;
+  const resolved = theme === "system" ? scheme : theme;
+  paint(resolved);
+  void tellHost(theme, resolved);
+}
+
+export function getStoredTheme(): Theme {
+  const stored = storage.getString(STORAGE_KEYS.theme);
+  const theme = readTheme(stored) ?? "system";
+  if (stored !== theme) {
+    try {
+      storage.setString(STORAGE_KEYS.theme, theme);
+    } catch {
+      // The next page reads the same.
+    }
+  }
+  return theme;
+}
+
+export function setTheme(wanted: Theme): void {
+  const theme = readTheme(wanted) ?? "system";
+  storage.setString(STORAGE_KEYS.theme, theme);
+  applyTheme(theme);
+  dispatchEvent(new CustomEvent(THEME_CHANGED_EVENT, { detail: theme }));
+}
+
+/** Calls the listener when another window stored something else. */
+export function onThemeFromElsewhere(listener: () => void): () => void {
+  // A full clear names no key.
+  const hear = ({ key }: StorageEvent) => (key === STORAGE_KEYS.theme || key === null) && listener();
+  addEventListener("storage", hear);
+  return () => removeEventListener("storage", hear);
+}
+
+/** Applies the stored theme and follows other windows and the system. */
+export function initTheme(): () => void {
+  applyTheme(getStoredTheme());
+  const forget = onThemeFromElsewhere(() => applyTheme(getStoredTheme()));
+  const scheme = darkScheme();
+  const follow = () => {
+    if (getStoredTheme() === "system") applyTheme("system", schemeNow());
+  };
+  scheme.addEventListener("change", follow);
+  return () => {
+    forget();
+    scheme.removeEventListener("change", follow);
+  };
+}
