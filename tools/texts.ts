@@ -1,0 +1,62 @@
+import { globSync, readFileSync } from "node:fs";
+import { pathToFileURL } from "node:url";
+import en from "#src/i18n/locales/en/index.ts";
+
+type Finding = { missing: string[]; unused: string[] };
+
+const keysIn = (value: unknown, path: string): string[] =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+    ? Object.entries(value).flatMap(([name, inner]) => keysIn(inner, `${path}.${name}`))
+    : [path];
+
+/** "common:retry", "chat:status.thinking" */
+const keysOf = (tables: Record<string, object>): string[] =>
+  Object.entries(tables).flatMap(([namespace, table]) =>
+    Object.entries(table).flatMap(([name, value]) => keysIn(value, `${namespace}:${name}`)),
+  );
+
+const literal = /"([\w-]+:)?[\w-]+(\.[\w-]+)*"|`[\w:.-]*(\$\{[^{}`]*\}[\w:.-]*)+`/g;
+const hole = /\$\{[^{}]*\}/;
+
+/** Compares the texts with every piece of source that can be a key, whole ("chat:a.b") or in parts (`a.${kind}`). */
+export function compareTexts(tables: Record<string, object>, sources: string[]): Finding {
+  const keys = keysOf(tables);
+  const found = new Set(sources.flatMap((source) => source.match(literal) ?? []).map((quoted) => quoted.slice(1, -1)));
+  const whole = new Set([...found].filter((text) => !hole.test(text)));
+  const inParts = [...found]
+    // Some fixed words must remain, or it could be anything.
+    .filter((text) => hole.test(text) && /\w{2}[.:]|[.:]\w{2}/.test(text.replaceAll(new RegExp(hole, "g"), "")))
+    .map((text) => ({ text, pattern: new RegExp(`^([\\w-]+:)?${text.split(hole).join("[\\w.-]+")}(\\.|$)`) }));
+
+  const isUsed = (key: string): boolean => {
+    const path = key.slice(key.indexOf(":") + 1).replace(/_(zero|one|two|few|many|other)$/, "");
+    // A screen may read a whole group at once.
+    const groups = path.split(".").map((_, at, names) => names.slice(0, at + 1).join("."));
+    const namespace = key.slice(0, key.indexOf(":") + 1);
+    return (
+      groups.some((group) => whole.has(group) || whole.has(namespace + group)) ||
+      inParts.some(({ pattern }) => pattern.test(namespace + path))
+    );
+  };
+  const exists = new Set(keys.flatMap((key) => key.split(".").map((_, at, names) => names.slice(0, at + 1).join("."))));
+  const isKey = (text: string) => Object.hasOwn(tables, text.split(":", 1)[0] ?? "") && text.includes(":");
+  return {
+    missing: [
+      ...[...whole].filter((text) => isKey(text) && !exists.has(text) && !exists.has(`${text}_other`)),
+      ...inParts.filter(({ text, pattern }) => isKey(text) && !keys.some((key) => pattern.test(key))).map((p) => p.text),
+    ],
+    unused: keys.filter((key) => !isUsed(key)),
+  };
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
+  const files = globSync("src/**/*.{ts,tsx}").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
+  const { missing, unused } = compareTexts(
+    en,
+    files.map((file) => readFileSync(file, "utf8")),
+  );
+  for (const key of missing) process.stdout.write(`missing  ${key}\n`);
+  for (const key of unused) process.stdout.write(`unused   ${key}\n`);
+  process.stdout.write(`${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused\n`);
+  process.exitCode = missing.length ? 1 : 0;
+}
