@@ -1,12 +1,17 @@
+import { spawnSync } from "node:child_process";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import about from "./package.json" with { type: "json" };
 import { firstLoad } from "./tools/first-load.ts";
+
+const revision = spawnSync("git", ["rev-parse", "HEAD"], { encoding: "utf8" }).stdout?.trim() || "unknown";
 
 export default defineConfig({
   root: "src",
   base: "./",
   publicDir: "public",
+  define: { "import.meta.env.BUILD": JSON.stringify({ version: about.version, revision }) },
   plugins: [
     react(),
     tailwindcss(),

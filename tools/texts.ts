@@ -43,7 +43,9 @@ export function compareTexts(tables: Record<string, object>, sources: string[]):
   return {
     missing: [
       ...[...whole].filter((text) => isKey(text) && !exists.has(text) && !exists.has(`${text}_other`)),
-      ...inParts.filter(({ text, pattern }) => isKey(text) && !keys.some((key) => pattern.test(key))).map((p) => p.text),
+      ...inParts
+        .filter(({ text, pattern }) => isKey(text) && !keys.some((key) => pattern.test(key)))
+        .map((p) => p.text),
     ],
     unused: keys.filter((key) => !isUsed(key)),
   };

@@ -1,0 +1,28 @@
+import { useMatches } from "@tanstack/react-router";
+import { type ErrorInfo, useSyncExternalStore } from "react";
+import { captureRenderCrash } from "../../services/crash-reporting/index.ts";
+import { AppCrashView } from "./app-crash-view.tsx";
+import type { Crash } from "./crash-report.ts";
+
+type Captured = Pick<Crash, "error" | "eventId" | "componentStack">;
+
+let lastCrash: Captured | undefined;
+const listeners = new Set<() => void>();
+
+/** The router's handler for render errors. The crash screen is up by then and follows. */
+export function captureRouteCrash(error: unknown, info: ErrorInfo): void {
+  lastCrash = { error, eventId: captureRenderCrash(error, info), componentStack: info.componentStack ?? undefined };
+  for (const listener of listeners) listener();
+}
+
+export function subscribeRouteCrash(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** The router's error screen: one page crashed, the rest goes on. */
+export function RouteCrashView({ error }: { error: unknown }) {
+  const captured = useSyncExternalStore(subscribeRouteCrash, () => lastCrash);
+  const routeId = useMatches({ select: (matches) => matches.at(-1)?.routeId });
+  return <AppCrashView {...(captured?.error === error && captured)} error={error} routeId={routeId} />;
+}

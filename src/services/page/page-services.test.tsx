@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import { installAutoHideScrollbars } from "./auto-hide-scrollbars.ts";
+import { startDesktopFullScreenSync } from "./desktop-full-screen.ts";
+import { startConnectionNetworkMonitor, stopConnectionNetworkMonitor } from "./network-monitor.ts";
+import { observePageVisibleMetric } from "./page-visible-metric.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  stopConnectionNetworkMonitor();
+  vi.useRealTimers();
+  document.body.replaceChildren();
+});
+
+test("the network monitor asks once for what happens at once, and not for a return from an embedded frame", () => {
+  const reasons: string[] = [];
+  const happens = (...events: string[]) => {
+    for (const event of events) (event === "visibilitychange" ? document : window).dispatchEvent(new Event(event));
+    vi.runAllTimers();
+    return reasons.splice(0);
+  };
+  startConnectionNetworkMonitor((reason) => reasons.push(reason));
+  startConnectionNetworkMonitor((reason) => reasons.push(`second ${reason}`));
+  expect(happens("offline")).toEqual(["offline"]);
+  expect(happens("online", "pageshow", "focus")).toEqual(["focus"]);
+  const inFrame = vi.spyOn(document, "activeElement", "get").mockReturnValue(document.createElement("iframe"));
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  expect(happens("blur", "focus")).toEqual([]);
+  expect(happens("focus")).toEqual(["focus"]);
+  expect(happens("blur", "visibilitychange")).toEqual(["visible"]);
+  inFrame.mockRestore();
+  hasFocus.mockRestore();
+});
+
+test("each scrollbar hides 800 ms after its own last scroll", () => {
+  const [first, second] = [document.createElement("p"), document.createElement("p")];
+  document.body.append(first, second);
+  const uninstall = installAutoHideScrollbars();
+  const shown = () => [first, second, document.documentElement].map((element) => element.className !== "");
+  first.dispatchEvent(new Event("scroll"));
+  vi.advanceTimersByTime(500);
+  second.dispatchEvent(new Event("scroll"));
+  document.dispatchEvent(new Event("scroll"));
+  vi.advanceTimersByTime(400);
+  expect(shown()).toEqual([false, true, true]);
+  uninstall();
+  expect([...shown(), vi.getTimerCount()]).toEqual([false, false, false, 0]);
+});
+
+test.each<[string, Partial<DesktopBridge> | undefined, boolean]>([
+  ["a browser", undefined, false],
+  ["a Mac", { platform: "darwin" }, true],
+  ["Windows with its own controls", { platform: "win32", window: { usesNativeWindowControls: true } }, true],
+  ["Windows without", { platform: "win32", window: { usesNativeWindowControls: false } }, false],
+  ["a detached chat", { platform: "darwin", window: { role: "detached-chat" } }, false],
+])("full screen is marked in %s: %o", async (_, facts, marked) => {
+  const root = document.createElement("div");
+  const changes = new Set<(full: boolean) => void>();
+  const onFullScreenChanged = (listener: (full: boolean) => void) => {
+    changes.add(listener);
+    return () => changes.delete(listener);
+  };
+  const answer = Promise.resolve(false);
+  const bridge = facts && { ...facts, window: { ...facts.window, isFullScreen: () => answer, onFullScreenChanged } };
+  const stop = startDesktopFullScreenSync(root, bridge);
+  for (const change of changes) change(true);
+  await answer;
+  expect(root.classList.contains("morvane-desktop-fullscreen")).toBe(marked);
+  stop();
+  expect([root.className, changes.size]).toEqual(["", 0]);
+});
+
+test("a page is reported once per epoch, and not after its end", () => {
+  const reports: unknown[] = [];
+  let change: (epoch: number | null) => void = () => {};
+  const stop = observePageVisibleMetric("workspace", {
+    onPerformanceEpochChanged: (listener) => {
+      change = listener;
+      return () => {};
+    },
+    beginPerformanceOperation: () => ({ begun: 1 }),
+    finishPerformanceOperation: (...report) => reports.push(report),
+  });
+  for (const epoch of [1, null, 2]) change(epoch);
+  vi.runAllTimers();
+  const report = ["page_visible", { begun: 1 }, { outcome: "success", page: "workspace" }];
+  expect(reports).toEqual([report, report]);
+  change(3);
+  stop();
+  vi.runAllTimers();
+  expect(reports.length).toBe(2);
+});

@@ -1,0 +1,14 @@
+export type PerformanceOperation = { begun: number };
+
+/** Calls the listener with each new epoch. Metrics aren't collected yet, so there is none. */
+export const onPerformanceEpochChanged = (_listener: (epoch: number | null) => void): (() => void) => {
+  return () => {};
+};
+
+export const beginPerformanceOperation = (): PerformanceOperation => ({ begun: performance.now() });
+
+export function finishPerformanceOperation(
+  _name: string,
+  _operation: PerformanceOperation,
+  _properties: Record<string, string>,
+): void {}
