@@ -1,14 +1,38 @@
 import { RouterProvider } from "@tanstack/react-router";
 import { createRoot } from "react-dom/client";
+import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
 import { KitProvider } from "./components/ui/kit-provider.tsx";
+import { followOtherWindows, startLanguage } from "./i18n/index.ts";
 import { createPageRouter } from "./routes/router.ts";
+import { startCrashReporting } from "./services/crash-reporting/index.ts";
+import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.ts";
+import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.ts";
+import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
+import { handleConnectionNetworkChange } from "./stores/connection/index.ts";
+import { desktop } from "./utils/desktop.ts";
+import { initTheme } from "./utils/theme/index.ts";
+import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
 import "./styles.css";
 
+// What every page has running, as long as it lives.
+startCrashReporting();
+initTheme();
+followOtherWindows();
+installAutoHideScrollbars();
+document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.platform === "darwin");
+startDesktopFullScreenSync();
+startConnectionNetworkMonitor(handleConnectionNetworkChange);
+
+await startLanguage();
 const root = document.getElementById("root");
 if (root) {
   createRoot(root).render(
-    <KitProvider>
-      <RouterProvider router={createPageRouter()} />
-    </KitProvider>,
+    <RootCrashBoundary>
+      <ThemeProvider>
+        <KitProvider>
+          <RouterProvider router={createPageRouter()} />
+        </KitProvider>
+      </ThemeProvider>
+    </RootCrashBoundary>,
   );
 }

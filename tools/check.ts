@@ -30,9 +30,14 @@ function run(script: string, ...options: string[]): Promise<{ worked: boolean; o
   });
 }
 
-async function check(script: string): Promise<Outcome> {
+async function check(script: string, sumsUp = false): Promise<Outcome> {
   const { worked, out, err } = await run(script);
-  return { passed: worked ? 1 : 0, failed: worked ? 0 : 1, remark: "", details: worked ? "" : out + err };
+  return {
+    passed: worked ? 1 : 0,
+    failed: worked ? 0 : 1,
+    remark: sumsUp ? (out.trim().split("\n").at(-1) ?? "") : "",
+    details: worked ? "" : out + err,
+  };
 }
 
 function readReport(file: string): TestReport | undefined {
@@ -73,6 +78,7 @@ const checks: Record<string, () => Promise<Outcome>> = {
   types: () => check("types"),
   lint: () => check("lint"),
   format: () => check("format:check"),
+  texts: () => check("texts", true),
   "unit tests": () => tests("unit"),
   "browser tests": browserTests,
 };

@@ -1,9 +1,9 @@
 import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
-import { workspaceRoute } from "./workspace.tsx";
+import { rootRoute } from "./root.tsx";
 
-/** The kit's specimens; only a development build has them. */
+/** The kit's specimens; only a development build has them. They stand beside the workspace, because they need no account. */
 export const designSystemRoute = createRoute({
-  getParentRoute: () => workspaceRoute,
-  path: "/dev/design-system",
+  getParentRoute: () => rootRoute,
+  path: "/workspace/dev/design-system",
   component: lazyRouteComponent(() => import("#src/components/dev/design-system/specimens.tsx"), "Specimens"),
 });

@@ -1,8 +1,13 @@
 import { createRoute } from "@tanstack/react-router";
+import { CloudAccessPending } from "#src/components/onboarding/cloud-access-pending.tsx";
+import { EntryFailed } from "./entry/entry-failed.tsx";
+import { guardEntry } from "./entry/guards.ts";
 import { rootRoute } from "./root.tsx";
 
 export const entryRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/",
-  component: () => <h1 className="p-8 text-display">Morvane Tolv</h1>,
+  beforeLoad: (navigation) => guardEntry(navigation),
+  pendingComponent: CloudAccessPending,
+  errorComponent: EntryFailed,
 });

@@ -1,3 +1,4 @@
-import { createRootRoute } from "@tanstack/react-router";
+import { createRootRouteWithContext } from "@tanstack/react-router";
+import type { GuardContext } from "./entry/guards.ts";
 
-export const rootRoute = createRootRoute();
+export const rootRoute = createRootRouteWithContext<GuardContext>()();

@@ -1,9 +1,29 @@
-import { createHashHistory, createRouter, type RouterHistory } from "@tanstack/react-router";
+import { createHashHistory, createRouter, Navigate, type RouterHistory } from "@tanstack/react-router";
+import { createElement } from "react";
+import { captureRouteCrash, RouteCrashView } from "#src/components/app-crash-boundary/route-crash-view.tsx";
+import { type EntryServices, entryServices } from "./entry/entry-access.ts";
+import type { GuardContext } from "./entry/guards.ts";
 import { parseSearch, stringifySearch } from "./search.ts";
 import { routeTree } from "./tree.ts";
 
-export const createPageRouter = (history: RouterHistory = createHashHistory()) =>
-  createRouter({ routeTree, history, parseSearch, stringifySearch });
+export function createPageRouter(history: RouterHistory = createHashHistory(), entry: EntryServices = entryServices) {
+  const context: GuardContext = { entry, currentMatches: () => router.state.matches };
+  const router = createRouter({
+    routeTree,
+    history,
+    parseSearch,
+    stringifySearch,
+    context,
+    defaultErrorComponent: RouteCrashView,
+    defaultOnCatch: captureRouteCrash,
+    // An address that leads nowhere leads to the start.
+    defaultNotFoundComponent: () => createElement(Navigate, { to: "/", replace: true }),
+    // Most decisions are made before anyone would see a loading screen.
+    defaultPendingMs: 200,
+    defaultPendingMinMs: 300,
+  });
+  return router;
+}
 
 declare module "@tanstack/react-router" {
   interface Register {

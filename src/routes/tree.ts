@@ -1,10 +1,20 @@
+import { agentChatRoute, chatRoute } from "./chat.tsx";
 import { designSystemRoute } from "./design-system.tsx";
 import { entryRoute } from "./entry.tsx";
+import { filesRoute } from "./files.tsx";
+import { meetingsRoute } from "./meetings.tsx";
+import { setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { rootRoute } from "./root.tsx";
-import { workspaceRoute } from "./workspace.tsx";
+import { signInCnRoute, signInRoute } from "./sign-in.tsx";
+import { workspaceRoute, workspaceStartRoute } from "./workspace.tsx";
 
 /** Every route, registered once. A new page is a file beside this one and a line here. */
 export const routeTree = rootRoute.addChildren([
   entryRoute,
-  workspaceRoute.addChildren(import.meta.env.DEV ? [designSystemRoute] : []),
+  welcomeRoute,
+  setupRoute,
+  signInRoute,
+  signInCnRoute,
+  workspaceRoute.addChildren([workspaceStartRoute, chatRoute, agentChatRoute, filesRoute, meetingsRoute]),
+  ...(import.meta.env.DEV ? [designSystemRoute] : []),
 ]);

@@ -1,0 +1,121 @@
+import { RouterProvider, createMemoryHistory } from "@tanstack/react-router";
+import { cleanup, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { createPageRouter } from "../router.ts";
+import type { EntryServices } from "./entry-access.ts";
+
+afterEach(() => {
+  cleanup();
+  window.history.replaceState(null, "", "/");
+  localStorage.clear();
+});
+
+/** An account whose session can change while a decision is made. */
+function account(facts: Partial<EntryServices> = {}) {
+  const state = { isLoggedIn: true, epoch: 1, asked: 0 };
+  const services: EntryServices = {
+    isLoggedIn: () => state.isLoggedIn,
+    isSessionExpired: () => false,
+    sessionEpoch: () => String(state.epoch),
+    region: () => "Global",
+    postLoginRoute: () => Promise.resolve({ to: "/workspace/chat" }),
+    consumeExplicitSignOut: () => false,
+    windowRole: () => "main",
+    ...facts,
+  };
+  const { postLoginRoute } = services;
+  services.postLoginRoute = () => {
+    state.asked++;
+    return postLoginRoute();
+  };
+  return { state, services };
+}
+
+const open = (address: string, services: EntryServices) =>
+  createPageRouter(createMemoryHistory({ initialEntries: [address] }), services);
+
+const signedOut = { isLoggedIn: () => false };
+const toSetUp = { postLoginRoute: () => Promise.resolve({ to: "/onboarding/setup" as const }) };
+const backToFiles = `/signin?redirectTo=${encodeURIComponent("/workspace/files?path=%2Fa")}`;
+
+test.each<[string, string, Partial<EntryServices>, string]>([
+  ["signed out, a deep link waits", "/workspace/files?path=%2Fa", signedOut, backToFiles],
+  ["after signing out", "/workspace/files", { ...signedOut, consumeExplicitSignOut: () => true }, "/signin"],
+  ["signed out at the start", "/", signedOut, "/onboarding/welcome"],
+  ["a detached chat, signed out", "/", { ...signedOut, windowRole: () => "detached-chat" }, "/signin"],
+  ["signed in, a deep link stays", "/workspace/files?path=%2Fa", {}, "/workspace/files?path=%2Fa"],
+  ["signed in at the start", "/", {}, "/workspace/chat"],
+  ["without a device", "/workspace/files?path=%2Fa", toSetUp, "/onboarding/setup"],
+  ["an address that leads nowhere", "/nowhere", {}, "/workspace/chat"],
+])("%s", async (_, address, facts, arrived) => {
+  const router = open(address, account(facts).services);
+  render(<RouterProvider router={router} />);
+  await expect.poll(() => router.state.status === "idle" && router.state.location.href).toBe(arrived);
+});
+
+test("a detached chat goes straight to its conversation", async () => {
+  const { state, services } = account({ windowRole: () => "detached-chat" });
+  window.history.replaceState(null, "", "/?detachedChat=1&detachedAgentId=a%201&detachedConversationId=007");
+  const router = open("/", services);
+  await router.load();
+  expect([router.state.location.href, state.asked]).toEqual([
+    "/workspace/chat/a%201?detachedChat=true&conversationId=007",
+    0,
+  ]);
+});
+
+test("another account during the decision: asked again, and the old address is dropped", async () => {
+  const { state, services } = account({
+    postLoginRoute: () => {
+      if (state.asked === 1) state.epoch++;
+      return Promise.resolve({ to: "/workspace/chat" });
+    },
+  });
+  const router = open("/workspace/files?path=/a", services);
+  await router.load();
+  expect(router.state.location.href).toBe("/workspace/chat");
+});
+
+test("signed out during the decision: sign-in, without the old address", async () => {
+  const { state, services } = account({
+    postLoginRoute: () => {
+      state.isLoggedIn = false;
+      return Promise.reject(new SessionBoundaryError());
+    },
+  });
+  const router = open("/workspace/files", services);
+  await router.load();
+  expect(router.state.location.href).toBe("/signin");
+});
+
+test("inside an admitted workspace nothing is asked anew, and signing out leads to sign-in", async () => {
+  const { state, services } = account();
+  const router = open("/workspace/files", services);
+  render(<RouterProvider router={router} />);
+  await expect.poll(() => router.state.status).toBe("idle");
+  await router.navigate({ to: "/workspace/meetings" });
+  expect([router.state.location.href, state.asked]).toEqual(["/workspace/meetings", 1]);
+  state.isLoggedIn = false;
+  await router.navigate({ to: "/workspace/files" });
+  expect(router.state.location.href).toBe("/signin");
+});
+
+test("a decision that fails can be tried again", async () => {
+  let isAway = true;
+  const { state, services } = account({
+    postLoginRoute: () => {
+      if (isAway) state.epoch++;
+      return Promise.resolve({ to: "/workspace/chat" });
+    },
+  });
+  const router = open("/workspace/chat", services);
+  render(<RouterProvider router={router} />);
+  const retry = await screen.findByRole("button", { name: "Try again" });
+  expect([screen.getByRole("status").textContent, state.asked]).toEqual(["Couldn’t load this", 2]);
+  isAway = false;
+  await userEvent.click(retry);
+  await expect.poll(() => screen.queryByRole("button", { name: "Try again" })).toBeNull();
+  expect([router.state.location.href, state.asked]).toEqual(["/workspace/chat", 3]);
+});
