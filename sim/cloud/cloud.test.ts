@@ -152,6 +152,8 @@ test("a slider and an authenticator each let their user through", async () => {
   const { challenge_pass } = (await post("/auth/challenge/verify", { challenge_id, x: gap + 2 })).data;
   expect(outcome(await post("/auth/login", { ...slide, challenge_id, challenge_pass }))).toBe("200 ok");
 
+  const guess = { ...login, identifier: "totp@example.com", password: "wrong" };
+  expect(outcome(await post("/auth/login", guess))).toBe("401 AUTH_TOKEN_INVALID");
   const stepUp = (await post("/auth/login", { ...login, identifier: "totp@example.com" })).meta as {
     step_up_id: string;
   };

@@ -36,8 +36,10 @@ export const signIn = family(signed, gatewayEnvelope, (route) => [
     record({ identifier: text(320), password: text(200), resource, ...pass }),
     ({ body }, { cloud }) => {
       const account = cloud.accounts.find(body.identifier);
-      cloud.challenges.demand(account, "password_login", body);
+      // The slider guards the password against guessing; an authenticator's code adds to a right password.
+      if (account?.challenge === "slider") cloud.challenges.demand(account, "password_login", body);
       if (!account || !isPassword(account, body.password)) throw new Refusal("unauthorized", "AUTH_TOKEN_INVALID");
+      cloud.challenges.demand(account, "password_login", body);
       return signedIn(cloud, account, body.resource);
     },
   ),

@@ -55,10 +55,11 @@ const operations = [
       services: given(oneOf("starting", "up", "draining")),
       contractVersion: given(count),
     }),
-    ({ body: { sn, ...changes } }, { devices }) => {
+    async ({ body: { sn, ...changes } }, { devices }) => {
       const device = devices.find((known) => known.sn === sn);
       if (!device) return refused(404, "no such device");
       Object.assign(device, withoutNulls(changes));
+      await device.settled();
       return done;
     },
   ),
