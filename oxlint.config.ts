@@ -1,5 +1,8 @@
 import { defineConfig } from "oxlint";
-import { rooms } from "./tools/rooms.ts";
+import { type Ban, rooms } from "./tools/rooms.ts";
+
+const patternOf = (ban: Ban) =>
+  "regex" in ban ? { regex: ban.regex, message: ban.message } : { group: ban.group, message: ban.message };
 
 export default defineConfig({
   plugins: ["typescript", "unicorn", "oxc", "import", "react", "promise", "jsx-a11y"],
@@ -31,9 +34,7 @@ export default defineConfig({
   overrides: rooms.map(({ files, never }) => ({
     files,
     rules: {
-      "no-restricted-imports": never.length
-        ? ["error", { patterns: never.map(({ regex, message }) => ({ regex, message })) }]
-        : "off",
+      "no-restricted-imports": never.length ? ["error", { patterns: never.map(patternOf) }] : "off",
     },
   })),
 });

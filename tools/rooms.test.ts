@@ -16,6 +16,7 @@ const forbidden: [string, string][] = [
   ["src/utils/a.ts", "../services/x.ts"],
   ["src/utils/b.ts", "#src/utils/connection/x.ts"],
   ["src/services/a.ts", "#src/stores/x.ts"],
+  ["src/services/b.ts", "../stores/chat/store.ts"],
   ["src/stores/a.ts", "#src/components/x.ts"],
   ["src/components/a.ts", "#src/routes/x.ts"],
   ["src/components/b.ts", "radix-ui"],
@@ -23,11 +24,14 @@ const forbidden: [string, string][] = [
   ["src/components/ui/b.ts", "../workspace/x.ts"],
   ["src/routes/a.ts", "#main/x.ts"],
   ["src/stores/chat/timeline/a.ts", "react"],
+  ["src/stores/chat/turn-intent.ts", "#src/services/x.ts"],
 ];
 const allowed: [string, string][] = [
   ["main/c.ts", "#platform/x.ts"],
   ["src/utils/connection/c.ts", "#src/services/x.ts"],
   ["src/components/ui/c.ts", "radix-ui"],
+  ["src/services/c.ts", "#src/stores/chat/context.ts"],
+  ["src/services/d.ts", "#src/stores/chat/converters/errors/index.ts"],
   ["src/routes/c.ts", "#src/components/x.ts"],
   ["src/hooks/c.ts", "#src/components/ui/x.ts"],
 ];

@@ -2,7 +2,14 @@
  * Which room may import which. The lint rules are generated from this one table, because a narrower override
  * replaces a wider one instead of adding to it.
  */
-type Ban = { what: string; regex: string; message: string };
+export type Ban = { what: string; message: string } & ({ regex: string } | { group: string[] });
+
+/** Records and rules of the chat. They know no store, so what ranks below the stores may use them, too. */
+const pureChat = [
+  "timeline/**",
+  "converters/**",
+  ...["context", "chat-entry-registry", "composer-keys", "guide-welcome", "turn-intent"].map((name) => `${name}.ts`),
+];
 
 /** A folder of the repository, reached by its alias or by climbing out of one's own. */
 const folder = (name: string, message: string): Ban => ({
@@ -50,6 +57,11 @@ const bans = {
   },
   hooks: pageRoom("hooks", "This room ranks below hooks."),
   stores: pageRoom("stores", "This room ranks below the stores; let the caller pass the store in."),
+  storesButPureChat: {
+    what: "src/stores but the pure part of chat",
+    group: ["**/stores/**", "!**/stores/chat", ...pureChat.map((path) => `!**/stores/chat/${path}`)],
+    message: "This room ranks below the stores; let the caller pass the store in.",
+  },
   services: pageRoom("services", "This room ranks below the services; use a registry that the service fills."),
   serviceUtils: {
     what: "src/utils that rank as services",
@@ -77,25 +89,21 @@ export const rooms: Room[] = [
   { files: ["src/components/**"], never: [...outside, bans.kitOnly, bans.routes] },
   { files: ["src/hooks/**"], never: [...outside, bans.kitOnly, bans.features, bans.routes] },
   { files: ["src/stores/**"], never: [...belowComponents, bans.hooks] },
-  { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.stores] },
+  { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.storesButPureChat] },
   {
     files: ["src/utils/**", "src/i18n/**", "src/types/**", "src/constants/**"],
     never: [...belowComponents, bans.hooks, bans.stores, bans.services, bans.serviceUtils],
   },
   {
     files: ["src/utils/connection/**", "src/utils/media/**", "src/utils/chat-text/**"],
-    never: [...belowComponents, bans.hooks, bans.stores],
+    never: [...belowComponents, bans.hooks, bans.storesButPureChat],
   },
   {
     files: ["src/components/ui/**"],
     never: [...outside, bans.features, bans.siblings, bans.routes, bans.stores, bans.services, bans.serviceUtils],
   },
   {
-    files: [
-      "src/stores/chat/timeline/**",
-      "src/stores/chat/converters/**",
-      "src/stores/chat/{context,chat-entry-registry,composer-keys,guide-welcome,turn-intent}.ts",
-    ],
+    files: pureChat.map((path) => `src/stores/chat/${path}`),
     never: [...belowComponents, bans.hooks, bans.services, bans.react],
   },
   // Tests may use the simulated home and the tools of their own world.
