@@ -44,7 +44,7 @@ const bans = {
   },
   kitOnly: {
     what: "kit libraries",
-    regex: "^(radix-ui|vaul|sonner)$",
+    regex: "^(radix-ui|sonner)$",
     message: "Take the control from components/ui; only the kit knows these libraries.",
   },
   routes: pageRoom("routes", "Routes import everything else, never the reverse."),

@@ -20,6 +20,8 @@ export type PageFacts = {
   platform: "darwin" | "win32" | "linux";
   /** The system draws its window buttons over the page's own title bar. */
   nativeWindowControls: boolean;
+  /** The window has no frame, and no buttons but those that the page draws. */
+  ownWindowControls?: boolean;
   /** The page may draw the shadow of the onboarding card into a transparent margin of the window. */
   onboardingShadow: boolean;
 };

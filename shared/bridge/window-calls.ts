@@ -7,6 +7,7 @@ export const guideIntent = record({ kind: text(64), sn: (value) => canonicalSn(v
 export const windowCalls = group("window", {
   role: fixed({ value: (page) => page.role, to: everyWindow }),
   usesNativeWindowControls: fixed({ value: (page) => page.nativeWindowControls, to: mainWindow }),
+  drawsOwnControls: fixed({ value: (page) => page.ownWindowControls ?? false, to: everyWindow }),
   minimize: oneWay({ from: mainWindow }),
   toggleMaximize: oneWay({ from: mainWindow }),
   close: oneWay({ from: mainWindow }),

@@ -1,17 +1,27 @@
 import { LucideProvider } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
+import { DeviceOnlineContext } from "./agent-avatar.tsx";
+import { ConfirmProvider } from "./confirm/confirm.tsx";
 import { GlobalIconTooltipLayer } from "./global-icon-tooltip.tsx";
 import { AppToaster } from "./notify.tsx";
 import { followFocus } from "./overlay/focus.ts";
 
-/** What every window mounts once around its pages: icon defaults, icon tooltips and notices. */
-export function KitProvider({ children }: { children: ReactNode }) {
+type KitProviderProps = {
+  /** Whether the device is connected, for the dots beside the agents. */
+  deviceOnline?: boolean;
+  children: ReactNode;
+};
+
+/** What every window mounts once around its pages. */
+export function KitProvider({ deviceOnline = false, children }: KitProviderProps) {
   useEffect(followFocus, []);
   return (
     <LucideProvider size={16} strokeWidth={1.75}>
-      {children}
-      <GlobalIconTooltipLayer />
-      <AppToaster />
+      <DeviceOnlineContext value={deviceOnline}>
+        <ConfirmProvider>{children}</ConfirmProvider>
+        <GlobalIconTooltipLayer />
+        <AppToaster />
+      </DeviceOnlineContext>
     </LucideProvider>
   );
 }

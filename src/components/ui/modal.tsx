@@ -68,7 +68,7 @@ export function Modal({
   const titleId = useId();
   const z = useOverlayZIndex(open);
   const drawnZ = useLastZIndex(z);
-  const present = usePresence(open, 150);
+  const { present } = usePresence(open, 150);
   useDialogLayer(dialog, { open, z, onClose, keyboard, returnFocus });
   if (!present || drawnZ === undefined) return null;
 
@@ -78,6 +78,7 @@ export function Modal({
     <div
       ref={setOverlay}
       inert={!open}
+      data-state={state}
       className={cn(
         "fixed inset-0 grid place-items-center p-6",
         !open && "pointer-events-none",
@@ -88,7 +89,7 @@ export function Modal({
       <div
         aria-hidden
         data-state={state}
-        className={cn("motion-fade absolute inset-0 bg-scrim", classes.maskClassName)}
+        className={cn("motion-fade scrim absolute inset-0", classes.maskClassName)}
         onClick={maskClosable ? onClose : undefined}
       />
       <div

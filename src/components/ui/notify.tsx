@@ -95,6 +95,7 @@ export function AppToaster() {
     <Toaster
       position="top-center"
       visibleToasts={3}
+      expand
       gap={12}
       icons={icons}
       containerAriaLabel={t("status.notices")}
@@ -106,7 +107,6 @@ export function AppToaster() {
           toast: cn(
             "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
             "data-[x-position=center]:left-1/2 data-[x-position=center]:w-max data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
-            "data-[expanded=false]:data-[front=false]:*:opacity-0",
           ),
           icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
           content: "min-w-0 flex-1 wrap-anywhere",

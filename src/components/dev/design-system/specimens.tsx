@@ -1,9 +1,14 @@
 import { useEffect, useState } from "react";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { i18n } from "#src/i18n/index.ts";
-import { ControlSpecimens } from "./controls.tsx";
+import { Buttons, Choices, Fields, Views } from "./controls.tsx";
+import { Menus } from "./menus.tsx";
+import { Notices, Overlays } from "./overlays.tsx";
+import { Pages } from "./pages.tsx";
 import { type SampleKind, sampleTexts } from "./sample-texts.ts";
-import { SurfaceSpecimens } from "./surfaces.tsx";
+import { Signs } from "./signs.tsx";
+import { States } from "./states.tsx";
+import { Tokens } from "./tokens.tsx";
 
 /** Every control of the kit in every state, in both themes and languages and with long texts. */
 export function Specimens() {
@@ -50,8 +55,9 @@ export function Specimens() {
             ]}
           />
         </header>
-        <ControlSpecimens words={words} />
-        <SurfaceSpecimens words={words} />
+        {[Buttons, Fields, Choices, Views, Signs, Menus, Notices, Overlays, States, Pages, Tokens].map((Part) => (
+          <Part key={Part.name} words={words} />
+        ))}
       </div>
     </main>
   );

@@ -44,7 +44,7 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 export function Menu(props: MenuProps) {
   const { open, animate = true } = props;
-  const present = usePresence(open, animate ? PRESENCE_ANIMATION_MS : 0);
+  const { present } = usePresence(open, animate ? PRESENCE_ANIMATION_MS : 0);
   const { container, focusScope } = useMenuHome();
   if (!present) return null;
   return createPortal(

@@ -1,15 +1,19 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 
 export const prefersReducedMotion = (): boolean => matchMedia("(prefers-reduced-motion: reduce)").matches;
 
-/** Whether something is still to be drawn: while open, and after that for as long as it takes to go away. */
-export function usePresence(open: boolean, exitMs: number): boolean {
+/**
+ * Whether something is still to be drawn: while open, and after that for as long as it takes to go away, at most
+ * `exitMs`. Its exit animation can end that earlier.
+ */
+export function usePresence(open: boolean, exitMs: number): { present: boolean; end: () => void } {
   const [leaving, setLeaving] = useState(open);
   if (open && !leaving) setLeaving(true);
+  const end = useCallback(() => setLeaving(false), []);
   useEffect(() => {
     if (open || !leaving) return;
-    const timer = setTimeout(() => setLeaving(false), prefersReducedMotion() ? 0 : exitMs);
+    const timer = setTimeout(end, prefersReducedMotion() ? 0 : exitMs);
     return () => clearTimeout(timer);
-  }, [open, leaving, exitMs]);
-  return open || leaving;
+  }, [open, leaving, exitMs, end]);
+  return { present: open || leaving, end };
 }

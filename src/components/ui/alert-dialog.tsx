@@ -1,0 +1,154 @@
+import { Info, TriangleAlert } from "lucide-react";
+import { AlertDialog as Primitive } from "radix-ui";
+import { type ComponentProps, useRef, useState } from "react";
+import { isComposing } from "#src/utils/composing.ts";
+import { buttonVariants } from "./button.tsx";
+import { cn } from "./class-names.ts";
+import {
+  focusableInsideHostDialog,
+  focusFirstInside,
+  lastFocusOutsideTransientOverlays,
+  takeFocus,
+} from "./overlay/focus.ts";
+import { CONFIRM_DIALOG_Z } from "./overlay/layers.ts";
+import { getOverlayRoot } from "./overlay/overlay-root.ts";
+import { useOverlayZIndex } from "./overlay/use-overlay-z-index.ts";
+
+type AlertDialogProps = ComponentProps<typeof Primitive.Root>;
+
+/** A question that has to be answered before anything else. For a plain yes or no, `useConfirm` asks it for you. */
+export function AlertDialog({ open, defaultOpen = false, onOpenChange, ...props }: AlertDialogProps) {
+  const [own, setOwn] = useState(defaultOpen);
+  const isOpen = open ?? own;
+  useOverlayZIndex(isOpen, CONFIRM_DIALOG_Z + 1);
+  return (
+    <Primitive.Root
+      open={isOpen}
+      onOpenChange={(next) => {
+        setOwn(next);
+        onOpenChange?.(next);
+      }}
+      {...props}
+    />
+  );
+}
+
+type AlertDialogContentProps = ComponentProps<typeof Primitive.Content> & {
+  appearance?: "legacy" | "standard";
+  overlayClassName?: string | undefined;
+};
+
+export function AlertDialogContent({
+  appearance = "legacy",
+  overlayClassName,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
+  className,
+  style,
+  ...props
+}: AlertDialogContentProps) {
+  const content = useRef<HTMLDivElement>(null);
+  const before = useRef<Element>(null);
+  return (
+    <Primitive.Portal container={getOverlayRoot()}>
+      <Primitive.Overlay
+        className={cn("motion-fade scrim fixed inset-0", overlayClassName)}
+        style={{ zIndex: CONFIRM_DIALOG_Z }}
+      />
+      <Primitive.Content
+        ref={content}
+        data-appearance={appearance}
+        className={cn(
+          "motion-pop fixed inset-0 m-auto flex h-fit max-h-[85vh] w-[calc(100vw-2rem)] flex-col gap-5 overflow-y-auto rounded-dialog bg-elevated p-6 shadow-float outline-none",
+          appearance === "standard" ? "max-w-[360px]" : "max-w-96",
+          className,
+        )}
+        style={{ zIndex: CONFIRM_DIALOG_Z + 1, ...style }}
+        onEscapeKeyDown={(event) => {
+          if (isComposing(event)) event.preventDefault();
+        }}
+        onOpenAutoFocus={(event) => {
+          const focused = document.activeElement;
+          const outside = focused !== document.body && !content.current?.contains(focused);
+          before.current = outside ? focused : null;
+          onOpenAutoFocus?.(event);
+          if (event.defaultPrevented || !content.current) return;
+          event.preventDefault();
+          const cancel = content.current.querySelector("[data-alert-dialog-cancel]");
+          if (!takeFocus(cancel)) focusFirstInside(content.current);
+        }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event);
+          if (event.defaultPrevented) return;
+          const place = before.current ?? lastFocusOutsideTransientOverlays();
+          before.current = null;
+          if (takeFocus(place?.isConnected ? place : focusableInsideHostDialog(content.current)))
+            event.preventDefault();
+        }}
+        {...props}
+      />
+    </Primitive.Portal>
+  );
+}
+
+/** The mark, the question and what it means, all on one left edge. */
+export const AlertDialogHeader = ({ className, ...props }: ComponentProps<"div">) => (
+  <div className={cn("grid gap-x-3 gap-y-1.5 has-data-status:grid-cols-[auto_minmax(0,1fr)]", className)} {...props} />
+);
+
+export const AlertDialogBody = ({ className, ...props }: ComponentProps<"div">) => (
+  <div className={cn("text-small text-secondary", className)} {...props} />
+);
+
+export function AlertDialogStatus({ status, className }: { status: "warning" | "info"; className?: string }) {
+  const Icon = status === "warning" ? TriangleAlert : Info;
+  return (
+    <Icon
+      aria-hidden
+      data-status={status}
+      className={cn("row-span-2 mt-0.5 size-5", status === "warning" ? "text-warning" : "text-info", className)}
+    />
+  );
+}
+
+export const AlertDialogTitle = ({ className, ...props }: ComponentProps<typeof Primitive.Title>) => (
+  <Primitive.Title className={cn("text-title font-semibold wrap-anywhere", className)} {...props} />
+);
+
+export const AlertDialogDescription = ({ className, ...props }: ComponentProps<typeof Primitive.Description>) => (
+  <Primitive.Description className={cn("text-small text-secondary wrap-anywhere", className)} {...props} />
+);
+
+type FooterProps = ComponentProps<"div"> & {
+  /** "stacked" gives each button a line of its own. */
+  layout?: "row" | "stacked";
+};
+
+export const AlertDialogFooter = ({ layout = "row", className, ...props }: FooterProps) => (
+  <div
+    className={cn(
+      "flex gap-2",
+      layout === "stacked" ? "flex-col-reverse [&>*]:w-full" : "flex-wrap justify-end",
+      className,
+    )}
+    {...props}
+  />
+);
+
+type ActionProps = ComponentProps<typeof Primitive.Action> & { tone?: "default" | "danger" };
+
+/** Closes the dialog unless its click handler prevents the default. */
+export const AlertDialogAction = ({ tone = "default", className, ...props }: ActionProps) => (
+  <Primitive.Action
+    className={buttonVariants({ variant: tone === "danger" ? "destructive" : "default", size: "dialog", className })}
+    {...props}
+  />
+);
+
+export const AlertDialogCancel = ({ className, ...props }: ComponentProps<typeof Primitive.Cancel>) => (
+  <Primitive.Cancel
+    data-alert-dialog-cancel=""
+    className={buttonVariants({ variant: "outline", size: "dialog", className })}
+    {...props}
+  />
+);

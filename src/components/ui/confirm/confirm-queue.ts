@@ -1,0 +1,59 @@
+import type { ReactNode } from "react";
+
+export type ConfirmOptions = {
+  appearance?: "standard" | undefined;
+  status?: "warning" | "info" | undefined;
+  title: ReactNode;
+  description?: ReactNode;
+  confirmLabel?: string | undefined;
+  cancelLabel?: string | undefined;
+  tone?: "default" | "destructive" | undefined;
+  /** Adds a close button, which means no. */
+  showClose?: boolean | undefined;
+  reduceMotion?: boolean | undefined;
+};
+
+export type Question = { id: number; owner: object; options: ConfirmOptions; answer: (yes: boolean) => void };
+
+/** The question on screen; `open` is false while the last one is on its way out. */
+export type Shown = { question: Question; open: boolean } | undefined;
+
+/** Asks one question after the other. A question whose asker goes away counts as declined. */
+export class ConfirmQueue {
+  #waiting: Question[] = [];
+  #shown: Shown;
+  #listeners = new Set<() => void>();
+  #count = 0;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+  readonly shown = (): Shown => this.#shown;
+
+  ask(owner: object, options: ConfirmOptions): Promise<boolean> {
+    return new Promise((answer) => {
+      this.#waiting.push({ id: ++this.#count, owner, options, answer });
+      this.#show();
+    });
+  }
+
+  answer(question: Question, yes: boolean): void {
+    if (!this.#waiting.includes(question)) return;
+    this.#waiting = this.#waiting.filter((other) => other !== question);
+    question.answer(yes);
+    this.#show();
+  }
+
+  cancel(owner: object): void {
+    for (const question of this.#waiting.filter((waiting) => waiting.owner === owner)) this.answer(question, false);
+  }
+
+  #show(): void {
+    const [next] = this.#waiting;
+    if (next && next === this.#shown?.question) return;
+    if (next) this.#shown = { question: next, open: true };
+    else if (this.#shown) this.#shown = { ...this.#shown, open: false };
+    for (const listener of this.#listeners) listener();
+  }
+}

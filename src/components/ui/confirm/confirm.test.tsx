@@ -1,0 +1,62 @@
+import { act, cleanup, render, renderHook, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import { type Confirm, ConfirmProvider, useConfirm, useOptionalConfirm } from "./confirm.tsx";
+
+afterEach(cleanup);
+
+let confirm: Confirm;
+function Asker() {
+  const ask = useConfirm();
+  return (
+    <button type="button" onClick={() => (confirm = ask)}>
+      asker
+    </button>
+  );
+}
+
+async function start() {
+  const user = userEvent.setup();
+  const page = render(
+    <ConfirmProvider>
+      <Asker />
+    </ConfirmProvider>,
+  );
+  await user.click(screen.getByText("asker"));
+  const ask = (title: string) => {
+    let answer!: Promise<boolean>;
+    act(() => {
+      answer = confirm({ title, confirmLabel: "Yes", cancelLabel: "No" });
+    });
+    return answer;
+  };
+  return { user, page, ask };
+}
+
+test("questions come one after the other, each with focus on the harmless answer", async () => {
+  const { user, ask } = await start();
+  const answers = [ask("First"), ask("Second"), ask("Third")];
+  for (const [title, keys] of [
+    ["First", "{Tab}{Enter}"],
+    ["Second", "{Enter}"],
+    ["Third", "{Escape}"],
+  ] as const) {
+    await screen.findByRole("alertdialog", { name: title });
+    await waitFor(() => expect(document.activeElement?.textContent).toBe("No"));
+    await user.keyboard(keys);
+  }
+  expect(await Promise.all(answers)).toEqual([true, false, false]);
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("asker"));
+});
+
+test("a question whose asker goes away counts as declined", async () => {
+  const { page, ask } = await start();
+  const answer = ask("Delete?");
+  page.rerender(<ConfirmProvider>gone</ConfirmProvider>);
+  expect(await answer).toBe(false);
+});
+
+test("without a provider a page either does without, or fails at once", () => {
+  expect(renderHook(useOptionalConfirm).result.current).toBeNull();
+  expect(() => renderHook(useConfirm)).toThrow("ConfirmProvider");
+});

@@ -1,0 +1,213 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { useState } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { AgentAvatar, DeviceOnlineContext } from "./agent-avatar.tsx";
+import { Button, type ButtonProps } from "./button.tsx";
+import { GlobalIconTooltipLayer, globalIconTooltipTarget } from "./global-icon-tooltip.tsx";
+import { Radio, RadioGroup } from "./radio-group.tsx";
+import { SearchField } from "./search-field.tsx";
+import { SegmentedControl } from "./segmented-control.tsx";
+import { Switch } from "./switch.tsx";
+import { Tabs, useTabs } from "./tabs.tsx";
+import { Tag } from "./tag.tsx";
+import { tooltipCollisionPadding } from "./tooltip.tsx";
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ["an icon button with a name", `<button aria-label="Copy"><svg/></button>`, true],
+  ["an icon button without one", `<button><svg/></button>`, false],
+  ["a button with words that asks for it", `<button aria-label="Copy" data-global-tooltip-target>Copy</button>`, true],
+  ["a link with visible words", `<a aria-label="Copy"><svg/>Copy</a>`, false],
+  ["a link with hidden words", `<a aria-label="Copy"><svg/><span class="sr-only">Copy</span></a>`, true],
+  ["a hidden control", `<button aria-hidden="true" aria-label="Copy"><svg/></button>`, false],
+  ["a control in something hidden", `<p aria-hidden="true"><button aria-label="Copy"><svg/></button></p>`, true],
+  ["one with its own tooltip", `<button data-slot="tooltip-trigger" aria-label="Copy"><svg/></button>`, false],
+])("the page-wide tooltip for %s", (_, html, shown) => {
+  const page = document.createElement("div");
+  page.innerHTML = html;
+  expect(globalIconTooltipTarget(page.querySelector("svg") ?? page.querySelector("button")) !== null).toBe(shown);
+});
+
+test("an icon button shows its name beside it instead of a native tip, also while it is disabled", () => {
+  const button = (props: ButtonProps) => {
+    render(
+      <Button title="Copy" {...props}>
+        <svg />
+      </Button>,
+    );
+    const element = screen.getByRole("button");
+    const target = globalIconTooltipTarget(element.parentElement?.tabIndex === 0 ? element.parentElement : element);
+    const found = [element.getAttribute("title"), target?.getAttribute("aria-label") ?? null];
+    cleanup();
+    return found;
+  };
+  expect([button({ size: "icon" }), button({ size: "icon", disabled: true }), button({})]).toEqual([
+    [null, "Copy"],
+    [null, "Copy"],
+    ["Copy", null],
+  ]);
+});
+
+test("keyboard focus shows an icon button's name at once, a key hides it", async () => {
+  const user = userEvent.setup();
+  render(
+    <>
+      <Button size="icon" aria-label="Copy">
+        <svg />
+      </Button>
+      <GlobalIconTooltipLayer />
+    </>,
+  );
+  await user.tab();
+  await screen.findAllByText("Copy");
+  await user.keyboard("{Shift}");
+  await waitFor(() => expect(screen.queryAllByText("Copy")).toEqual([]));
+});
+
+test.each([
+  [6, 0, 6],
+  [undefined, 40, { top: 44 }],
+  [6, 40, { top: 44, right: 6, bottom: 6, left: 6 }],
+  [{ top: 60, left: 2 }, 40, { top: 60, left: 2 }],
+  [{ left: 2 }, 40, { top: 44, left: 2 }],
+])("a tooltip with padding %j under a title bar of %i px", (padding, inset, kept) => {
+  expect(tooltipCollisionPadding(padding, inset)).toEqual(kept);
+});
+
+test("a busy button keeps focus and ignores presses", async () => {
+  const user = userEvent.setup();
+  const onClick = vi.fn();
+  const onSubmit = vi.fn();
+  render(
+    <form onSubmit={onSubmit}>
+      <Button type="submit" busy onClick={onClick}>
+        Save
+      </Button>
+    </form>,
+  );
+  await user.click(screen.getByText("Save"));
+  expect([document.activeElement?.textContent, onClick.mock.calls, onSubmit.mock.calls]).toEqual(["Save", [], []]);
+});
+
+function Ways({ disabled = false, start = "b" }) {
+  const [value, setValue] = useState(start);
+  return (
+    <RadioGroup ariaLabel="ways" value={value} onChange={setValue} disabled={disabled}>
+      <Radio value="a" label="a" />
+      <>
+        <Radio value="b" label="b" disabled />
+      </>
+      <RadioGroup ariaLabel="inner" value="x" onChange={() => {}}>
+        <Radio value="x" label="x" />
+      </RadioGroup>
+      <Radio value="c" label="c" />
+    </RadioGroup>
+  );
+}
+const stops = () => screen.getAllByRole("radio").filter((radio) => radio.tabIndex === 0);
+
+test("a radio group has one tab stop, and selection follows the arrow keys", async () => {
+  const user = userEvent.setup();
+  render(<Ways />);
+  expect(stops().map((radio) => radio.textContent)).toEqual(["a", "x"]);
+  await user.tab();
+  const chosen: (string | null)[] = [];
+  for (const key of ["{ArrowDown}", "{ArrowRight}", "{Shift>}{ArrowDown}{/Shift}", "{ArrowDown}"]) {
+    await user.keyboard(key);
+    chosen.push(
+      screen
+        .getAllByRole("radio", { checked: true })
+        .map((radio) => radio.textContent)
+        .join(""),
+    );
+  }
+  expect(chosen).toEqual(["xc", "xc", "xc", "ax"]);
+  cleanup();
+  render(<Ways disabled />);
+  expect(stops().map((radio) => radio.textContent)).toEqual(["x"]);
+  vi.spyOn(console, "error").mockReturnValue();
+  expect(() => render(<Radio value="a" />)).toThrow("Radio must be used within RadioGroup");
+});
+
+function Views() {
+  const tabs = useTabs("one");
+  const options = ["one", "two", "three"].map((id) => ({ id, value: id, label: id, disabled: id === "two" }));
+  return (
+    <>
+      <Tabs {...tabs} items={options} ariaLabel="tabs" />
+      <SegmentedControl {...tabs} options={options} ariaLabel="segments" selectionRole="radio" />
+    </>
+  );
+}
+
+test("tabs and segments are walked with the arrow keys", async () => {
+  const user = userEvent.setup();
+  render(<Views />);
+  await user.tab();
+  await user.keyboard("{ArrowRight}");
+  expect(screen.getByRole("tab", { selected: true })).toBe(document.activeElement);
+  expect(document.activeElement?.textContent).toBe("three");
+  await user.tab();
+  await user.keyboard("{Home}");
+  expect(screen.getByRole("radio", { checked: true })).toBe(document.activeElement);
+  expect(screen.getByRole("tab", { selected: true }).textContent).toBe("one");
+});
+
+test.each([{}, { disabled: true }, { locked: true }, { loading: true }])("a switch that is %j", async (state) => {
+  const onCheckedChange = vi.fn();
+  render(<Switch checked ariaLabel="lamp" onCheckedChange={onCheckedChange} {...state} />);
+  await userEvent.setup().click(screen.getByRole("switch", { name: "lamp", checked: true }));
+  expect(onCheckedChange.mock.calls).toEqual(Object.keys(state).length ? [] : [[false]]);
+});
+
+test("removing a tag doesn't press the tag", async () => {
+  const [onClose, onClick] = [vi.fn(), vi.fn()];
+  render(
+    <Tag closable onClose={onClose} onClick={onClick}>
+      photos
+    </Tag>,
+  );
+  await userEvent.setup().click(screen.getByRole("button", { name: "Remove" }));
+  expect([onClose.mock.calls.length, onClick.mock.calls.length]).toEqual([1, 0]);
+});
+
+test("clearing a search keeps the focus in it", async () => {
+  function Search() {
+    const [text, setText] = useState("boiler");
+    return <SearchField value={text} onValueChange={setText} placeholder="Search" />;
+  }
+  render(<Search />);
+  await userEvent.setup().click(screen.getByRole("button", { name: "Clear" }));
+  expect(screen.getByRole("textbox", { name: "Search" })).toBe(document.activeElement);
+  expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("an agent's picture is asked for once; without it the name's first character stands in", async () => {
+  const asked: string[] = [];
+  vi.stubGlobal(
+    "Image",
+    class extends EventTarget {
+      set src(address: string) {
+        asked.push(address);
+        queueMicrotask(() => this.dispatchEvent(new Event("error")));
+      }
+    },
+  );
+  const avatar = (
+    <DeviceOnlineContext value={false}>
+      <AgentAvatar agent={{ name: "👩‍🚀 Ada" }} showStatus working />
+    </DeviceOnlineContext>
+  );
+  const { container, rerender } = render(avatar);
+  await waitFor(() => expect(asked).toHaveLength(1));
+  rerender(avatar);
+  fireEvent.focus(window);
+  expect([asked.length, container.textContent]).toEqual([1, "👩‍🚀"]);
+  expect(container.querySelector("[data-status]")?.getAttribute("data-status")).toBe("offline");
+  vi.unstubAllGlobals();
+});

@@ -1,0 +1,73 @@
+import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test, vi } from "vitest";
+import { Button } from "./button.tsx";
+import { ContextMenu } from "./context-menu.tsx";
+import { Dropdown, type MenuItem } from "./dropdown.tsx";
+
+afterEach(cleanup);
+
+const items: MenuItem[] = [
+  { key: "copy", label: "Copy" },
+  { key: "cut", label: "Cut", disabled: true },
+  { key: "line", type: "divider" },
+  { key: "share", label: "Share", children: [{ key: "mail", label: "By mail" }] },
+  { key: "print", label: "Print" },
+];
+const focused = () => document.activeElement?.textContent;
+
+test("a menu is used by keyboard alone, and what happens in it stays out of the row that it belongs to", async () => {
+  const user = userEvent.setup();
+  const onSelect = vi.fn();
+  const onRow = vi.fn();
+  render(
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions
+    <div onClick={onRow} onKeyDown={({ key }) => onRow(key)}>
+      <Dropdown items={items} onSelect={onSelect}>
+        <Button>Actions</Button>
+      </Dropdown>
+    </div>,
+  );
+  await user.tab();
+  await user.keyboard("{ArrowDown}");
+  expect(focused()).toBe("Copy");
+  onRow.mockClear();
+  await user.keyboard("{ArrowDown}{ArrowRight}");
+  await waitFor(() => expect(focused()).toBe("By mail"));
+  await user.keyboard("{ArrowLeft}");
+  expect(focused()).toBe("Share");
+  await user.keyboard("p{Enter}");
+  expect([onSelect.mock.calls, onRow.mock.calls, focused()]).toEqual([[["print"]], [], "Actions"]);
+  await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
+});
+
+test("choices read as a list with the current one chosen, and Escape changes nothing", async () => {
+  const user = userEvent.setup();
+  const onSelect = vi.fn();
+  const onOpenChange = vi.fn();
+  const choices = ["one", "two"].map((key) => ({ key, label: key, selected: key === "two" }));
+  render(
+    <Dropdown items={choices} onSelect={onSelect} onOpenChange={onOpenChange}>
+      <Button>Choose</Button>
+    </Dropdown>,
+  );
+  await user.click(screen.getByText("Choose"));
+  expect(screen.getByRole("option", { selected: true })).toBe(document.activeElement);
+  await user.keyboard("{Escape}");
+  expect([onSelect.mock.calls, onOpenChange.mock.calls, focused()]).toEqual([[], [[true], [false]], "Choose"]);
+});
+
+test("the right mouse button opens the same menu at the pointer", async () => {
+  const user = userEvent.setup();
+  const onClick = vi.fn();
+  render(
+    <ContextMenu items={[{ key: "open", label: "Open", onClick }]}>
+      <p>a file</p>
+    </ContextMenu>,
+  );
+  await user.pointer({ keys: "[MouseRight]", target: screen.getByText("a file"), coords: { x: 30, y: 40 } });
+  const menu = screen.getByRole("menu");
+  expect([menu.style.left, menu.style.top]).toEqual(["30px", "42px"]);
+  await user.click(screen.getByText("Open"));
+  expect(onClick).toHaveBeenCalledOnce();
+});

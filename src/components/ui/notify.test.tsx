@@ -1,0 +1,33 @@
+import { act, cleanup, render, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { AppToaster, type ErrorFeedback, explainErrorsWith, notify } from "./notify.tsx";
+
+afterEach(() => {
+  explainErrorsWith(() => ({ kind: "original" }));
+  cleanup();
+});
+
+const texts = () =>
+  [...document.querySelectorAll("[data-sonner-toast]:not([data-removed='true'])")].map((notice) => notice.textContent);
+
+test("a notice takes the place of the one with its id, and a failure is told as the device explains it", async () => {
+  render(<AppToaster />);
+  const raise = async (show: () => unknown, expected: string[]) => {
+    act(() => void show());
+    await waitFor(() => expect(texts()).toEqual(expected));
+  };
+  const explained = (feedback: ErrorFeedback) => {
+    explainErrorsWith(() => feedback);
+    return { cause: new Error("refused"), description: "more" };
+  };
+  await raise(() => notify.loading("Uploading", { id: "up", description: "3 files" }), ["Uploading3 files"]);
+  await raise(() => notify.success("Uploaded", { id: "up" }), ["Uploaded"]);
+  await raise(() => notify.error("Failed", { id: "up", ...explained({ kind: "original" }) }), ["Failedmore"]);
+  await raise(
+    () => notify.error("Failed", { id: "up", ...explained({ kind: "upgrade", message: "Upgrading", toastId: "fw" }) }),
+    ["Upgrading"],
+  );
+  await raise(() => notify.error("Failed", { id: "fw", ...explained({ kind: "stale" }) }), []);
+  // A closed notice goes a little later; nothing may be left running for the next test.
+  await waitFor(() => expect(document.querySelector("[data-sonner-toast]")).toBeNull());
+});

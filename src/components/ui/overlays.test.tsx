@@ -1,0 +1,121 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { useState } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { AnchoredPopover } from "./anchored-popover.tsx";
+import { Drawer, DrawerClose, DrawerContent, DrawerTitle, DrawerTrigger } from "./drawer.tsx";
+import { Modal } from "./modal.tsx";
+import { NonmodalFloater, placementStyle } from "./nonmodal-floater.tsx";
+import { PersistentDrawer } from "./persistent-drawer.tsx";
+
+afterEach(cleanup);
+
+const focused = () => document.activeElement?.textContent;
+
+function Popover() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <AnchoredPopover
+        open={open}
+        onOpenChange={setOpen}
+        trigger={
+          <button type="button" onClick={() => setOpen(!open)}>
+            trigger
+          </button>
+        }
+      >
+        <button type="button">first</button>
+        <button type="button">last</button>
+      </AnchoredPopover>
+      <button type="button">elsewhere</button>
+    </>
+  );
+}
+
+test("Tab goes round between a popover and its trigger, and leaves work elsewhere alone", async () => {
+  const user = userEvent.setup();
+  render(<Popover />);
+  await user.click(screen.getByText("trigger"));
+  const round = [focused()];
+  for (let press = 0; press < 3; press++) {
+    await user.tab();
+    round.push(focused());
+  }
+  expect(round).toEqual(["first", "last", "trigger", "first"]);
+  screen.getByText("elsewhere").focus();
+  expect(fireEvent.keyDown(screen.getByText("elsewhere"), { key: "Tab" })).toBe(true);
+  await user.keyboard("{Escape}");
+  await waitFor(() => expect(screen.queryByText("first")).toBeNull());
+  expect(focused()).toBe("elsewhere");
+  await user.click(screen.getByText("trigger"));
+  await user.click(screen.getByText("elsewhere"));
+  await waitFor(() => expect(screen.queryByText("first")).toBeNull());
+});
+
+test("a drawer can place focus itself, and gives it back to its trigger", async () => {
+  const user = userEvent.setup();
+  const onOpenChange = vi.fn();
+  render(
+    <Drawer onOpenChange={onOpenChange} direction="right">
+      <DrawerTrigger>open</DrawerTrigger>
+      <DrawerContent
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          screen.getByText("close").focus();
+        }}
+      >
+        <DrawerTitle>Files</DrawerTitle>
+        <DrawerClose>close</DrawerClose>
+      </DrawerContent>
+    </Drawer>,
+  );
+  await user.click(screen.getByText("open"));
+  expect(screen.getByRole("dialog", { name: "Files" })).toBeTruthy();
+  expect(focused()).toBe("close");
+  await user.keyboard("{Enter}");
+  await waitFor(() => expect(focused()).toBe("open"));
+  fireEvent.animationEnd(screen.getByRole("dialog", { hidden: true }));
+  expect(screen.queryByText("close")).toBeNull();
+  expect(onOpenChange.mock.calls).toEqual([[true], [false]]);
+});
+
+test("a persistent drawer keeps what was typed into it while it is closed", async () => {
+  const user = userEvent.setup();
+  const drawer = (open: boolean) => (
+    <PersistentDrawer open={open} onOpenChange={() => {}} label="Results">
+      <input aria-label="note" />
+    </PersistentDrawer>
+  );
+  const { rerender } = render(drawer(true));
+  await user.type(screen.getByLabelText("note"), "half a thought");
+  rerender(drawer(false));
+  expect(screen.getByLabelText("Results").hasAttribute("inert")).toBe(true);
+  rerender(drawer(true));
+  expect(screen.getByLabelText<HTMLInputElement>("note").value).toBe("half a thought");
+});
+
+test("a floater above a dialog takes none of its keys", async () => {
+  const user = userEvent.setup();
+  const onClose = vi.fn();
+  render(
+    <>
+      <Modal open onClose={onClose} title="Below" />
+      <NonmodalFloater open role="status">
+        recording
+      </NonmodalFloater>
+    </>,
+  );
+  expect(screen.getByRole("status").textContent).toBe("recording");
+  await user.keyboard("{Escape}");
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["top-left", { left: 16, top: 24 }],
+  ["bottom-right", { right: 16, bottom: 24 }],
+  ["bottom", { left: "50%", transform: "translateX(-50%)", bottom: 24 }],
+  ["center", { inset: 0, display: "grid", placeItems: "center", padding: "24px 16px" }],
+] as const)("a floater at %s", (placement, style) => {
+  expect(placementStyle(placement, 16, 24)).toEqual(style);
+});

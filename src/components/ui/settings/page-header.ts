@@ -1,0 +1,31 @@
+import { createContext, type ReactNode, useContext, useEffect, useEffectEvent } from "react";
+
+/** What a settings page hands to the dialog around it. */
+export type SettingsPageHeader = {
+  title: string;
+  onBack?: (() => void) | undefined;
+  actions?: ReactNode;
+};
+
+/** Registers a header and returns the function that withdraws it; nothing outside the dialog. */
+export const SettingsPageHeaderContext = createContext<((header: SettingsPageHeader) => () => void) | null>(null);
+
+/** Whether the dialog draws the page's header itself. */
+export const ProfileShellHeaderContext = createContext(false);
+
+/** Takes a page's report: unsaved edits, and a submission that must not be left. */
+export const SettingsExitGuardContext = createContext<((state: { dirty: boolean; locked: boolean }) => void) | null>(
+  null,
+);
+
+/** Registers the page's header with the dialog. When it returns true, the page draws none of its own. */
+export function useSettingsPageHeader(title: string | null, onBack?: () => void, actions?: ReactNode): boolean {
+  const register = useContext(SettingsPageHeaderContext);
+  const goBack = useEffectEvent(() => onBack?.());
+  const hasBack = onBack !== undefined;
+  useEffect(() => {
+    if (!register || title === null) return;
+    return register({ title, onBack: hasBack ? () => goBack() : undefined, actions });
+  }, [register, title, hasBack, actions]);
+  return register !== null && title !== null;
+}

@@ -1,0 +1,135 @@
+import { ChevronRight } from "lucide-react";
+import type { AriaRole, ReactNode } from "react";
+import { cn } from "../class-names.ts";
+
+/** A group of settings: a small title and a card whose rows start on the page's own left edge. */
+export const InfoPanel = ({
+  title,
+  className,
+  children,
+}: {
+  title?: ReactNode;
+  className?: string | undefined;
+  children?: ReactNode;
+}) => (
+  <section className={className}>
+    {title && <h3 className="mb-2 text-footnote font-medium text-tertiary">{title}</h3>}
+    <div className="-mx-4 rounded-card border border-line-strong px-[15px]">{children}</div>
+  </section>
+);
+
+const divided = "border-b border-line last:border-b-0";
+
+type InfoRowProps = {
+  label: ReactNode;
+  value?: ReactNode;
+  last?: boolean;
+  labelClassName?: string | undefined;
+  valueClassName?: string | undefined;
+};
+
+export const InfoRow = ({ label, value, last = false, labelClassName, valueClassName }: InfoRowProps) => (
+  <div className={cn("flex min-h-12 items-center gap-6 py-2.5 text-small", !last && divided)}>
+    <span className={cn("shrink-0 text-secondary", labelClassName)}>{label}</span>
+    <span className={cn("ml-auto min-w-0 text-right wrap-anywhere", valueClassName)}>{value}</span>
+  </div>
+);
+
+export const SettingsNavigationRow = ({ label, onClick }: { label: ReactNode; onClick: () => void }) => (
+  <div className={divided}>
+    <button
+      type="button"
+      className="-mx-2 my-0.5 flex min-h-12 w-[calc(100%+16px)] cursor-pointer items-center gap-3 rounded-control px-2 text-left text-small -outline-offset-3 transition-colors hover:bg-fill focus-visible:bg-fill"
+      onClick={onClick}
+    >
+      <span className="min-w-0 flex-1 truncate">{label}</span>
+      <ChevronRight aria-hidden className="shrink-0 text-rest" />
+    </button>
+  </div>
+);
+
+type GhostButtonProps = {
+  children?: ReactNode;
+  onClick?: (() => void) | undefined;
+  icon?: ReactNode;
+  disabled?: boolean | undefined;
+  className?: string | undefined;
+  ariaLabel?: string | undefined;
+};
+
+/** The quiet button at the end of a settings row. */
+export const GhostButton = ({ children, onClick, icon, disabled, className, ariaLabel }: GhostButtonProps) => (
+  <button
+    type="button"
+    aria-label={ariaLabel}
+    disabled={disabled}
+    className={cn(
+      "inline-flex h-[30px] min-w-15 shrink-0 cursor-pointer items-center justify-center gap-1.5 rounded-control bg-fill px-3 text-footnote font-medium whitespace-nowrap transition-colors select-none hover:bg-fill-active disabled:cursor-not-allowed disabled:opacity-50 disabled:hover:bg-fill",
+      className,
+    )}
+    onClick={onClick}
+  >
+    {icon}
+    {children}
+  </button>
+);
+
+const tones = { success: "text-success", error: "text-error", muted: "text-tertiary" };
+
+type ProfileSettingRowProps = {
+  label: ReactNode;
+  description?: ReactNode;
+  status?: ReactNode;
+  statusTone?: keyof typeof tones;
+  /** Lets other controls point to the status line. */
+  statusId?: string | undefined;
+  statusRole?: AriaRole | undefined;
+  value?: ReactNode;
+  valueTone?: "success" | "muted" | undefined;
+  monospace?: boolean;
+  control?: ReactNode;
+  actionLabel?: string | undefined;
+  actionAriaLabel?: string | undefined;
+  onAction?: (() => void) | undefined;
+  disabled?: boolean | undefined;
+  compact?: boolean;
+};
+
+/** One setting: what it is at the left, its value, control or action at the right. */
+export function ProfileSettingRow({ statusTone = "muted", compact = false, ...props }: ProfileSettingRowProps) {
+  const hasAction = props.actionLabel && props.onAction;
+  return (
+    <div className={cn("flex items-center gap-6 py-2.5", compact ? "min-h-10 py-1.5" : "min-h-[54px]", divided)}>
+      <div className="min-w-0 flex-1">
+        <div className="text-small wrap-anywhere">{props.label}</div>
+        {props.description && <div className="text-footnote text-tertiary">{props.description}</div>}
+        {props.status && (
+          <div id={props.statusId} role={props.statusRole} className={cn("text-footnote", tones[statusTone])}>
+            {props.status}
+          </div>
+        )}
+      </div>
+      {(props.control || props.value || hasAction) && (
+        <div className="flex max-w-3/5 min-w-0 items-center gap-3">
+          {props.value && (
+            <span
+              className={cn(
+                "min-w-0 text-small wrap-anywhere",
+                props.valueTone === "success" ? "text-success" : "text-secondary",
+                props.monospace && "font-mono text-footnote",
+              )}
+            >
+              {props.value}
+            </span>
+          )}
+          {props.control}
+          {hasAction && (
+            <GhostButton disabled={props.disabled} ariaLabel={props.actionAriaLabel} onClick={props.onAction}>
+              {props.actionLabel}
+            </GhostButton>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,67 @@
+import type { ComponentProps, ReactNode } from "react";
+import { cn } from "../class-names.ts";
+import { TabIndicator } from "../tabs.tsx";
+
+type DesktopModuleHeaderProps = {
+  start?: ReactNode;
+  center?: ReactNode;
+  end?: ReactNode;
+  /** Whether the bar lies in the window's title bar band and gives way to what the window draws there. */
+  titlebar?: boolean;
+};
+
+/** The bar at the top of a workspace module. Its free space drags the window. */
+export const DesktopModuleHeader = ({ start, center, end, titlebar = true }: DesktopModuleHeaderProps) => (
+  <header
+    data-desktop-module-header={titlebar ? "" : undefined}
+    className={cn(
+      "relative z-100 grid h-14 shrink-0 grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)] items-center gap-3 border-b border-line bg-(--workspace-module-bg) px-6",
+      titlebar && "window-drag",
+    )}
+  >
+    <div data-titlebar-control="" className="flex max-w-full min-w-0 items-center gap-7 justify-self-start">
+      {start}
+    </div>
+    {center && (
+      <div data-titlebar-control="" className="col-start-2">
+        {center}
+      </div>
+    )}
+    {end && (
+      <div data-titlebar-control="" className="col-start-3 flex max-w-full items-center gap-2 justify-self-end">
+        {end}
+      </div>
+    )}
+  </header>
+);
+
+/** The marker under the active tab of a module bar. */
+export const DesktopModuleTabIndicator = () => (
+  <TabIndicator
+    data-desktop-module-tab-indicator=""
+    className="bottom-3 animate-[grow-in_var(--motion-expand)_var(--motion-ease)]"
+  />
+);
+
+export const DesktopModuleHeaderTab = ({
+  active,
+  role,
+  className,
+  children,
+  ...props
+}: ComponentProps<"button"> & { active: boolean }) => (
+  <button
+    type="button"
+    role={role}
+    {...(role === "tab" ? { "aria-selected": active } : active && { "aria-current": true })}
+    className={cn(
+      "relative h-14 shrink-0 cursor-pointer text-small font-medium whitespace-nowrap -outline-offset-3 transition-colors select-none",
+      active ? "text-primary" : "text-tertiary hover:text-primary",
+      className,
+    )}
+    {...props}
+  >
+    {children}
+    {active && <DesktopModuleTabIndicator />}
+  </button>
+);

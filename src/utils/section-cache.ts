@@ -1,0 +1,21 @@
+/** The last data of each settings section, shown at once when it opens again. Signing out clears it. */
+const sections = new Map<string, unknown>();
+const listeners = new Set<() => void>();
+let epoch = 0;
+
+export const readSectionCache = (key: string): unknown => sections.get(key);
+export const writeSectionCache = (key: string, value: unknown): void => void sections.set(key, value);
+
+/** Changes with every clearing: a read that began under another epoch belongs to someone else. */
+export const sectionCacheEpoch = (): number => epoch;
+
+export function clearSectionCache(): void {
+  sections.clear();
+  epoch++;
+  for (const listener of listeners) listener();
+}
+
+export function subscribeSectionCacheEpoch(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
