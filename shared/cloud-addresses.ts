@@ -12,6 +12,9 @@ export const CLOUD_PROXY_PREFIXES: Record<Region, string> = { CN: "/__morvane_cn
 /** "1" while a simulated home plays cloud and devices, all of them on loopback addresses. */
 export const SIMULATED_HOME_SETTING = "MORVANE_SIMULATED_HOME";
 
+/** Where the tunnel library signs in. A simulated home answers there which loopback ports stand for a peer's tunnels. */
+export const TUNNEL_SERVER_SETTING = "MORVANE_TUNNEL_SERVER";
+
 export const SOCIAL_SETTINGS = {
   googleClientId: "MORVANE_GOOGLE_CLIENT_ID",
   googleAuthorizePage: "MORVANE_GOOGLE_AUTHORIZE_PAGE",

@@ -69,6 +69,3 @@ export type SimulatedDevice = {
   fail: (request: string, fault: DeviceFault) => void;
   close: () => Promise<void>;
 };
-
-/** `startDevice` of `device/start.ts`. */
-export type StartDevice = (options: DeviceOptions) => Promise<SimulatedDevice>;

@@ -33,11 +33,20 @@ async function readDevice(home: Home, path: string): Promise<Record<string, Reco
   return ((await answer.json()) as { data: Record<string, Record<string, unknown>[]> }).data;
 }
 
-test("homes run side by side, and a signed-in account reaches its device's conversations", async () => {
+test("homes run side by side, and a signed-in account finds its devices and their conversations", async () => {
   const homes = await Promise.all([start(), start()]);
   expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(4);
   for (const home of homes) {
     expect((await readDevice(home, "/chat/sessions?limit=100"))["sessions"]?.length).toBeGreaterThan(3);
+    const [, far] = home.devices;
+    const { data: peer } = (await (
+      await fetch(`${home.clouds.Global.url}/iot/openapi/p2p/getPeerIdBySn`, {
+        method: "POST",
+        body: JSON.stringify({ sn: far?.sn }),
+      })
+    ).json()) as { data: string };
+    const tunnel = await fetch(`${home.settings["MORVANE_TUNNEL_SERVER"]}/${peer}`);
+    expect([far?.lan, await tunnel.json()]).toEqual([false, far?.tunnel]);
   }
 });
 

@@ -1,5 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { gatewaySettings, SIMULATED_HOME_SETTING, SOCIAL_SETTINGS } from "#shared/cloud-addresses.ts";
+import {
+  gatewaySettings,
+  SIMULATED_HOME_SETTING,
+  SOCIAL_SETTINGS,
+  TUNNEL_SERVER_SETTING,
+} from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { claimAddresses } from "./claim-addresses.ts";
@@ -129,6 +134,7 @@ function settingsFor(gateways: Record<Region, string>): Record<string, string> {
   return {
     ...gatewaySettings(gateways),
     [SIMULATED_HOME_SETTING]: "1",
+    [TUNNEL_SERVER_SETTING]: `${gateways.Global}/sim/peers`,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
     [SOCIAL_SETTINGS.wechatAppId]: "wx0123456789abcdef",
