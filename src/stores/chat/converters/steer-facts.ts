@@ -10,7 +10,7 @@ export type SteerFields = {
   index?: number;
 };
 
-export const MAX_STEER_CHARS = 32_768;
+const MAX_STEER_CHARS = 32_768;
 const MAX_STEER_CLIENT_MSG_ID_CHARS = 256;
 
 /** A steer as live frames and stored rows describe it. A malformed one is no steer, never half a one. */

@@ -15,7 +15,7 @@ export type DeliveryReceipt = {
   resumeGeneration?: number;
 };
 
-export const DELIVERY_RECEIPT_TIMEOUT_MS = 15_000;
+const DELIVERY_RECEIPT_TIMEOUT_MS = 15_000;
 const MAX_PENDING_DELIVERY_RECEIPTS = 64;
 
 type Pending = { receipt: DeliveryReceipt; timer: ReturnType<typeof setTimeout> };
