@@ -51,6 +51,8 @@ for (const file of files) {
     `${short(ours)} ${row.unit}`,
     reference === undefined ? "" : `${short(reference)} ${row.unit}`,
     ratio === undefined ? "" : short(ratio),
-    `${"ratio" in row.goal ? row.goal.ratio : `${row.goal.value} ${row.unit}`}${reached ? "" : " MISSED"}`,
+    `${"ratio" in row.goal ? short(row.goal.ratio) : `${row.goal.value} ${row.unit}`}${reached ? "" : " MISSED"}`,
   ]);
 }
+// A reference may keep something running.
+process.exit();
