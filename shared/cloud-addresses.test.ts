@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cloudAddresses, gatewaySettings } from "./cloud-addresses.ts";
+import { cloudAddresses, cloudsForPages, gatewaySettings } from "./cloud-addresses.ts";
 
 test("a region's services are at its gateway unless they have an address of their own", () => {
   const settings = {
@@ -15,4 +15,12 @@ test("a region's services are at its gateway unless they have an address of thei
     connectivity: gateway,
   });
   expect(cloudAddresses({ MORVANE_CLOUD_AI_CN: "https://ai.example" }, "CN")).toBeUndefined();
+});
+
+test("pages learn the clouds that are set, and the region of an edition that has only one", () => {
+  const gateway = "https://cn.example";
+  const cloud = { gateway, api: gateway, ai: gateway, connectivity: gateway };
+  const settings = { MORVANE_CLOUD_GATEWAY_CN: gateway, MORVANE_PINNED_REGION: "CN " };
+  expect(cloudsForPages(settings)).toEqual({ CN: cloud, pinnedRegion: "CN" });
+  expect(cloudsForPages({ MORVANE_PINNED_REGION: "cn" })).toEqual({});
 });

@@ -15,6 +15,9 @@ export const SIMULATED_HOME_SETTING = "MORVANE_SIMULATED_HOME";
 /** Where the tunnel library signs in. A simulated home answers there which loopback ports stand for a peer's tunnels. */
 export const TUNNEL_SERVER_SETTING = "MORVANE_TUNNEL_SERVER";
 
+/** "CN" or "Global" in an edition whose users can't choose. */
+const PINNED_REGION_SETTING = "MORVANE_PINNED_REGION";
+
 export const SOCIAL_SETTINGS = {
   googleClientId: "MORVANE_GOOGLE_CLIENT_ID",
   googleAuthorizePage: "MORVANE_GOOGLE_AUTHORIZE_PAGE",
@@ -36,6 +39,21 @@ export function cloudAddresses(settings: Settings, region: Region): CloudAddress
     api: read("API") ?? gateway,
     ai: read("AI") ?? gateway,
     connectivity: read("IOT") ?? gateway,
+  };
+}
+
+/** What pages know of the settings. A region without a cloud is absent. */
+export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
+  /** The application serves this region only. */
+  pinnedRegion?: Region;
+};
+
+export function cloudsForPages(settings: Settings): PageClouds {
+  const pinned = REGIONS.find((region) => region === settings[PINNED_REGION_SETTING]?.trim());
+  const clouds = REGIONS.map((region) => [region, cloudAddresses(settings, region)] as const);
+  return {
+    ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
+    ...(pinned && { pinnedRegion: pinned }),
   };
 }
 

@@ -82,7 +82,8 @@ export const rooms: Room[] = [
     never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.sim, bans.test, bans.node, bans.react],
   },
   { files: ["platform/**"], never: [bans.host, bans.bridge, bans.pages, bans.sim, bans.test] },
-  { files: ["main/**"], never: [bans.bridge, bans.pages, bans.sim, bans.test] },
+  // The host has a room of its own called "bridge", which a relative path may well mean.
+  { files: ["main/**"], never: [{ ...bans.bridge, regex: "^#bridge/" }, bans.pages, bans.sim, bans.test] },
   { files: ["bridge/**"], never: [bans.host, bans.platform, bans.pages, bans.sim, bans.test, bans.node, bans.react] },
   { files: ["sim/**"], never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.test] },
   { files: ["src/**"], never: [...outside, bans.kitOnly] },

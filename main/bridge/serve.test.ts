@@ -53,7 +53,13 @@ function house() {
     await new Promise<void>((resolve) => window.on("ready", resolve));
     const page = recorded.pageOf(window);
     const stream = byteStream(page.port);
-    const facts: PageFacts = { role, platform: "linux", nativeWindowControls: false, onboardingShadow: false };
+    const facts: PageFacts = {
+      role,
+      platform: "linux",
+      nativeWindowControls: false,
+      onboardingShadow: false,
+      clouds: {},
+    };
     return { page, window, desktop: pageObject([notes], facts, page.port, stream) };
   }
   return { calls, logged, events, open };

@@ -1,3 +1,4 @@
+import { fromBase64, toBase64 } from "../base64.ts";
 import { isRecord, text } from "../readers.ts";
 
 /**
@@ -13,7 +14,7 @@ export function packBytes(value: unknown, keep: (bytes: Uint8Array) => string): 
   return withinReach(value, (part) => {
     if (!(part instanceof Uint8Array)) return part;
     if (part.byteLength > LONGEST_INLINE) return { $ticket: keep(part) };
-    return { $bytes: btoa(String.fromCharCode(...part)) };
+    return { $bytes: toBase64(part) };
   });
 }
 
@@ -38,14 +39,6 @@ export function ticketsIn(value: unknown): string[] {
 }
 
 const ticketOf = (part: unknown) => (isRecord(part) ? ticketText(part["$ticket"]) : undefined);
-
-function fromBase64(base64: string): Uint8Array | undefined {
-  try {
-    return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
-  } catch {
-    return undefined;
-  }
-}
 
 /** Changes the value itself, or else the fields of a record. What needs no change isn't copied. */
 function withinReach(value: unknown, change: (part: unknown) => unknown): unknown {

@@ -1,3 +1,4 @@
+import type { PageClouds } from "../cloud-addresses.ts";
 import { places, type Place, type PlacesOf, type Reader } from "../readers.ts";
 
 /**
@@ -24,6 +25,7 @@ export type PageFacts = {
   ownWindowControls?: boolean;
   /** The page may draw the shadow of the onboarding card into a transparent margin of the window. */
   onboardingShadow: boolean;
+  clouds: PageClouds;
 };
 
 /** A file object of a picker or a drop. */

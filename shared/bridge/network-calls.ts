@@ -1,5 +1,5 @@
 import { count, dictionary, flag, oneOf, optional, record, text, whole } from "../readers.ts";
-import { everyWindow, group, oneWay, request } from "./kinds.ts";
+import { everyWindow, fixed, group, oneWay, request } from "./kinds.ts";
 
 const LONGEST_BODY = 256 * 1024 * 1024;
 const headers = dictionary(text(65_536), 256);
@@ -30,6 +30,8 @@ export const netFetchAnswer = record({
 
 /** Requests to the outside, free of the page's origin rules. Devices have calls of their own. */
 export const networkCalls = group("", {
+  /** Where the cloud is, for each region that has one. */
+  clouds: fixed({ value: (page) => page.clouds, to: everyWindow }),
   netFetch: request({ accepts: netFetchRequest, answers: netFetchAnswer, from: everyWindow }),
   abortNetFetch: oneWay({ accepts: text(128), from: everyWindow }),
 });

@@ -1,6 +1,7 @@
 // One line for each table; every member of the page object `desktop` comes from here.
 export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
+export { credentialCalls } from "./credential-calls.ts";
 export { filesCalls } from "./files-calls.ts";
 export { networkCalls } from "./network-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";

@@ -1,0 +1,111 @@
+import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { Secrets } from "#platform/services.ts";
+import { hostForTest } from "#test/support/host.ts";
+
+const simulated = { MORVANE_SIMULATED_HOME: "1" };
+
+type Options = NonNullable<Parameters<typeof hostForTest>[0]>;
+
+/** One run of the application, with the credentials as a window gets them. */
+function run(options: Options = {}) {
+  const { folder, logged, open } = hostForTest(options);
+  return {
+    folder,
+    logged,
+    open: async (...role: Parameters<typeof open>) => {
+      const { authCredentials } = await open(...role);
+      return authCredentials as Required<NonNullable<typeof authCredentials>>;
+    },
+  };
+}
+
+test("credentials outlive a restart locked, and every window hears of a change", async () => {
+  const first = run();
+  const { folder } = first;
+  const [main, detached] = [await first.open(), await first.open("detached-chat")];
+  const heard: string[] = [];
+  detached.onChanged((key) => heard.push(key));
+  expect(main.set("refreshToken", "rt_old")).toBe(true);
+  expect(main.set("refreshToken", "rt_secret")).toBe(true);
+  expect(main.set("idToken", "id")).toBe(true);
+  expect(main.delete("idToken")).toBe(true);
+  expect(detached.get("refreshToken")).toBe("rt_secret");
+  expect(heard).toEqual(["refreshToken", "refreshToken", "idToken", "idToken"]);
+
+  const [file = "", ...others] = await readdir(folder);
+  expect(others).toEqual([]);
+  expect((await stat(join(folder, file))).mode & 0o777).toBe(0o600);
+  expect(await readFile(join(folder, file), "utf8")).not.toContain("rt_secret");
+
+  const next = await run({ folder }).open();
+  expect([next.get("refreshToken"), next.get("idToken"), next.get("accessToken")]).toEqual(["rt_secret", null, null]);
+});
+
+test("without a key store credentials last for the run only, and the file never holds them", async () => {
+  const { folder } = run();
+  const page = await run({ folder, secrets: undefined }).open();
+  expect(page.set("refreshToken", "rt_secret")).toBe(false);
+  expect(page.get("refreshToken")).toBe("rt_secret");
+  expect(await readdir(folder)).toEqual([]);
+  expect((await run({ folder, secrets: undefined }).open()).get("refreshToken")).toBeNull();
+});
+
+test("the simulated home's credentials outlive a restart without a key store", async () => {
+  const { folder } = run();
+  (await run({ folder, secrets: undefined, settings: simulated }).open()).set("refreshToken", "rt_secret");
+  const next = run({ folder, secrets: undefined, settings: simulated });
+  expect((await next.open()).get("refreshToken")).toBe("rt_secret");
+  expect(next.logged).toEqual([expect.stringContaining("key file")]);
+
+  await writeFile(join(folder, "credentials.key"), "another key");
+  const last = run({ folder, secrets: undefined, settings: simulated });
+  expect((await last.open()).get("refreshToken")).toBeNull();
+  expect(last.logged.at(-1)).toContain("failed to decrypt credential refreshToken");
+});
+
+test("what a closed key store can't unlock stays for a later run", async () => {
+  const { folder } = run();
+  (await run({ folder }).open()).set("refreshToken", "rt_secret");
+  const closed: Secrets = {
+    lock() {
+      throw new Error("closed");
+    },
+    unlock: () => undefined,
+  };
+  const later = run({ folder, secrets: closed });
+  const page = await later.open();
+  expect(page.get("refreshToken")).toBeNull();
+  expect(page.set("accessToken", "at_secret")).toBe(false);
+  expect(page.get("accessToken")).toBe("at_secret");
+  expect(later.logged.join()).not.toContain("_secret");
+  expect((await run({ folder }).open()).get("refreshToken")).toBe("rt_secret");
+});
+
+test("a newer token that can't be written holds for the run", async () => {
+  const { folder } = run();
+  const page = await run({ folder }).open();
+  page.set("refreshToken", "rt_1");
+  await rm(folder, { recursive: true });
+  await writeFile(folder, "no folder");
+  expect(page.set("refreshToken", "rt_2")).toBe(false);
+  expect(page.get("refreshToken")).toBe("rt_2");
+});
+
+test("a damaged or newer file reads as empty and is replaced; other windows and keys get nothing", async () => {
+  const { folder } = run();
+  for (const content of ["{", '{"version":2,"values":{"refreshToken":"eA=="}}', '{"version":1,"values":[]}']) {
+    await writeFile(join(folder, "credentials.json"), content);
+    const page = await run({ folder }).open();
+    expect(page.get("refreshToken")).toBeNull();
+    expect(page.set("idToken", "id")).toBe(true);
+    expect(JSON.parse(await readFile(join(folder, "credentials.json"), "utf8"))).toEqual({
+      version: 1,
+      values: { idToken: expect.any(String) as string },
+    });
+    expect(page.get("password" as "idToken")).toBeNull();
+    expect(page.set("idToken", 5 as never)).toBe(false);
+  }
+  expect(await run().open("preview")).toBeUndefined();
+});

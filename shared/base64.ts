@@ -1,0 +1,24 @@
+const CHUNK = 32_768;
+
+export function toBase64(bytes: Uint8Array): string {
+  let binary = "";
+  // More arguments at once would overflow the stack.
+  for (let at = 0; at < bytes.length; at += CHUNK) binary += String.fromCharCode(...bytes.subarray(at, at + CHUNK));
+  return btoa(binary);
+}
+
+/** Undefined when the text isn't base64. */
+export function fromBase64(base64: string): Uint8Array<ArrayBuffer> | undefined {
+  try {
+    return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The form for addresses and headers: other signs, no padding. */
+export const toBase64Url = (bytes: Uint8Array): string =>
+  toBase64(bytes).replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "");
+
+export const fromBase64Url = (text: string): Uint8Array<ArrayBuffer> | undefined =>
+  fromBase64(text.replaceAll("-", "+").replaceAll("_", "/"));

@@ -1,0 +1,52 @@
+import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
+import { Listeners } from "../listeners.ts";
+import { desktop } from "../desktop.ts";
+import { storage } from "../storage/index.ts";
+import { signOutSteps } from "./sign-out-steps.ts";
+
+/** Other windows learn of a change through the storage event of this key. */
+export const REGION_STORAGE_KEY = "morvane_region";
+const DEFAULT_REGION: Region = "Global";
+
+const listeners = new Listeners<[]>();
+/** What was chosen while nothing could be stored. */
+let unstored: Region | undefined;
+
+const pinnedRegion = () => desktop()?.clouds?.pinnedRegion;
+
+export const isRegionSelectionLocked = (): boolean => pinnedRegion() !== undefined;
+
+/** The region that the application or the user has fixed; undefined before any choice. */
+export function getKnownRegion(): Region | undefined {
+  return pinnedRegion() ?? unstored ?? storedRegion();
+}
+
+export const getRegion = (): Region => getKnownRegion() ?? DEFAULT_REGION;
+
+function storedRegion(): Region | undefined {
+  try {
+    const stored = storage.getString(REGION_STORAGE_KEY);
+    return REGIONS.find((region) => region === stored);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Does nothing in an application that serves one region only. */
+export function setRegion(region: Region): void {
+  if (isRegionSelectionLocked()) return;
+  const before = getRegion();
+  try {
+    storage.setString(REGION_STORAGE_KEY, region);
+    unstored = undefined;
+  } catch {
+    unstored = region;
+  }
+  if (region === before) return;
+  // What is known of connectors belongs to the region's cloud.
+  void signOutSteps.run("clearConnectorFreshness");
+  listeners.tell();
+}
+
+/** Hears changes that this window made. */
+export const subscribeRegion = (listener: () => void): (() => void) => listeners.add(listener);

@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { toBase64Url } from "#shared/base64.ts";
+import { hostForTest } from "#test/support/host.ts";
+import { STORAGE_KEYS, storage } from "../storage/index.ts";
+import { EPOCH_STORAGE_KEY } from "./epoch.ts";
+import {
+  crossedSessionBoundary,
+  getRegion,
+  getSessionEpoch,
+  isRegionSelectionLocked,
+  jwtSubject,
+  setRegion,
+  signOutSteps,
+  subscribeRegion,
+  subscribeSessionEpochBoundary,
+  tokenStorage,
+} from "./index.ts";
+import type { UserInfo } from "./index.ts";
+
+const tokenFor = (payload: unknown) => `h.${toBase64Url(new TextEncoder().encode(JSON.stringify(payload)))}.s`;
+const token = (sub: string) => tokenFor({ sub });
+const signIn = (sub: string, expiresIn = 3600) =>
+  tokenStorage.setTokens(token(sub), `rt_${sub}`, "", expiresIn, { resetUserMetadata: true });
+const profile = (sub: string): UserInfo => ({ sub, preferred_username: "", name: "Robin", nickname: "", email: "" });
+const pageStorage = () => JSON.stringify(localStorage);
+const storedByAnotherWindow = (key: string | null) => window.dispatchEvent(new StorageEvent("storage", { key }));
+
+beforeEach(() => localStorage.clear());
+afterEach(() => {
+  globalThis.desktop = undefined;
+  localStorage.clear();
+});
+
+test("on the desktop no token reaches the page's storage, and all windows share one session", async () => {
+  const host = hostForTest();
+  const [first, second] = [await host.open(), await host.open("detached-chat")];
+  globalThis.desktop = second;
+  expect(tokenStorage.getAccessToken()).toBeUndefined();
+  globalThis.desktop = first;
+  signIn("ann");
+  tokenStorage.setAiRefreshToken("rt_ai");
+  expect(pageStorage()).not.toMatch(/rt_|h\./);
+
+  globalThis.desktop = second;
+  expect(tokenStorage.getAccessToken()).toBe(token("ann"));
+  expect(tokenStorage.isTokenExpiringSoon()).toBe(false);
+  tokenStorage.setTokens("new", "rt_new", "", 60);
+  globalThis.desktop = first;
+  expect([tokenStorage.getAccessToken(), tokenStorage.getRefreshToken()]).toEqual(["new", "rt_new"]);
+  expect(tokenStorage.isTokenExpiringSoon()).toBe(true);
+  expect(tokenStorage.getUserSub()).toBe("ann");
+
+  globalThis.desktop = await hostForTest({ folder: host.folder }).open();
+  expect([tokenStorage.getRefreshToken(), tokenStorage.getAiRefreshToken()]).toEqual(["rt_new", "rt_ai"]);
+  expect(host.logged).toEqual([]);
+});
+
+test("without a key store the sign-in ends with the run, and nothing else is lost", async () => {
+  const { folder, open } = hostForTest({ secrets: undefined });
+  globalThis.desktop = await open();
+  storage.setString("draft", "unsent");
+  signIn("ann");
+  expect([tokenStorage.outlivesRestart(), tokenStorage.hasSession()]).toEqual([false, true]);
+  globalThis.desktop = await hostForTest({ folder, secrets: undefined }).open();
+  expect([tokenStorage.hasSession(), tokenStorage.getUserSub()]).toEqual([false, undefined]);
+  expect(storage.getString("draft")).toBe("unsent");
+});
+
+test("secrets that an older version left in the page's storage move into the host", async () => {
+  const userInfo = profile("ann");
+  storage.setObject(STORAGE_KEYS.session, { refreshToken: "rt", idToken: "id", userId: "7", userInfo });
+  storage.setString(STORAGE_KEYS.aiRefreshToken, "rt_ai");
+  globalThis.desktop = await hostForTest().open();
+  expect([tokenStorage.getRefreshToken(), tokenStorage.getIdToken()]).toEqual(["rt", "id"]);
+  expect(tokenStorage.getAiRefreshToken()).toBe("rt_ai");
+  expect([tokenStorage.getUserSub(), tokenStorage.getUserId(), tokenStorage.getUserInfo()]).toEqual([
+    "ann",
+    "7",
+    userInfo,
+  ]);
+  expect(pageStorage()).not.toContain("rt");
+});
+
+test("the epoch changes with each sign-in and sign-out, not with a refresh, and each change is heard once", () => {
+  const heard = vi.fn();
+  const off = subscribeSessionEpochBoundary(heard);
+  signIn("ann");
+  const ann = getSessionEpoch();
+  storedByAnotherWindow(EPOCH_STORAGE_KEY);
+  tokenStorage.setTokens(token("ann"), "rt_2", "", 3600);
+  expect([getSessionEpoch(), heard.mock.calls.length]).toEqual([ann, 1]);
+
+  tokenStorage.clear();
+  tokenStorage.clear();
+  expect(heard).toHaveBeenCalledTimes(2);
+  expect([crossedSessionBoundary(ann), tokenStorage.getUserSub()]).toEqual([false, undefined]);
+
+  storage.setString(EPOCH_STORAGE_KEY, "9");
+  storedByAnotherWindow("another key");
+  expect(heard).toHaveBeenCalledTimes(2);
+  storedByAnotherWindow(EPOCH_STORAGE_KEY);
+  expect(heard).toHaveBeenCalledTimes(3);
+  signIn("ben");
+  off();
+  expect(crossedSessionBoundary(ann)).toBe(true);
+});
+
+test("nothing of an earlier session reaches the next account", () => {
+  signIn("ann");
+  const ann = getSessionEpoch();
+  tokenStorage.setUserInfo(profile("ann"), ann);
+  tokenStorage.setAiRefreshToken("rt_ai_ann");
+  signIn("ben");
+  tokenStorage.setUserInfo(profile("ann"), ann);
+  tokenStorage.setPendingOwnerSub("ann", ann);
+  expect([tokenStorage.getUserInfo(), tokenStorage.getAiRefreshToken()]).toEqual([undefined, undefined]);
+  expect(tokenStorage.getUserSub()).toBe("ben");
+});
+
+test.each([
+  ["blanks around it", tokenFor({ sub: " ann " }), "ann"],
+  ["signs beyond ASCII", tokenFor({ sub: "林晓?>" }), "林晓?>"],
+  ["a blank one", tokenFor({ sub: " " }), undefined],
+  ["none", tokenFor({}), undefined],
+  ["no JSON", "h.e30x.s", undefined],
+  ["no token", "rt_1", undefined],
+])("the subject of a token with %s", (_name, jwt, subject) => expect(jwtSubject(jwt)).toBe(subject));
+
+test("the region follows the user's choice in any window", () => {
+  const [heard, cleared] = [vi.fn(), vi.fn()];
+  const offs = [subscribeRegion(heard), signOutSteps.fill("clearConnectorFreshness", cleared)];
+  storage.setString("morvane_region", "cn");
+  expect(getRegion()).toBe("Global");
+  setRegion("Global");
+  expect([heard.mock.calls.length, cleared.mock.calls.length]).toEqual([0, 0]);
+  setRegion("CN");
+  expect([heard.mock.calls.length, cleared.mock.calls.length]).toEqual([1, 1]);
+  storage.setString("morvane_region", "Global");
+  expect(getRegion()).toBe("Global");
+  for (const off of offs) off();
+});
+
+test("an edition with one region keeps it", async () => {
+  globalThis.desktop = await hostForTest({ settings: { MORVANE_PINNED_REGION: "CN" } }).open();
+  setRegion("Global");
+  expect([getRegion(), isRegionSelectionLocked(), storage.contains("morvane_region")]).toEqual(["CN", true, false]);
+});
+
+test("a sign-out runs every filled step in its order, whatever fails", async () => {
+  const ran: string[] = [];
+  const logged = vi.spyOn(console, "error").mockReturnValue();
+  const offs = [
+    signOutSteps.fill("reload", () => ran.push("reload")),
+    signOutSteps.fill("scrubChat", () => {
+      ran.push("scrubChat");
+      throw new Error("broken");
+    }),
+    signOutSteps.fill("revokePlannerGrants", async () => {
+      ran.push("revokePlannerGrants");
+      await Promise.resolve();
+      ran.push("revoked");
+    }),
+    signOutSteps.fill("sealPortableMemory", () => ran.push("sealPortableMemory")),
+  ];
+  const over = signOutSteps.run("memory", "connection", "account", "rememberedDevices", "window");
+  expect(ran).toEqual(["sealPortableMemory", "revokePlannerGrants", "scrubChat", "reload"]);
+  await over;
+  expect(ran.at(-1)).toBe("revoked");
+  expect(logged).toHaveBeenCalledOnce();
+  logged.mockRestore();
+  for (const off of offs) off();
+});

@@ -1,0 +1,93 @@
+import { count, filledText, readJson, record } from "#shared/readers.ts";
+import { credentials } from "./credentials.ts";
+import { enterSessionEpoch, epochAfter, getSessionEpoch, type SessionEpoch } from "./epoch.ts";
+import { currentIdentity, keepIdentity, replaceIdentity } from "./identity.ts";
+import { jwtSubject } from "./jwt-subject.ts";
+import type { UserInfo } from "./user-info.ts";
+
+/** An access token that ends sooner is renewed before its next use. */
+export const REFRESH_AHEAD_MS = 120_000;
+
+const accessCredential = record({ token: filledText(), expiresAt: count });
+const access = () => readJson(credentials.get("accessToken") ?? "", accessCredential);
+
+let outlivesRestart = true;
+
+/** The tokens of the signed-in account and whose they are, the same in all windows. */
+export const tokenStorage = {
+  /** For the account and its devices. */
+  getAccessToken: (): string | undefined => access()?.token,
+  getRefreshToken: (): string | undefined => credentials.get("refreshToken"),
+  getIdToken: (): string | undefined => credentials.get("idToken"),
+  getAiRefreshToken: (): string | undefined => credentials.get("aiRefreshToken"),
+
+  hasSession: (): boolean => (tokenStorage.getRefreshToken() ?? tokenStorage.getAccessToken()) !== undefined,
+
+  isTokenExpiringSoon(): boolean {
+    const expiresAt = access()?.expiresAt;
+    return expiresAt !== undefined && expiresAt - Date.now() <= REFRESH_AHEAD_MS;
+  },
+
+  /** False when this computer has no key store: the user then signs in again after a restart. */
+  outlivesRestart: (): boolean => outlivesRestart,
+
+  /**
+   * `expiresIn` in seconds. `resetUserMetadata` makes it a new sign-in: the account before, with its profile and its
+   * tokens for the AI services, is forgotten, and a new session epoch begins.
+   */
+  setTokens(
+    accessToken: string,
+    refreshToken: string,
+    idToken: string,
+    expiresIn: number,
+    { resetUserMetadata = false } = {},
+  ): void {
+    // First what can't be got again.
+    keep("refreshToken", refreshToken);
+    keep("accessToken", JSON.stringify({ token: accessToken, expiresAt: Date.now() + Math.floor(expiresIn * 1000) }));
+    keep("idToken", idToken);
+    if (!resetUserMetadata) return;
+    credentials.delete("aiRefreshToken");
+    const userId = jwtSubject(accessToken) ?? jwtSubject(idToken);
+    beginEpoch(userId === undefined ? {} : { userId });
+  },
+
+  setAiRefreshToken: (token: string): void => keep("aiRefreshToken", token),
+
+  /** Ends the session on this computer. A window that finds it ended already begins no further epoch. */
+  clear(): void {
+    const wasSignedIn = tokenStorage.hasSession();
+    for (const key of ["accessToken", "refreshToken", "idToken", "aiRefreshToken"] as const) credentials.delete(key);
+    if (wasSignedIn) beginEpoch({});
+  },
+
+  getUserInfo: (): UserInfo | undefined => currentIdentity().userInfo,
+  /** Does nothing when the session of this epoch is over. */
+  setUserInfo: (info: UserInfo, epoch: SessionEpoch): void => keepIdentity({ userInfo: info }, epoch),
+
+  /** The owner id of everything that is stored for the signed-in account. */
+  getUserSub(): string | undefined {
+    if (!tokenStorage.hasSession()) return undefined;
+    const { userInfo, userId } = currentIdentity();
+    return userInfo?.sub ?? userId;
+  },
+  getUserId: (): string | undefined => currentIdentity().userId ?? tokenStorage.getUserSub(),
+
+  /** Whose agent is being created. Does nothing when the session of this epoch is over. */
+  setPendingOwnerSub: (sub: string, epoch: SessionEpoch): void => keepIdentity({ pendingOwner: sub }, epoch),
+};
+
+function keep(key: "accessToken" | "refreshToken" | "idToken" | "aiRefreshToken", value: string): void {
+  if (value) outlivesRestart = credentials.set(key, value);
+  else credentials.delete(key);
+}
+
+function beginEpoch(identity: Parameters<typeof replaceIdentity>[0]): void {
+  const next = epochAfter(getSessionEpoch());
+  replaceIdentity(identity, next);
+  enterSessionEpoch(next);
+}
+
+/** Another session has taken the place of the one that `epoch` stands for; not true after a mere sign-out. */
+export const crossedSessionBoundary = (epoch: SessionEpoch): boolean =>
+  getSessionEpoch() !== epoch && tokenStorage.getRefreshToken() !== undefined;
