@@ -1,5 +1,5 @@
 import { agentChatRoute, chatRoute } from "./chat.tsx";
-import { designSystemRoute } from "./design-system.tsx";
+import { designSystemRoutes } from "./design-system.tsx";
 import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
@@ -16,5 +16,5 @@ export const routeTree = rootRoute.addChildren([
   signInRoute,
   signInCnRoute,
   workspaceRoute.addChildren([workspaceStartRoute, chatRoute, agentChatRoute, filesRoute, meetingsRoute]),
-  ...(import.meta.env.DEV ? [designSystemRoute] : []),
+  ...designSystemRoutes,
 ]);

@@ -47,7 +47,6 @@ export function AlertDialogContent({
   style,
   ...props
 }: AlertDialogContentProps) {
-  const content = useRef<HTMLDivElement>(null);
   const before = useRef<Element>(null);
   return (
     <Primitive.Portal container={getOverlayRoot()}>
@@ -56,7 +55,6 @@ export function AlertDialogContent({
         style={{ zIndex: CONFIRM_DIALOG_Z }}
       />
       <Primitive.Content
-        ref={content}
         data-appearance={appearance}
         className={cn(
           "motion-pop fixed inset-0 m-auto flex h-fit max-h-[85vh] w-[calc(100vw-2rem)] flex-col gap-5 overflow-y-auto rounded-dialog bg-elevated p-6 shadow-float outline-none",
@@ -68,22 +66,21 @@ export function AlertDialogContent({
           if (isComposing(event)) event.preventDefault();
         }}
         onOpenAutoFocus={(event) => {
+          const content = event.currentTarget as HTMLElement;
           const focused = document.activeElement;
-          const outside = focused !== document.body && !content.current?.contains(focused);
-          before.current = outside ? focused : null;
+          before.current = focused === document.body || content.contains(focused) ? null : focused;
           onOpenAutoFocus?.(event);
-          if (event.defaultPrevented || !content.current) return;
+          if (event.defaultPrevented) return;
           event.preventDefault();
-          const cancel = content.current.querySelector("[data-alert-dialog-cancel]");
-          if (!takeFocus(cancel)) focusFirstInside(content.current);
+          if (!takeFocus(content.querySelector("[data-alert-dialog-cancel]"))) focusFirstInside(content);
         }}
         onCloseAutoFocus={(event) => {
+          const content = event.currentTarget as HTMLElement;
           onCloseAutoFocus?.(event);
           if (event.defaultPrevented) return;
           const place = before.current ?? lastFocusOutsideTransientOverlays();
           before.current = null;
-          if (takeFocus(place?.isConnected ? place : focusableInsideHostDialog(content.current)))
-            event.preventDefault();
+          if (takeFocus(place?.isConnected ? place : focusableInsideHostDialog(content))) event.preventDefault();
         }}
         {...props}
       />

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useId, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { isComposing } from "#src/utils/composing.ts";
 import { cn } from "./class-names.ts";
@@ -48,6 +48,7 @@ export function AnchoredPopover({
   contentClassName,
   children,
 }: AnchoredPopoverProps) {
+  const id = useId();
   const anchor = useRef<HTMLSpanElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const { container } = useMenuHome();
@@ -104,18 +105,19 @@ export function AnchoredPopover({
   }, [isOpen]);
 
   return (
-    <span ref={anchor} className={cn("inline-flex min-w-0", className)}>
+    <span ref={anchor} id={id} className={cn("inline-flex min-w-0", className)}>
       {trigger}
       {drawn &&
         createPortal(
           <div
             ref={panel}
             role="dialog"
+            aria-labelledby={id}
             tabIndex={-1}
             inert={!open}
             data-state={open ? "open" : "closed"}
             className={cn(
-              "max-h-[calc(100vh-16px)] max-w-[calc(100vw-16px)] overflow-y-auto rounded-card bg-elevated p-1.5 text-small shadow-float outline-none",
+              "max-h-[calc(100vh-16px)] max-w-[calc(100vw-16px)] overflow-y-auto rounded-card bg-elevated p-1.5 text-small text-primary shadow-float outline-none",
               container ? "absolute" : "fixed",
               animatePresence && "motion-pop",
               contentClassName,

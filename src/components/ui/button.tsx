@@ -11,9 +11,9 @@ const toolbar = "h-8 gap-1.5 text-footnote shadow-none";
 const variants = {
   default: "bg-brand text-on-brand hover:bg-brand-hover",
   destructive: "bg-danger text-on-brand hover:bg-danger/90",
-  outline: "border border-line-strong bg-elevated shadow-control hover:bg-fill",
-  secondary: "bg-fill hover:bg-fill-active",
-  ghost: "hover:bg-fill",
+  outline: "border border-line-strong bg-elevated text-primary shadow-control hover:bg-fill",
+  secondary: "bg-fill text-primary hover:bg-fill-active",
+  ghost: "text-primary hover:bg-fill",
   link: "text-accent underline-offset-3 hover:underline",
   bare: "",
 } as const;

@@ -1,6 +1,7 @@
 import { Slot } from "radix-ui";
 import {
   type ComponentProps,
+  type ComponentPropsWithoutRef,
   createContext,
   type CSSProperties,
   type ReactNode,
@@ -127,7 +128,8 @@ const sides: Record<Direction, { className: string; from: string }> = {
   right: { className: "inset-y-0 right-0 w-3/4 rounded-l-composer sm:max-w-96", from: "100% 0" },
 };
 
-type DrawerContentProps = ComponentProps<"div"> & Pick<DialogLayerOptions, "onOpenAutoFocus" | "onCloseAutoFocus">;
+type DrawerContentProps = ComponentPropsWithoutRef<"div"> &
+  Pick<DialogLayerOptions, "onOpenAutoFocus" | "onCloseAutoFocus">;
 
 export function DrawerContent({
   onOpenAutoFocus,
@@ -154,6 +156,7 @@ export function DrawerContent({
     <DrawerPortal>
       <DrawerOverlay style={{ zIndex }} />
       <div
+        {...props}
         ref={panel}
         role="dialog"
         aria-modal
@@ -169,7 +172,6 @@ export function DrawerContent({
         )}
         style={{ "--from": sides[direction].from, zIndex, ...style } as CSSProperties}
         onAnimationEnd={(event) => event.target === event.currentTarget && onSlid()}
-        {...props}
       >
         <Held still={!open}>
           {direction === "bottom" && grip}

@@ -55,7 +55,7 @@ export function Dropdown({
     change(false);
   };
   return (
-    <span ref={trigger} className={cn("inline-flex min-w-0", className)}>
+    <span ref={trigger} id={`${id}-trigger`} className={cn("inline-flex min-w-0", className)}>
       <Slot.Root
         aria-haspopup={menuSemantics ? "menu" : "listbox"}
         aria-expanded={open !== false}
@@ -71,6 +71,7 @@ export function Dropdown({
       </Slot.Root>
       <Menu
         id={id}
+        labelledBy={`${id}-trigger`}
         open={open !== false}
         focusFirst={open === "by key"}
         items={items}
@@ -81,7 +82,7 @@ export function Dropdown({
         autoFlip={autoFlip}
         matchTriggerWidth={matchTriggerWidth}
         animate={animatePresence}
-        className={menuClassName}
+        className={cn(matchTriggerWidth && "min-w-0", menuClassName)}
         onDismiss={close}
         onSelect={(item) => {
           close();

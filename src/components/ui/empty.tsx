@@ -20,11 +20,11 @@ export const EmptyMedia = ({ className, ...props }: ComponentProps<"div">) => (
 );
 
 export const EmptyTitle = ({ className, ...props }: ComponentProps<"div">) => (
-  <div className={cn("max-w-sm font-medium wrap-anywhere", className)} {...props} />
+  <div className={cn("max-w-sm font-medium text-balance wrap-anywhere", className)} {...props} />
 );
 
 export const EmptyDescription = ({ className, ...props }: ComponentProps<"div">) => (
-  <div className={cn("mt-1 max-w-sm text-secondary wrap-anywhere", className)} {...props} />
+  <div className={cn("mt-1 max-w-sm text-balance text-secondary wrap-anywhere", className)} {...props} />
 );
 
 type EmptyStateProps = Omit<ComponentProps<"div">, "title"> & {

@@ -3,7 +3,7 @@ import { cn } from "./class-names.ts";
 
 /** The box of every one-line field; what is inside it has no frame of its own. */
 export const fieldBox =
-  "flex h-10 w-full min-w-0 items-center gap-2 rounded-control border border-line-strong bg-elevated px-[11px] text-small text-primary outline-none transition-shadow focus-within:border-accent focus-within:outline-none has-focus-visible:ring-3 has-focus-visible:ring-ring focus-visible:border-accent focus-visible:ring-3 focus-visible:ring-ring";
+  "flex h-10 w-full min-w-0 items-center gap-2 rounded-control border border-line-strong bg-elevated px-[11px] text-small text-primary outline-none transition-shadow has-[input:focus-visible]:border-accent has-[input:focus-visible]:ring-3 has-[input:focus-visible]:ring-ring focus-visible:border-accent focus-visible:ring-3 focus-visible:ring-ring";
 
 type InputProps = ComponentProps<"input"> & {
   /** The lower form for bars and lists. */
@@ -42,7 +42,7 @@ export function Field({ label, note, error, className, children }: FieldProps) {
   const below = error || note;
   return (
     <div className={cn("grid gap-1.5", className)}>
-      <label htmlFor={id} className="text-footnote font-medium">
+      <label htmlFor={id} className="text-footnote font-medium text-primary">
         {label}
       </label>
       {children({ id, ...(below ? { "aria-describedby": noteId } : {}), ...(error ? { "aria-invalid": true } : {}) })}

@@ -39,7 +39,11 @@ export function PersistentDrawer({
       if (panel.current && !hasPortalledOverlayAbove(panel.current)) close();
     },
   });
-  const moving = "transition-[translate,opacity,visibility] duration-(--motion-expand)";
+  // Visible at once when it opens, or it couldn't take the focus; hidden only when it has gone.
+  const moving = cn(
+    "duration-(--motion-expand)",
+    open ? "transition-[translate,opacity]" : "transition-[translate,opacity,visibility]",
+  );
   return createPortal(
     <>
       <div

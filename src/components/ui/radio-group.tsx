@@ -157,7 +157,9 @@ export function Radio({
         </span>
       )}
       <span className="min-w-0 flex-1">
-        <span className={cn("block text-footnote font-medium wrap-anywhere", props.labelClassName)}>{label}</span>
+        <span className={cn("block text-footnote font-medium text-primary wrap-anywhere", props.labelClassName)}>
+          {label}
+        </span>
         {description && (
           <span className={cn("block text-caption text-secondary wrap-anywhere", props.descriptionClassName)}>
             {description}

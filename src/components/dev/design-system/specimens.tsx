@@ -1,6 +1,7 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
-import { i18n } from "#src/i18n/index.ts";
+import { changeLanguage, useTranslation } from "#src/i18n/index.ts";
+import { useTheme } from "#src/utils/theme/theme-provider.tsx";
 import { Buttons, Choices, Fields, Views } from "./controls.tsx";
 import { Menus } from "./menus.tsx";
 import { Notices, Overlays } from "./overlays.tsx";
@@ -12,21 +13,14 @@ import { Tokens } from "./tokens.tsx";
 
 /** Every control of the kit in every state, in both themes and languages and with long texts. */
 export function Specimens() {
-  const [theme, setTheme] = useState<"light" | "dark">("light");
-  const [texts, setTexts] = useState<SampleKind>("en");
-  useEffect(() => {
-    const root = document.documentElement;
-    const before = root.classList.contains("dark");
-    root.classList.toggle("dark", theme === "dark");
-    return () => void root.classList.toggle("dark", before);
-  }, [theme]);
-  useEffect(() => {
-    const before = i18n.language;
-    const language = texts === "zh-CN" ? "zh-CN" : "en";
-    document.documentElement.lang = language;
-    void i18n.changeLanguage(language);
-    return () => void i18n.changeLanguage(before);
-  }, [texts]);
+  const { theme, setTheme } = useTheme();
+  const { i18n } = useTranslation();
+  const [long, setLong] = useState(false);
+  const texts: SampleKind = long ? "long" : i18n.language === "zh-CN" ? "zh-CN" : "en";
+  const choose = (kind: SampleKind) => {
+    setLong(kind === "long");
+    void changeLanguage(kind === "zh-CN" ? "zh-CN" : "en");
+  };
   const words = sampleTexts[texts];
   return (
     <main className="h-full overflow-y-auto bg-surface">
@@ -41,13 +35,14 @@ export function Specimens() {
             options={[
               { value: "light", label: "Light" },
               { value: "dark", label: "Dark" },
+              { value: "system", label: "System" },
             ]}
           />
           <SegmentedControl
             ariaLabel="Texts"
             selectionRole="radio"
             value={texts}
-            onChange={setTexts}
+            onChange={choose}
             options={[
               { value: "en", label: "English" },
               { value: "zh-CN", label: "中文" },

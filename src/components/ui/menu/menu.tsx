@@ -139,7 +139,7 @@ function MenuPanel({
       data-dropdown-popup=""
       data-state={open ? "open" : "closed"}
       className={cn(
-        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[calc(100vw-16px)] overflow-y-auto rounded-card bg-elevated p-1.5 shadow-float outline-none",
+        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[calc(100vw-16px)] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
         open && "pointer-events-auto",
         animate && "motion-pop",
         props.className,

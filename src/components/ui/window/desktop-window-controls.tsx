@@ -1,5 +1,5 @@
 import { Copy, Minus, Square, X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ComponentProps, useEffect, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { cn } from "../class-names.ts";
@@ -18,47 +18,59 @@ export function DesktopWindowControls({ maximizable = true, appearance = "titleb
   const frameless = usesFramelessControls();
   const maximized = useMaximized(frameless);
   if (!frameless) return null;
-  const inTitlebar = appearance === "titlebar";
-  const look = cn(
-    "grid cursor-pointer place-items-center text-secondary transition-colors hover:bg-fill-hover hover:text-primary disabled:pointer-events-none disabled:opacity-50",
-    inTitlebar ? "h-8 w-10 -outline-offset-3" : "size-10 rounded-full",
-  );
-  const button = (
-    label: string,
-    icon: ReactNode,
-    onClick: () => void,
-    more?: { disabled?: boolean; className?: string },
-  ) => (
-    <IconTooltipButton
-      label={label}
-      data-titlebar-control=""
-      disabled={more?.disabled}
-      className={cn(look, more?.className)}
-      onClick={onClick}
-    >
-      {icon}
-    </IconTooltipButton>
-  );
+  const host = desktop()?.window;
+  if (appearance === "onboarding") {
+    return (
+      <div data-desktop-window-controls="" className="flex gap-1">
+        <Control className="size-10 rounded-full" label={t("windowControls.minimize")} onClick={host?.minimize}>
+          <Minus aria-hidden />
+        </Control>
+        <Control className="size-10 rounded-full" label={t("windowControls.close")} onClick={host?.close}>
+          <X aria-hidden />
+        </Control>
+      </div>
+    );
+  }
   return (
-    <div data-desktop-window-controls="" className={cn("flex", inTitlebar ? "h-8" : "gap-1")}>
-      {button(t("windowControls.minimize"), <Minus aria-hidden />, () => desktop()?.window?.minimize?.())}
-      {inTitlebar &&
-        button(
-          t(maximized ? "windowControls.restore" : "windowControls.maximize"),
-          maximized ? (
-            <Copy aria-hidden className="size-3.5 -scale-x-100" />
-          ) : (
-            <Square aria-hidden className="size-3.5" />
-          ),
-          () => desktop()?.window?.toggleMaximize?.(),
-          { disabled: !maximizable },
+    <div data-desktop-window-controls="" className="flex h-8">
+      <Control label={t("windowControls.minimize")} onClick={host?.minimize}>
+        <Minus aria-hidden />
+      </Control>
+      <Control
+        label={t(maximized ? "windowControls.restore" : "windowControls.maximize")}
+        disabled={!maximizable}
+        onClick={host?.toggleMaximize}
+      >
+        {maximized ? (
+          <Copy aria-hidden className="size-3.5 -scale-x-100" />
+        ) : (
+          <Square aria-hidden className="size-3.5" />
         )}
-      {button(t("windowControls.close"), <X aria-hidden />, () => desktop()?.window?.close?.(), {
-        className: "hover:bg-(--window-close) hover:text-on-brand",
-      })}
+      </Control>
+      <Control
+        className="hover:bg-(--window-close) hover:text-on-brand"
+        label={t("windowControls.close")}
+        onClick={host?.close}
+      >
+        <X aria-hidden />
+      </Control>
     </div>
   );
 }
+
+type ControlProps = Omit<ComponentProps<typeof IconTooltipButton>, "onClick"> & { onClick: (() => void) | undefined };
+
+const Control = ({ className, onClick, ...props }: ControlProps) => (
+  <IconTooltipButton
+    data-titlebar-control=""
+    className={cn(
+      "grid h-8 w-10 cursor-pointer place-items-center text-secondary -outline-offset-3 transition-colors hover:bg-fill-hover hover:text-primary disabled:pointer-events-none disabled:opacity-50",
+      className,
+    )}
+    onClick={() => onClick?.()}
+    {...props}
+  />
+);
 
 function useMaximized(follow: boolean): boolean {
   const [maximized, setMaximized] = useState(false);
