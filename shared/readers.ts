@@ -30,6 +30,14 @@ export const whole: Reader<number> = (value) => (Number.isSafeInteger(value) ? (
 export const count: Reader<number> = (value) =>
   Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : undefined;
 
+/** A whole number from `least` to `most`, both allowed. */
+export const within =
+  (least: number, most: number): Reader<number> =>
+  (value) =>
+    Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most
+      ? (value as number)
+      : undefined;
+
 /** A time in milliseconds since 1970 that a Date can hold. */
 export const time: Reader<number> = (value) =>
   typeof value === "number" && value > 0 && value <= 8.64e15 ? value : undefined;

@@ -1,0 +1,107 @@
+import { desktopRoute, port } from "../device-route.ts";
+import { canonicalSn } from "../device-serial.ts";
+import { localHttpResult } from "../local-http.ts";
+import {
+  count,
+  filledText,
+  finite,
+  flag,
+  list,
+  nullable,
+  oneOf,
+  optional,
+  or,
+  record,
+  text,
+  type ReadBy,
+  type Reader,
+} from "../readers.ts";
+import { chatWindows, group, request, subscription } from "./kinds.ts";
+
+const serial: Reader<string> = (value) => canonicalSn(value);
+const peerId = filledText(512);
+
+/** What a page may say about one HTTP request, wherever it goes. */
+export type LocalRequestFields = {
+  method?: string | undefined;
+  headers?: Record<string, string> | undefined;
+  timeoutMs?: number | undefined;
+  maxBytes?: number | undefined;
+  body?: string | undefined;
+  bodyBase64?: string | undefined;
+  /** "base64" asks for the body's bytes; else it is answered as text. */
+  responseType?: "base64" | undefined;
+  /** With "base64": cut the body at `maxBytes` instead of failing. */
+  truncate?: boolean | undefined;
+};
+
+export type DeviceRequest = LocalRequestFields & {
+  sn: string;
+  /** A new UUID for each request; the page cancels it by this. */
+  requestId: string;
+  path: string;
+  service?: "firmware" | undefined;
+  disableFailover?: boolean | undefined;
+};
+
+export type LocalFetchRequest = LocalRequestFields & { url: string };
+
+/** The host reads these records as a whole and says what is wrong with one; a reader here could only drop it. */
+const readByTheHost =
+  <T>(): Reader<T> =>
+  (value) =>
+    value as T | undefined;
+
+export const boundDevice = record({
+  sn: serial,
+  /** "cloud" for a device that itself runs in the cloud. */
+  shape: oneOf("cloud", "device"),
+  addresses: list(record({ host: filledText(253), port }), 8),
+  peerId: or(peerId, null),
+});
+export type BoundDevice = ReadBy<typeof boundDevice>;
+
+/**
+ * Devices by serial number. Pages say which ones there are and which they use; the host finds the ways to them, keeps
+ * the best one and sends every request over it. `epoch` and `revision` count within one page, so that late news of an
+ * older list is dropped.
+ */
+export const deviceCalls = group("deviceConnections", {
+  syncBindings: request({ accepts: [count, count, list(boundDevice, 1000)], from: chatWindows }),
+  /** A peer id that was learnt after the list had been sent. */
+  setPeerId: request({ accepts: [count, count, serial, peerId], from: chatWindows }),
+  /** The devices that the page uses or switches to; they are watched while the page can be seen. */
+  select: request({ accepts: list(serial, 16), from: chatWindows }),
+  /** Finds a way until the deadline (milliseconds since 1970). Null when there is none. */
+  prepare: request({
+    accepts: [serial, finite, optional(flag)],
+    answers: record({
+      route: nullable(desktopRoute),
+      /** The local network was tried in vain. Only said when it was asked for. */
+      attemptedLan: flag,
+    }),
+    from: chatWindows,
+  }),
+  currentRoute: request({ accepts: serial, answers: nullable(desktopRoute), from: chatWindows }),
+  /** An address that the device itself named. */
+  reportLanAddress: request({ accepts: [serial, text(64), port], from: chatWindows }),
+  request: request({ accepts: readByTheHost<DeviceRequest>(), answers: localHttpResult, from: chatWindows }),
+  cancelRequest: request({ accepts: [serial, text(64)], from: chatWindows }),
+  /** The way that is used from now on, or null when none is left. */
+  onRouteChanged: subscription({ gives: record({ sn: serial, route: nullable(desktopRoute) }), to: chatWindows }),
+});
+
+export const lanDiscoveryCalls = group("lanDiscovery", {
+  /** Devices that answer on the local network within this many milliseconds. */
+  discover: request({
+    accepts: optional(finite),
+    answers: list(record({ deviceSn: serial, host: text(64), port }), 64),
+    refused: [],
+    from: chatWindows,
+  }),
+});
+
+export const tunnelCalls = group("peertun", {
+  /** One request to an address on the local network or at a tunnel's end. */
+  localFetch: request({ accepts: readByTheHost<LocalFetchRequest>(), answers: localHttpResult, from: chatWindows }),
+});
