@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { formattingLocale } from "./languages.ts";
 import de from "./locales/de/index.ts";
 import en from "./locales/en/index.ts";
 import es from "./locales/es/index.ts";
@@ -40,4 +41,14 @@ test("meeting texts that a language lacks are English, whole groups stay its own
     reportSections: { summary: "Summary", tasks: "Aufgaben" },
     voiceLibrary: { title: "Voices", mode: { auto: "Automatic" } },
   });
+});
+
+test("dates follow the system's own variety of the interface language", () => {
+  const tags = ["zh-TW", "de-AT", "en-GB", "en-US"];
+  expect((["en", "de", "fr", "zh-CN"] as const).map((language) => formattingLocale(language, tags))).toEqual([
+    "en-GB",
+    "de-AT",
+    "fr",
+    "zh-CN",
+  ]);
 });

@@ -1,6 +1,7 @@
 import i18n from "i18next";
 import { initReactI18next } from "react-i18next";
 import { createLanguageSwitch } from "./language-switch.ts";
+import { formattingLocale, type Language } from "./languages.ts";
 import en from "./locales/en/index.ts";
 import zhCN from "./locales/zh-CN/index.ts";
 
@@ -34,6 +35,11 @@ export const { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWin
   ja: async () => (await import("./locales/ja/index.ts")).default,
   ko: async () => (await import("./locales/ko/index.ts")).default,
 });
+
+/** The language that the interface is in now. */
+export const getCurrentResolvedLanguage = (): Language => (i18n.resolvedLanguage ?? "en") as Language;
+/** The locale for dates, times, numbers and lists of the interface. */
+export const uiLocale = (): string => formattingLocale(getCurrentResolvedLanguage());
 
 export { i18n };
 export const t = i18n.t;

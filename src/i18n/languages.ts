@@ -31,6 +31,10 @@ export function resolveDeviceLanguage(tags = systemTags()): Language {
   return "en";
 }
 
+/** How dates, times and numbers are written: in the system's own variety of the language, where it has one. */
+export const formattingLocale = (language: Language, tags = systemTags()): string =>
+  tags.find((tag) => tag.startsWith(`${language}-`)) ?? language;
+
 export const resolveLanguagePreference = (preference: LanguagePreference): Language =>
   preference === "system" ? resolveDeviceLanguage() : preference;
 

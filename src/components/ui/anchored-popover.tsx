@@ -56,7 +56,7 @@ export function AnchoredPopover({
   const zIndex = useLastZIndex(z);
   const { present } = usePresence(open, animatePresence ? 150 : 0);
   const drawn = present && zIndex !== undefined;
-  usePlacement(panel, drawn, {
+  usePlacement(panel, open && drawn, {
     anchor: () => anchor.current,
     placement,
     sideOffset: gap,

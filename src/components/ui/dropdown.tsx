@@ -82,7 +82,7 @@ export function Dropdown({
         autoFlip={autoFlip}
         matchTriggerWidth={matchTriggerWidth}
         animate={animatePresence}
-        className={cn(matchTriggerWidth && "min-w-0", menuClassName)}
+        className={cn(matchTriggerWidth && "max-w-none min-w-0", menuClassName)}
         onDismiss={close}
         onSelect={(item) => {
           close();

@@ -35,15 +35,18 @@ export type MenuProps = {
   className?: string | undefined;
   /** Opened by keyboard, so that the first row is already chosen. */
   focusFirst?: boolean;
-  /** The row of the menu that this one belongs to. */
-  parentRow?: boolean;
+  /** Belongs to a row of another menu, which keeps the focus until a key or the pointer enters. */
+  isSubmenu?: boolean;
 };
 
 /** Rows of a menu hang outside the tree that holds their trigger; what happens in them must not reach it. */
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 export function Menu(props: MenuProps) {
-  const { open, animate = true } = props;
+  const { open, animate = true, items } = props;
+  // What was chosen often changes the rows; a menu on its way out keeps those that it had.
+  const [shown, setShown] = useState(items);
+  if (open && shown !== items) setShown(items);
   const { present } = usePresence(open, animate ? PRESENCE_ANIMATION_MS : 0);
   const { container, focusScope } = useMenuHome();
   if (!present) return null;
@@ -51,15 +54,18 @@ export function Menu(props: MenuProps) {
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions
     <div
       inert={!open}
-      className={cn("inset-0", container ? "absolute" : "fixed", (!open || props.parentRow) && "pointer-events-none")}
+      className={cn("inset-0", container ? "absolute" : "fixed", (!open || props.isSubmenu) && "pointer-events-none")}
       style={{ zIndex: MENU_Z }}
       data-focus-scope={focusScope}
       onClick={stop}
       onPointerDown={stop}
-      onContextMenu={stop}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+      }}
       onKeyDown={stop}
     >
-      {!props.parentRow && (
+      {!props.isSubmenu && (
         <div
           aria-hidden
           className="absolute inset-0"
@@ -68,10 +74,9 @@ export function Menu(props: MenuProps) {
             event.preventDefault();
             props.onDismiss("press");
           }}
-          onContextMenu={(event) => event.preventDefault()}
         />
       )}
-      <MenuPanel {...props} container={container} />
+      <MenuPanel {...props} items={shown} container={container} />
     </div>,
     container ?? getOverlayRoot(),
   );
@@ -85,7 +90,7 @@ function MenuPanel({
   animate = true,
   role = "menu",
   focusFirst = false,
-  parentRow = false,
+  isSubmenu = false,
   container,
   sideOffset = 6,
   autoFlip = true,
@@ -95,16 +100,17 @@ function MenuPanel({
   const typed = useRef(typeahead());
   const [submenu, setSubmenu] = useState<{ key: string; focusFirst: boolean }>();
   const openByHover = useHoverIntent(setSubmenu);
-  usePlacement(panel, true, { ...props, sideOffset, autoFlip, container });
+  usePlacement(panel, open, { ...props, sideOffset, autoFlip, container });
 
   const rows = () => [...(panel.current?.querySelectorAll<HTMLButtonElement>("[data-menu-row]") ?? [])];
+  const rowOf = ({ key }: MenuAction) => rows().find((row) => row.dataset["menuRow"] === key);
   useLayoutEffect(() => {
     const element = panel.current;
     if (!open || !element) return;
     const chosen = element.querySelector<HTMLElement>("[aria-checked='true'],[aria-selected='true']");
     const first = focusFirst ? element.querySelector<HTMLElement>("[data-menu-row]:not(:disabled)") : null;
-    if (!parentRow || focusFirst) (chosen ?? first ?? element).focus({ preventScroll: !chosen });
-  }, [open, focusFirst, parentRow]);
+    if (!isSubmenu || focusFirst) (chosen ?? first ?? element).focus({ preventScroll: !chosen });
+  }, [open, focusFirst, isSubmenu]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (isComposing(event.nativeEvent) || event.altKey || event.ctrlKey || event.metaKey) return;
@@ -121,7 +127,7 @@ function MenuPanel({
       );
     if (next !== null) all[next]?.focus();
     else if (event.key === "ArrowRight" && current?.children) setSubmenu({ key: current.key, focusFirst: true });
-    else if (event.key === "ArrowLeft" && parentRow) onDismiss("escape");
+    else if (event.key === "ArrowLeft" && isSubmenu) onDismiss("escape");
     else if (event.key === "Escape") onDismiss("escape");
     else if (event.key === "Tab") return onDismiss("tab");
     else return;
@@ -139,7 +145,7 @@ function MenuPanel({
       data-dropdown-popup=""
       data-state={open ? "open" : "closed"}
       className={cn(
-        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[calc(100vw-16px)] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
+        "absolute max-h-[calc(100vh-16px)] min-w-44 max-w-[min(400px,calc(100vw-16px))] overflow-y-auto rounded-card bg-elevated p-1.5 text-primary shadow-float outline-none",
         open && "pointer-events-auto",
         animate && "motion-pop",
         props.className,
@@ -172,16 +178,13 @@ function MenuPanel({
                 onSelect={onSelect}
                 onDismiss={(reason) => {
                   setSubmenu(undefined);
-                  if (reason === "escape")
-                    rows()
-                      .find((row) => row.dataset["menuRow"] === item.key)
-                      ?.focus();
+                  if (reason === "escape") rowOf(item)?.focus();
                   else onDismiss(reason);
                 }}
-                anchor={() => rows().find((row) => row.dataset["menuRow"] === item.key) ?? null}
+                anchor={() => rowOf(item) ?? null}
                 placement="rightStart"
                 focusFirst={submenu?.focusFirst ?? false}
-                parentRow
+                isSubmenu
               />
             )}
           </div>
