@@ -1,0 +1,53 @@
+import { isRecord, optional, readJson, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
+
+const anyRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
+
+/** What every answer of the gateway is wrapped in, also a refusal. */
+const envelope = record({
+  code: optional(text(200)),
+  data: optional((value: unknown) => value),
+  reason: optional(text(200)),
+  message: optional(text()),
+  requestId: optional(text(400), "request_id"),
+  meta: optional(anyRecord),
+  fields: optional(anyRecord),
+});
+export type Envelope = ReadBy<typeof envelope>;
+
+export const parseEnvelope = (json: string): Envelope | undefined => readJson(json, envelope);
+export const isQcapSuccessEnvelope = (envelope: Envelope | undefined): boolean => envelope?.code === "ok";
+
+/** What the gateway says about a request that it didn't carry out. */
+export class GatewayFailure extends Error {
+  readonly status: number;
+  /** In lower case, for instance "unauthorized"; empty when the answer can't be read. */
+  readonly code: string;
+  /** In upper case, for instance "AUTH_TOKEN_INVALID"; may be empty. */
+  readonly reason: string;
+  readonly requestId: string;
+  readonly meta: Record<string, unknown> | undefined;
+  readonly fields: Record<string, unknown> | undefined;
+
+  constructor(status: number, envelope: Omit<Envelope, "data">, message: string) {
+    super(envelope.message || message);
+    this.status = status;
+    this.code = envelope.code ?? "";
+    this.reason = envelope.reason ?? "";
+    this.requestId = envelope.requestId ?? "";
+    this.meta = envelope.meta;
+    this.fields = envelope.fields;
+  }
+}
+
+/** A signed request that was refused, or whose answer can't be read. */
+export class QcapEnvelopeError extends GatewayFailure {
+  override readonly name = "QcapEnvelopeError";
+
+  constructor(status: number, envelope: Envelope = {}) {
+    super(status, envelope, `${envelope.code || "http"}/${envelope.reason ?? ""} (${status})`);
+  }
+}
+
+/** Refused because of the signature, not because of the user. */
+export const isQcapHandshakeVerifyFailure = (error: unknown): boolean =>
+  error instanceof GatewayFailure && error.status === 401 && /^QCAP_/i.test(error.reason);

@@ -1,0 +1,49 @@
+import { toBase64 } from "#shared/base64.ts";
+import { desktop } from "../desktop.ts";
+import { hexNonce } from "./hex.ts";
+import { raceWithAbortSignal, requireNotAborted } from "./race-with-abort.ts";
+
+export type HttpInit = {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array<ArrayBuffer> | undefined;
+  signal?: AbortSignal | undefined;
+};
+
+/** Answers with these statuses can't have a body, not even an empty one. */
+const BODILESS = new Set([204, 205, 304]);
+
+/** Sends a request to the cloud: through the host on the desktop, where no origin rules stand in the way. */
+export async function httpFetch(url: string, init: HttpInit = {}): Promise<Response> {
+  const { method = "GET", headers = {}, body, signal } = init;
+  requireNotAborted(signal);
+  const host = desktop();
+  if (!host?.netFetch) {
+    const request: RequestInit = { method, headers, credentials: "omit", cache: "no-store" };
+    if (body !== undefined) request.body = body;
+    if (signal) request.signal = signal;
+    return raceWithAbortSignal(fetch(url, request), signal);
+  }
+  const requestId = `qcap-${hexNonce(8)}`;
+  const abort = () => host.abortNetFetch?.(requestId);
+  signal?.addEventListener("abort", abort, { once: true });
+  try {
+    const sent = host.netFetch({ url, method, headers, requestId, ...bodyOf(body) });
+    const answer = await raceWithAbortSignal(sent, signal);
+    return new Response(BODILESS.has(answer.status) ? null : answer.body, answer);
+  } finally {
+    signal?.removeEventListener("abort", abort);
+  }
+}
+
+function bodyOf(body: HttpInit["body"]): { body?: string; bodyBase64?: string } {
+  if (body === undefined) return {};
+  return typeof body === "string" ? { body } : { bodyBase64: toBase64(body) };
+}
+
+/** Later ones win, however they are spelled. */
+export function mergeHeaders(...all: (Record<string, string> | undefined)[]): Record<string, string> {
+  const merged = new Headers();
+  for (const headers of all) for (const [name, value] of Object.entries(headers ?? {})) merged.set(name, value);
+  return Object.fromEntries(merged);
+}

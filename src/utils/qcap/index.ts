@@ -1,0 +1,10 @@
+export { GatewayFailure, isQcapHandshakeVerifyFailure, isQcapSuccessEnvelope } from "./envelope.ts";
+export { parseEnvelope, QcapEnvelopeError } from "./envelope.ts";
+export type { Envelope } from "./envelope.ts";
+export { bytesToHex, hexNonce, sha256 } from "./hex.ts";
+export { httpFetch } from "./http-fetch.ts";
+export type { HttpInit } from "./http-fetch.ts";
+export { getWebInstallId } from "./install-id.ts";
+export { raceWithAbortSignal } from "./race-with-abort.ts";
+export { asJson, prepareTunnelMintSignature, qcapFetch, qcapJSON, resetQcapSession } from "./requests.ts";
+export type { QcapInit, QcapJsonInit, TunnelMintAuthorization } from "./requests.ts";
