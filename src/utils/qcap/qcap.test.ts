@@ -1,37 +1,21 @@
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { fromBase64Url, toBase64Url } from "#shared/base64.ts";
-import { cloudsForPages, gatewaySettings } from "#shared/cloud-addresses.ts";
 import { SIGNING_VECTORS } from "#shared/cloud-signing-vectors.ts";
-import { startCloud } from "#sim/cloud/start.ts";
-import { newWorld } from "#sim/world.ts";
+import { cloudForTest } from "#test/support/cloud.ts";
 import { prepareTunnelMintSignature, qcapFetch, qcapJSON, resetQcapSession } from "./index.ts";
 import { canonicalQuery, signCanonical, upstreamQcapPath } from "./signature.ts";
 import { deriveSigningKey } from "./signing-session.ts";
 
-const HANDSHAKE = "/api/vorn/v1/client-auth/handshake";
-const RENEW = "/api/vorn/v1/client-auth/renew";
-const CHALLENGE = "/api/vorn/v1/auth/challenge/init";
+const HANDSHAKE = "POST /api/vorn/v1/client-auth/handshake";
+const RENEW = "POST /api/vorn/v1/client-auth/renew";
+const CHALLENGE = "POST /api/vorn/v1/auth/challenge/init";
 
 afterEach(() => {
-  globalThis.desktop = undefined;
   resetQcapSession();
   vi.useRealTimers();
 });
 
-async function cloudForTest() {
-  const world = newWorld(() => Date.now());
-  const account = { identifier: "demo@example.com", password: "tolv-demo-1", devices: ["MVT1"] };
-  const cloud = await startCloud({ region: "Global", world, accounts: [account] });
-  onTestFinished(cloud.close);
-  globalThis.desktop = { clouds: cloudsForPages(gatewaySettings({ CN: "", Global: cloud.url })) };
-  return {
-    cloud,
-    world,
-    asked: () => world.journal.entries.map(({ path, reason }) => (reason ? `${path} ${reason}` : path)),
-  };
-}
-
-const challenge = () => qcapJSON("POST", CHALLENGE, { body: { action: "password_login" } });
+const challenge = () => qcapJSON("POST", "/api/vorn/v1/auth/challenge/init", { body: { action: "password_login" } });
 
 test("key agreement and signatures give the known answers", async () => {
   const { clientPublicKey, clientPrivateKeyHex, serverPublicKey, saltHex, requests, ...stamp } = SIGNING_VECTORS;
@@ -83,7 +67,7 @@ test("a call whose signature was refused is signed anew and sent once more", asy
   await challenge();
   cloud.dropSigningSessions();
   await Promise.all([challenge(), challenge()]);
-  cloud.fail(`POST ${CHALLENGE}`, { code: "unauthorized", reason: "QCAP_REPLAY" });
+  cloud.fail(CHALLENGE, { code: "unauthorized", reason: "QCAP_REPLAY" });
   await challenge();
   expect(asked().slice(2, 5)).toEqual([`${CHALLENGE} QCAP_CLOCK_SKEW`, CHALLENGE, CHALLENGE]);
   expect(asked().slice(5, 10).sort()).toEqual([
@@ -105,19 +89,22 @@ test("a session is renewed before it ends, and replaced when the gateway has giv
   await Promise.all([challenge(), challenge()]);
   expect(asked().slice(2)).toEqual([RENEW, CHALLENGE, CHALLENGE]);
   later(3590);
-  cloud.fail(`POST ${RENEW}`, { code: "unavailable", reason: "BUSY" });
+  cloud.fail(RENEW, { code: "unavailable", reason: "BUSY" });
   await expect(challenge()).rejects.toMatchObject({ status: 503, reason: "BUSY" });
   later(60);
   await challenge();
-  expect(asked().slice(5)).toEqual([`${RENEW}`, `${RENEW} QCAP_TOKEN_EXPIRED`, HANDSHAKE, CHALLENGE]);
+  expect(asked().slice(5)).toEqual([RENEW, `${RENEW} QCAP_TOKEN_EXPIRED`, HANDSHAKE, CHALLENGE]);
 });
 
 test("who gives up doesn't end the handshake that others wait for", async () => {
   const { cloud, world } = await cloudForTest();
-  cloud.fail(`POST ${HANDSHAKE}`, { hold: "handshake" });
+  cloud.fail(HANDSHAKE, { hold: "handshake" });
   const impatient = new AbortController();
   const [gone, patient] = [
-    qcapJSON("POST", CHALLENGE, { body: { action: "password_login" }, signal: impatient.signal }),
+    qcapJSON("POST", "/api/vorn/v1/auth/challenge/init", {
+      body: { action: "password_login" },
+      signal: impatient.signal,
+    }),
     challenge(),
   ];
   await world.holds.held("handshake");

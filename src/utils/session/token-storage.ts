@@ -6,7 +6,7 @@ import { jwtSubject } from "./jwt-subject.ts";
 import type { UserInfo } from "./user-info.ts";
 
 /** An access token that ends sooner is renewed before its next use. */
-export const REFRESH_AHEAD_MS = 120_000;
+const REFRESH_AHEAD_S = 120;
 
 const accessCredential = record({ token: filledText(), expiresAt: count });
 const access = () => readJson(credentials.get("accessToken") ?? "", accessCredential);
@@ -23,10 +23,9 @@ export const tokenStorage = {
 
   hasSession: (): boolean => (tokenStorage.getRefreshToken() ?? tokenStorage.getAccessToken()) !== undefined,
 
-  isTokenExpiringSoon(): boolean {
-    const expiresAt = access()?.expiresAt;
-    return expiresAt !== undefined && expiresAt - Date.now() <= REFRESH_AHEAD_MS;
-  },
+  /** Seconds that the access token is still valid; 0 without one. */
+  expiresIn: (): number => Math.max(0, ((access()?.expiresAt ?? 0) - Date.now()) / 1000),
+  isTokenExpiringSoon: (): boolean => access() !== undefined && tokenStorage.expiresIn() <= REFRESH_AHEAD_S,
 
   /** False when this computer has no key store: the user then signs in again after a restart. */
   outlivesRestart: (): boolean => outlivesRestart,

@@ -1,0 +1,127 @@
+import { isRecord, readJson, type Reader } from "#shared/readers.ts";
+import { httpFetch } from "#src/utils/qcap/index.ts";
+import {
+  crossedSessionBoundary,
+  getSessionEpoch,
+  requireSameSession,
+  resolveCloudBaseForRequest,
+  session,
+  SessionBoundaryError,
+  tokenStorage,
+} from "#src/utils/session/index.ts";
+import {
+  getAiAccessToken,
+  getAiAccessTokenOptional,
+  hasAgentAccessToken,
+  refreshAiAccessToken,
+  refreshAiAccessTokenOptional,
+} from "./ai-session.ts";
+import { refreshTokenViaAuthProxy } from "./device-tokens.ts";
+
+const REQUEST_TIMEOUT_MS = 15_000;
+
+type TokenKind = "agent" | "device";
+export type RequestOptions = {
+  method?: string;
+  /** Sent as JSON. */
+  body?: unknown;
+  headers?: Record<string, string>;
+  signal?: AbortSignal | undefined;
+  timeoutMs?: number;
+  /** For calls that come before the sign-in. */
+  skipAuth?: boolean;
+  /** "agent" sends the token for the AI services, "device" the one for account and devices. */
+  authToken?: TokenKind | "auto";
+  /** Default true: a refusal that no fresh token cures reports the session expired. */
+  markSessionExpiredOn401?: boolean;
+};
+
+/** The whole answer; most callers read `data`, lists also `meta`. */
+export type CloudAnswer = Record<string, unknown> & { data?: unknown; meta?: unknown };
+const cloudAnswer: Reader<CloudAnswer> = (value) => (isRecord(value) ? value : undefined);
+
+/** The cloud refused a request or answered something unreadable. `data` is the whole answer. */
+export class ApiError extends Error {
+  override readonly name = "ApiError";
+  readonly status: number;
+  readonly code: string | number | undefined;
+  readonly data: CloudAnswer | undefined;
+
+  constructor(status: number, data: CloudAnswer | undefined) {
+    const { message, code } = data ?? {};
+    super(typeof message === "string" && message ? message : `HTTP ${status}`);
+    this.status = status;
+    this.code = typeof code === "string" || typeof code === "number" ? code : undefined;
+    this.data = data;
+  }
+}
+export const isApiError = (error: unknown): error is ApiError => error instanceof ApiError;
+
+/** Asks the cloud's services below "/agent/v1/api/" and "/v1/api/". */
+export async function request(path: string, options: RequestOptions = {}): Promise<CloudAnswer> {
+  const { authToken = "auto", markSessionExpiredOn401: marks = true, skipAuth = false } = options;
+  if (skipAuth) return read(await send(path, options));
+  const epoch = getSessionEpoch();
+  const { kind, token } = await getInitialAuthToken(path, authToken, marks);
+  requireSameSession(epoch);
+  let response = await send(path, options, token);
+  if (response.status === 401) {
+    const fresh = await refreshAuthToken(kind, marks);
+    if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+    if (fresh) response = await send(path, options, fresh);
+    if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
+  }
+  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+  return read(response);
+}
+
+async function send(path: string, options: RequestOptions, token?: string): Promise<Response> {
+  const { method = "GET", body, headers, signal, timeoutMs = REQUEST_TIMEOUT_MS } = options;
+  const limit = AbortSignal.timeout(timeoutMs);
+  return httpFetch(resolveCloudBaseForRequest() + path, {
+    method,
+    headers: {
+      Accept: "application/json",
+      ...(body !== undefined && { "Content-Type": "application/json" }),
+      ...headers,
+      ...(token && { Authorization: `Bearer ${token}` }),
+    },
+    body: body === undefined ? undefined : JSON.stringify(body),
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+}
+
+async function read(response: Response): Promise<CloudAnswer> {
+  const json = await response.text();
+  const answer = readJson(json || "{}", cloudAnswer);
+  const isRefused = ![undefined, 0, "0", "ok"].includes(answer?.["code"] as string | undefined);
+  if (!response.ok || !answer || isRefused) throw new ApiError(response.status, answer);
+  return answer;
+}
+
+const isServerApiPath = (path: string) => /^\/(agent\/)?v1\/api\//.test(path);
+
+/** Which of the account's tokens a request carries. */
+export async function getInitialAuthToken(
+  path: string,
+  preference: TokenKind | "auto",
+  expireSessionOnAgentFailure: boolean,
+): Promise<{ kind: TokenKind; token: string | undefined }> {
+  if (preference === "agent" || (preference === "auto" && isServerApiPath(path) && hasAgentAccessToken())) {
+    const token = await (expireSessionOnAgentFailure ? getAiAccessToken() : getAiAccessTokenOptional());
+    return { kind: "agent", token };
+  }
+  const stored = () =>
+    (preference === "device" ? undefined : tokenStorage.getIdToken()) ?? tokenStorage.getAccessToken();
+  const isStale = stored() === undefined || tokenStorage.isTokenExpiringSoon();
+  if (isStale && tokenStorage.getRefreshToken()) await refreshTokenViaAuthProxy();
+  return { kind: "device", token: stored() };
+}
+
+export async function refreshAuthToken(
+  kind: TokenKind,
+  expireSessionOnAgentFailure: boolean,
+): Promise<string | undefined> {
+  if (kind === "device") return (await refreshTokenViaAuthProxy())?.access_token;
+  return expireSessionOnAgentFailure ? refreshAiAccessToken() : refreshAiAccessTokenOptional();
+}

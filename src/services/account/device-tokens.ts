@@ -1,0 +1,129 @@
+import { DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBundle } from "#shared/cloud-protocol.ts";
+import { QcapEnvelopeError, qcapJSON } from "#src/utils/qcap/index.ts";
+import {
+  crossedSessionBoundary,
+  getSessionEpoch,
+  SessionBoundaryError,
+  tokenStorage,
+} from "#src/utils/session/index.ts";
+import { clearAllAuthState } from "./ai-access.ts";
+import { AuthProxyError } from "./auth-proxy-error.ts";
+import { withRefreshLease } from "./refresh-lease.ts";
+import { persistVornAuthBundle, readVornBundle } from "./token-bundles.ts";
+
+export const REFRESH_PATH = "/api/vorn/v1/auth/refresh";
+const AUTH_PROXY_TIMEOUT_MS = 15_000;
+export const authProxyTimeoutSignal = (): AbortSignal => AbortSignal.timeout(AUTH_PROXY_TIMEOUT_MS);
+
+const TERMINAL_REFRESH_REASONS = new Set([
+  "AUTH_TOKEN_INVALID",
+  "AUTH_TOKEN_EXPIRED",
+  "AUTH_TOKEN_REVOKED",
+  "INVALID_GRANT",
+  "ACCOUNT_DEACTIVATED",
+]);
+
+/** The refresh token is dead; anything else may pass. */
+export function isTerminalRefreshFailure(error: unknown): boolean {
+  if (!(error instanceof QcapEnvelopeError)) return false;
+  const { status, reason } = error;
+  if (status === 408 || status === 429 || status >= 500) return false;
+  return reason ? TERMINAL_REFRESH_REASONS.has(reason.toUpperCase()) : status === 401;
+}
+
+/**
+ * Exchanges the refresh token, for callers that hold the refresh lease. Answers nothing when nobody is signed in or
+ * when the cloud has ended the session, which is then cleared.
+ */
+export async function refreshTokenViaAuthProxyOnce(signal?: AbortSignal): Promise<VornTokenBundle | undefined> {
+  const sent = tokenStorage.getRefreshToken();
+  if (!sent) return undefined;
+  const epoch = getSessionEpoch();
+  let answer: unknown;
+  try {
+    const body = { refresh_token: sent, resource: DEVICE_RESOURCE, scope: DEVICE_SCOPE };
+    answer = await qcapJSON("POST", REFRESH_PATH, { body, signal: signal ?? authProxyTimeoutSignal() });
+  } catch (error) {
+    if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+    if (!isTerminalRefreshFailure(error)) throw error;
+    clearAuthStateIfRefreshTokenStillCurrent(sent);
+    return undefined;
+  }
+  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+  const stored = tokenStorage.getRefreshToken();
+  if (stored !== sent) {
+    console.info("[iam] refresh succeeded after a newer token was stored; preserving current session");
+    if (stored) throw new SessionBoundaryError();
+    return undefined;
+  }
+  const bundle = readVornBundle(answer);
+  persistVornAuthBundle(bundle);
+  return bundle;
+}
+
+function clearAuthStateIfRefreshTokenStillCurrent(rejected: string): void {
+  const stored = tokenStorage.getRefreshToken();
+  if (stored === rejected) clearAllAuthState();
+  else if (stored) throw new SessionBoundaryError();
+}
+
+let refreshing: Promise<VornTokenBundle | undefined> | undefined;
+
+/**
+ * Fresh tokens for the account and its devices: one exchange for all callers in all windows. Answers nothing when the
+ * user has to sign in.
+ */
+export function refreshTokenViaAuthProxy(): Promise<VornTokenBundle | undefined> {
+  refreshing ??= refreshAcrossWindows().finally(() => (refreshing = undefined));
+  return refreshing;
+}
+
+async function refreshAcrossWindows(): Promise<VornTokenBundle | undefined> {
+  const known = tokenStorage.getRefreshToken();
+  if (!known) return undefined;
+  const epoch = getSessionEpoch();
+  return withRefreshLease(async () => {
+    if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+    try {
+      return newerTokens(known) ?? (await refreshTokenViaAuthProxyOnce());
+    } catch (error) {
+      // A browser can report what another window stored a moment after it has passed on the lock.
+      const newer = error instanceof SessionBoundaryError && getSessionEpoch() === epoch && newerTokens(known);
+      if (newer) return newer;
+      throw error;
+    }
+  });
+}
+
+/** What another window got while this one waited. */
+function newerTokens(known: string): VornTokenBundle | undefined {
+  const refresh_token = tokenStorage.getRefreshToken();
+  const access_token = tokenStorage.getAccessToken();
+  if (!refresh_token || refresh_token === known || !access_token) return undefined;
+  return { access_token, refresh_token, expires_in: tokenStorage.expiresIn() };
+}
+
+/** A usable access token for the account and its devices. */
+export async function getVornDeviceAccessToken(): Promise<string> {
+  const stored = tokenStorage.getAccessToken();
+  const canRefresh = tokenStorage.getRefreshToken() !== undefined;
+  if (stored && !(canRefresh && tokenStorage.isTokenExpiringSoon())) return stored;
+  const epoch = getSessionEpoch();
+  const refreshed = canRefresh ? (await refreshTokenViaAuthProxy())?.access_token : undefined;
+  if (refreshed) return refreshed;
+  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+  const token = tokenStorage.getAccessToken();
+  if (token) return token;
+  throw canRefresh
+    ? unauthorized("AUTH_TOKEN_INVALID", "access_token refresh failed")
+    : unauthorized("AUTH_TOKEN_MISSING", "access_token missing; sign-in required");
+}
+
+const unauthorized = (reason: string, message: string) =>
+  new AuthProxyError(401, { code: "unauthorized", reason, message });
+
+/** In place of one that was refused. Another caller or window may have got it already. */
+export async function replaceAccessToken(refused: string): Promise<string | undefined> {
+  const stored = tokenStorage.getAccessToken();
+  return stored && stored !== refused ? stored : (await refreshTokenViaAuthProxy())?.access_token;
+}

@@ -1,0 +1,51 @@
+export { clearAllAuthState, setAiBundle } from "./ai-access.ts";
+export {
+  ensureAiCloudSession,
+  getAiAccessToken,
+  getAiAccessTokenOptional,
+  hasAgentAccessToken,
+  refreshAiAccessToken,
+  refreshAiAccessTokenOptional,
+} from "./ai-session.ts";
+export {
+  AuthProxyError,
+  isAuthChallengeRequiredError,
+  isRateLimitedError,
+  isStepUpTxnNotFoundError,
+  isUpgradeRequiredError,
+  stepUpMetaFromError,
+} from "./auth-proxy-error.ts";
+export { ApiError, isApiError, request, type CloudAnswer, type RequestOptions } from "./cloud-request.ts";
+export { getVornDeviceAccessToken, refreshTokenViaAuthProxy, refreshTokenViaAuthProxyOnce } from "./device-tokens.ts";
+export { vornAuthedQcapJSON, vornAuthedQcapJSONWithStatus, type AuthedInit } from "./gateway-calls.ts";
+export { devLogin, getEncryptSecret, loginWithPassword } from "./older-sign-in.ts";
+export {
+  getUserInfoViaAuthProxy,
+  updateVornProfile,
+  uploadVornProfileAvatar,
+  type AvatarFile,
+  type ProfilePatch,
+} from "./profile.ts";
+export { withRefreshLease } from "./refresh-lease.ts";
+export {
+  completeStepUp,
+  initAuthChallenge,
+  initCodeLogin,
+  initForgotPassword,
+  initSignInOrUp,
+  loginWithAuthProxy,
+  logoutViaAuthProxy,
+  resetForgotPassword,
+  sendCodeLogin,
+  sendForgotPasswordCode,
+  sendSignInOrUp,
+  verifyAuthChallenge,
+  verifyCodeLogin,
+  verifyForgotPassword,
+  verifySignInOrUp,
+  verifyTotpChallenge,
+  type AuthChallenge,
+  type ChallengePass,
+  type ResetChannel,
+} from "./sign-in.ts";
+export { persistLoginBundle, persistVornAuthBundle } from "./token-bundles.ts";

@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { getSessionEpoch, session, tokenStorage } from "#src/utils/session/index.ts";
+import { resetQcapSession } from "#src/utils/qcap/index.ts";
+import { cloudForTest } from "#test/support/cloud.ts";
+import {
+  clearAllAuthState,
+  ensureAiCloudSession,
+  getAiAccessToken,
+  getAiAccessTokenOptional,
+  getUserInfoViaAuthProxy,
+  getVornDeviceAccessToken,
+  persistVornAuthBundle,
+  refreshTokenViaAuthProxy,
+  request,
+  vornAuthedQcapJSON,
+  vornAuthedQcapJSONWithStatus,
+} from "./index.ts";
+
+const REFRESH = "POST /api/vorn/v1/auth/refresh";
+const ME = "GET /api/vorn/v1/me";
+const email = "demo@example.com";
+
+beforeEach(() => localStorage.clear());
+afterEach(() => {
+  clearAllAuthState();
+  resetQcapSession();
+  localStorage.clear();
+  vi.useRealTimers();
+});
+
+async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
+  const home = await cloudForTest(options);
+  persistVornAuthBundle(home.cloud.signIn(email), true);
+  const expired: string[] = [];
+  onTestFinished(session.onExpired((reason) => expired.push(reason)));
+  const asked = () => home.asked().filter((line) => !line.includes("client-auth"));
+  return { ...home, asked, expired };
+}
+
+/** As if the hour of the access token had passed. */
+function letTokensExpire() {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.setSystemTime(Date.now() + 3600_000);
+}
+
+test("calls with an expired token share one refresh", async () => {
+  const { asked, expired } = await signedIn();
+  letTokensExpire();
+  await Promise.all([getUserInfoViaAuthProxy(), getUserInfoViaAuthProxy(), getVornDeviceAccessToken()]);
+  expect(asked()).toEqual([REFRESH, ME, ME]);
+  expect(expired).toEqual([]);
+});
+
+test("calls whose token the cloud refuses share one refresh and are repeated once", async () => {
+  const { asked, cloud } = await signedIn();
+  const refuse = () => cloud.fail(ME, { code: "unauthorized", reason: "AUTH_TOKEN_EXPIRED" });
+  refuse();
+  refuse();
+  await Promise.all([getUserInfoViaAuthProxy(), getUserInfoViaAuthProxy()]);
+  expect(asked().filter((line) => line === REFRESH)).toHaveLength(1);
+  refuse();
+  refuse();
+  await expect(getUserInfoViaAuthProxy()).rejects.toMatchObject({
+    name: "AuthProxyError",
+    reason: "AUTH_TOKEN_EXPIRED",
+  });
+});
+
+test.each([
+  ["is busy", { code: "unavailable", reason: "AUTH_TOKEN_INVALID" }, true],
+  ["limits the rate", { code: "rate_limited", reason: "AUTH_TOKEN_INVALID" }, true],
+  ["doubts the signature", { code: "unauthorized", reason: "QCAP_SIGNATURE_INVALID" }, true],
+  ["answers nothing", "reset", true],
+  ["refuses without a reason", { code: "unauthorized", reason: "" }, false],
+  ["has ended the session", { code: "unauthorized", reason: "auth_token_revoked" }, false],
+] as const)("a refresh when the cloud %s", async (_what, fault, stays) => {
+  const { cloud, expired } = await signedIn();
+  letTokensExpire();
+  cloud.fail(REFRESH, fault);
+  await expect(getUserInfoViaAuthProxy()).rejects.toThrow();
+  expect([tokenStorage.hasSession(), expired.length]).toEqual([stays, stays ? 0 : 1]);
+});
+
+test("a session that was revoked is reported expired, unless the caller takes care of it", async () => {
+  const { cloud, expired } = await signedIn();
+  cloud.revokeSessions(email);
+  const quietly = { markSessionExpiredOnAuthFailure: false };
+  await expect(vornAuthedQcapJSON("GET", "/api/vorn/v1/me", quietly)).rejects.toMatchObject({ status: 401 });
+  expect([expired, tokenStorage.hasSession()]).toEqual([[], false]);
+  persistVornAuthBundle(cloud.signIn(email), true);
+  cloud.revokeSessions(email);
+  await expect(getUserInfoViaAuthProxy()).rejects.toMatchObject({ reason: "AUTH_TOKEN_REVOKED" });
+  expect(expired).toEqual(["vorn authed qcap: session token revoked"]);
+});
+
+test("a pinned token is never renewed: its caller holds the refresh lease", async () => {
+  const { asked } = await signedIn();
+  const pinned = vornAuthedQcapJSON("GET", "/api/vorn/v1/me", { pinnedAccessToken: "old" });
+  await expect(pinned).rejects.toMatchObject({ reason: "AUTH_TOKEN_INVALID" });
+  expect([asked(), tokenStorage.hasSession()]).toEqual([[`${ME} AUTH_TOKEN_INVALID`], true]);
+});
+
+test("what a refresh brings too late harms neither a newer token nor another account", async () => {
+  const { cloud, world } = await signedIn({
+    accounts: [{ identifier: email }, { identifier: "ben@example.com" }],
+  });
+  const slowRefresh = async (meanwhile: () => void) => {
+    cloud.fail(REFRESH, { hold: "refresh" });
+    const refreshed = refreshTokenViaAuthProxy();
+    await world.holds.held("refresh");
+    meanwhile();
+    world.holds.release("refresh");
+    return refreshed;
+  };
+  const newer = cloud.signIn(email);
+  await expect(slowRefresh(() => persistVornAuthBundle(newer))).resolves.toMatchObject({
+    access_token: newer.access_token,
+  });
+  const ben = cloud.signIn("ben@example.com");
+  await expect(slowRefresh(() => persistVornAuthBundle(ben, true))).rejects.toThrow("session changed");
+  expect(tokenStorage.getRefreshToken()).toBe(ben.refresh_token);
+  await expect(slowRefresh(clearAllAuthState)).resolves.toBeUndefined();
+  expect(tokenStorage.hasSession()).toBe(false);
+});
+
+test("a result that belongs to the account before is dropped", async () => {
+  const { cloud, world } = await signedIn();
+  cloud.fail(ME, { hold: "me" });
+  const profile = getUserInfoViaAuthProxy();
+  await world.holds.held("me");
+  persistVornAuthBundle(cloud.signIn(email), true);
+  world.holds.release("me");
+  await expect(profile).rejects.toMatchObject({ name: "SessionBoundaryError" });
+});
+
+test("an answer that isn't a plain success passes where the caller admits it", async () => {
+  const { cloud } = await signedIn();
+  const ask = (admitted: number) =>
+    vornAuthedQcapJSONWithStatus("GET", "/api/vorn/v1/me", {}, (status) => status === admitted);
+  cloud.fail(ME, { code: "conflict", reason: "LATER" });
+  await expect(ask(409)).resolves.toMatchObject({ status: 409, env: { reason: "LATER" } });
+  cloud.fail(ME, { code: "conflict", reason: "LATER" });
+  await expect(ask(202)).rejects.toMatchObject({ status: 409, reason: "LATER" });
+});
+
+test("the AI services have a session of their own, renewed apart", async () => {
+  const { asked, cloud, expired } = await signedIn();
+  const first = await getAiAccessToken();
+  expect(asked()).toEqual([]);
+  letTokensExpire();
+  const [second, same] = await Promise.all([getAiAccessToken(), getAiAccessTokenOptional()]);
+  expect([second === first, second === same, asked()]).toEqual([false, true, [REFRESH]]);
+
+  vi.setSystemTime(Date.now() + 3600_000);
+  cloud.fail(REFRESH, { code: "unauthorized", reason: "INVALID_GRANT" });
+  expect(await getAiAccessTokenOptional()).toBeUndefined();
+  expect(expired).toEqual([]);
+  expect(await ensureAiCloudSession()).toBe(true);
+  expect(await getAiAccessToken()).not.toBe(second);
+
+  vi.setSystemTime(Date.now() + 3600_000);
+  cloud.fail(REFRESH, { code: "unauthorized", reason: "INVALID_GRANT" });
+  await expect(getAiAccessToken()).rejects.toThrow("SESSION_EXPIRED");
+  expect(expired).toEqual(["ai-cloud refresh failed"]);
+});
+
+test("an account without AI services is asked for them once in a session", async () => {
+  const { asked } = await signedIn({ accounts: [{ identifier: email, noAiBundle: true }] });
+  const epoch = getSessionEpoch();
+  expect([await ensureAiCloudSession(), await ensureAiCloudSession()]).toEqual([false, false]);
+  expect([asked(), getSessionEpoch()]).toEqual([[REFRESH], epoch]);
+});
+
+test("the cloud's other services get the token that fits, and a fresh one when they refuse it", async () => {
+  const { asked, cloud, expired } = await signedIn();
+  const records = "GET /v1/api/auth/login-records";
+  expect(await request("/v1/api/auth/login-records?days=3")).toMatchObject({ code: 0, data: { records: [] } });
+  cloud.fail(records, { code: "unauthorized", reason: "OLD" });
+  await request("/v1/api/auth/login-records", { authToken: "device" });
+  expect(asked()).toEqual([records, records, REFRESH, records]);
+  cloud.fail(records, { code: "conflict", reason: "STR0004" });
+  await expect(request("/v1/api/auth/login-records")).rejects.toMatchObject({
+    name: "ApiError",
+    status: 409,
+    code: "STR0004",
+    data: { code: "STR0004" },
+  });
+  cloud.revokeSessions(email);
+  await expect(request("/v1/api/auth/login-records", { markSessionExpiredOn401: false })).rejects.toThrow();
+  expect(expired).toEqual([]);
+});

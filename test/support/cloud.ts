@@ -1,0 +1,23 @@
+import { onTestFinished } from "vitest";
+import { cloudsForPages, gatewaySettings } from "#shared/cloud-addresses.ts";
+import { startCloud, type CloudOptions } from "#sim/cloud/start.ts";
+import { newWorld } from "#sim/world.ts";
+
+const demo = { identifier: "demo@example.com", password: "tolv-demo-1", devices: ["MVT1"] };
+
+/** A simulated cloud that the page under test finds as its own. Both end with the test. */
+export async function cloudForTest(options: Partial<CloudOptions> = {}) {
+  const world = newWorld(() => Date.now());
+  const cloud = await startCloud({ region: "Global", world, accounts: [demo], ...options });
+  globalThis.desktop = { clouds: cloudsForPages(gatewaySettings({ CN: "", Global: cloud.url })) };
+  onTestFinished(async () => {
+    globalThis.desktop = undefined;
+    await cloud.close();
+  });
+  return {
+    cloud,
+    world,
+    /** The requests so far: method, path and why one was refused. */
+    asked: () => world.journal.entries.map(({ method, path, reason = "" }) => `${method} ${path} ${reason}`.trim()),
+  };
+}
