@@ -46,7 +46,6 @@ export type Permission =
   | "clipboard-read"
   | "clipboard-write"
   | "display-capture"
-  | "fullscreen"
   | "geolocation"
   | "local-fonts"
   | "microphone"
@@ -140,7 +139,6 @@ export type Display = {
   bounds: Bounds;
   /** Without task bar and dock. */
   workArea: Bounds;
-  scale: number;
   primary: boolean;
 };
 

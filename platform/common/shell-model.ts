@@ -6,7 +6,6 @@ import type {
   Display,
   Log,
   Off,
-  Page,
   Serves,
   Shell,
   ShellEvents,
@@ -194,10 +193,9 @@ export class ShellModel implements Shell {
   }
 
   /** Answers a page's call. The driver has checked that it comes from the document that the window shows. */
-  answer(channel: string, argument: unknown, window: ShellWindow, page: Page): unknown {
+  answer(channel: string, argument: unknown, caller: Caller): unknown {
     const handler = this.#channels.get(channel);
     if (!handler) throw new Error(`nothing answers "${channel}"`);
-    const caller: Caller = { window, page };
     return handler(argument, caller);
   }
 

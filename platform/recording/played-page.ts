@@ -70,7 +70,7 @@ export class PlayedPage {
 
   #ask(channel: string, argument: unknown): unknown {
     if (this.#page.life.ended) throw new Error("the page is gone");
-    return this.#shell.answer(channel, travelled(argument), this.#window, this.#page);
+    return this.#shell.answer(channel, travelled(argument), { window: this.#window, page: this.#page });
   }
 }
 

@@ -35,7 +35,6 @@ const desk: Display = {
   id: "1",
   bounds: { x: 0, y: 0, width: 1920, height: 1080 },
   workArea: { x: 0, y: 0, width: 1920, height: 1040 },
-  scale: 1,
   primary: true,
 };
 

@@ -1,0 +1,151 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { Off } from "../shell.ts";
+import { launchBrowser, type BrowserLaunch, type BrowserProcess } from "./launch.ts";
+import { Protocol, type Parameters, type ProtocolEvent } from "./protocol.ts";
+
+/** A page or worker that the browser has just made. It does nothing before `resume`. */
+export type NewTarget = {
+  id: string;
+  session: string;
+  type: "page" | "service_worker";
+  address: string;
+  opener: string | undefined;
+  context: string | undefined;
+};
+
+export type BrowserHears = {
+  appeared(target: NewTarget): void;
+  gone(target: string): void;
+  /** Whether a frame may load this document. */
+  mayLoad(address: string, frame: string): boolean;
+  /** What concerns no single page. */
+  happened(method: string, params: Parameters): void;
+};
+
+type Attached = {
+  sessionId: string;
+  targetInfo: { targetId: string; type: NewTarget["type"]; url: string; openerId?: string; browserContextId?: string };
+};
+
+/** A browser that still ends for the host before this one keeps the profile locked for a moment. */
+const LAUNCHES = 20;
+const PAUSE_BETWEEN_LAUNCHES = 250;
+
+/** One life of the browser process. */
+export class Browser {
+  name = "";
+  version = "";
+
+  readonly #process: BrowserProcess;
+  readonly #protocol: Protocol;
+  readonly #hears: BrowserHears;
+  readonly #sessions = new Map<string, (method: string, params: Parameters) => void>();
+
+  private constructor(process: BrowserProcess, hears: BrowserHears) {
+    this.#process = process;
+    this.#hears = hears;
+    this.#protocol = new Protocol(process, (event) => this.#happened(event));
+  }
+
+  static async start(launch: BrowserLaunch, hears: BrowserHears): Promise<Browser> {
+    for (let attempt = 1; ; attempt++) {
+      const process = launchBrowser(launch);
+      const browser = new Browser(process, hears);
+      const up = await Promise.race([browser.#greet(), process.ended]);
+      if (up === true) return browser;
+      if (attempt === LAUNCHES) throw new Error(`the browser doesn't start: ${up}`);
+      await pause(PAUSE_BETWEEN_LAUNCHES);
+    }
+  }
+
+  /** Says in words how the process ended. */
+  get ended(): Promise<string> {
+    return this.#process.ended;
+  }
+
+  send<Result = Parameters>(method: string, params?: Parameters, session?: string): Promise<Result> {
+    return this.#protocol.send<Result>(method, params, session);
+  }
+
+  /** Hears what happens in one page or worker. */
+  listen(session: string, happened: (method: string, params: Parameters) => void): Off {
+    this.#sessions.set(session, happened);
+    return () => void this.#sessions.delete(session);
+  }
+
+  /** Opens the gates: new pages and workers stop at their start, every document is asked about. */
+  async watch(): Promise<void> {
+    await Promise.all([
+      this.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
+      this.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: "page" }, { type: "service_worker" }],
+      }),
+    ]);
+  }
+
+  async resume(target: NewTarget): Promise<void> {
+    await this.send("Runtime.runIfWaitingForDebugger", {}, target.session);
+  }
+
+  /** A page that was never let go keeps the script of its opener hanging, so it goes on before it closes. */
+  async refuse(target: NewTarget): Promise<void> {
+    await this.resume(target);
+    await this.send("Target.closeTarget", { targetId: target.id });
+  }
+
+  async end(): Promise<void> {
+    // The answer may be lost with the process.
+    this.send("Browser.close").catch(() => {});
+    const late = setTimeout(() => this.kill(), 3000);
+    await this.ended;
+    clearTimeout(late);
+  }
+
+  kill(): void {
+    this.#process.kill();
+  }
+
+  async #greet(): Promise<true | string> {
+    try {
+      const { product } = await this.send<{ product: string }>("Browser.getVersion");
+      [this.name = "", this.version = ""] = product.split("/");
+      return true;
+    } catch {
+      return this.ended;
+    }
+  }
+
+  #happened({ method, params, sessionId }: ProtocolEvent): void {
+    if (sessionId !== undefined) this.#sessions.get(sessionId)?.(method, params);
+    else if (method === "Fetch.requestPaused") this.#decide(params as PausedRequest);
+    else if (method === "Target.attachedToTarget") this.#attached(params as Attached);
+    else if (method === "Target.detachedFromTarget") {
+      this.#sessions.delete(params["sessionId"] as string);
+      this.#hears.gone(params["targetId"] as string);
+    } else this.#hears.happened(method, params);
+  }
+
+  #attached({ sessionId, targetInfo }: Attached): void {
+    this.#hears.appeared({
+      id: targetInfo.targetId,
+      session: sessionId,
+      type: targetInfo.type,
+      address: targetInfo.url,
+      opener: targetInfo.openerId,
+      context: targetInfo.browserContextId,
+    });
+  }
+
+  #decide({ requestId, frameId, request }: PausedRequest): void {
+    const decision = this.#hears.mayLoad(request.url, frameId)
+      ? this.send("Fetch.continueRequest", { requestId })
+      : this.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    // The page may have gone on in the meantime.
+    decision.catch(() => {});
+  }
+}
+
+type PausedRequest = { requestId: string; frameId: string; request: { url: string } };

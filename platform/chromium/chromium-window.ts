@@ -1,0 +1,334 @@
+import type { WindowDriver, WindowModel } from "../common/window-model.ts";
+import type { WindowLooks, WindowState } from "../shell.ts";
+import type { Browser, NewTarget } from "./browser.ts";
+import { answerPathOf } from "./file-paths.ts";
+import type { Helper } from "./helper.ts";
+import { zoomWindow, type SystemWindow } from "./helper-world.ts";
+import { PageChannel, type Surroundings } from "./page-channel.ts";
+import { wantsToStay } from "./page-script.ts";
+import { Placement } from "./placement.ts";
+import type { Parameters } from "./protocol.ts";
+
+/** A page that hangs can't be asked; its window must close all the same. */
+const PATIENCE_WITH_PAGE = 1500;
+/** A page that paints nothing is ready all the same. */
+const PATIENCE_WITH_PAINT = 1000;
+
+export type WindowSurroundings = Surroundings & {
+  /** What runs in every document of a window before the page's own code. */
+  scriptFor(start: unknown): string;
+  mayNavigate(address: string, window: WindowModel): boolean;
+  theme(): "dark" | "light" | "system";
+};
+
+type Navigating = { frameId: string; disposition?: string; navigationType?: string };
+type Frame = { id: string; url: string; urlFragment?: string; unreachableUrl?: string };
+type Dialog = { type: string; hasBrowserHandler: boolean };
+/** A window as it stands in one life of the browser. */
+type Standing = { browser: Browser; helper: Helper; target: NewTarget; placement: Placement };
+
+/** Drives one window and its page. After the browser was lost the same window stands again in the next one. */
+export class ChromiumWindow implements WindowDriver {
+  readonly model: WindowModel;
+  readonly #around: WindowSurroundings;
+  readonly #start: unknown;
+  #browser: Browser | undefined;
+  #target: NewTarget | undefined;
+  #channel: PageChannel | undefined;
+  #standing = Promise.withResolvers<Standing>();
+  /** The address that the host itself asked for; only a page's own wishes are questioned. */
+  #ordered: string | undefined;
+  #leaving = false;
+  #failed = false;
+  #hidden = false;
+  /** What the page said when the user closed its window. */
+  #wish: boolean | undefined;
+  #arrivals: ((arrived: boolean) => void)[] = [];
+
+  constructor(model: WindowModel, around: WindowSurroundings, address: string, start: unknown) {
+    this.model = model;
+    this.#around = around;
+    this.#start = start;
+    this.#ordered = address;
+  }
+
+  get target(): string | undefined {
+    return this.#target?.id;
+  }
+
+  /** The address to show again after the page was lost. */
+  get address(): string | undefined {
+    return this.#ordered ?? this.#channel?.address;
+  }
+
+  // How the window comes to stand.
+
+  /** Its page has appeared and waits. */
+  async takes(browser: Browser, target: NewTarget): Promise<void> {
+    this.#browser = browser;
+    this.#target = target;
+    this.#channel = new PageChannel(this.model, this.#around, target.id, (method, params) =>
+      this.#send(method, params),
+    );
+    browser.listen(target.session, (method, params) => this.#happened(method, params));
+    this.#hidden = !this.model.state.visible;
+    const { looks, state } = this.model;
+    // Sent in one go: the page waits for none of them longer than for the last.
+    await Promise.all([
+      this.#send("Page.enable"),
+      this.#send("Runtime.enable"),
+      this.#send("Debugger.enable"),
+      this.#send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      this.#send("Runtime.addBinding", { name: this.#around.binding }),
+      this.#send("Page.addScriptToEvaluateOnNewDocument", { source: this.#around.scriptFor(this.#start) }),
+      this.#paintBackground(looks.background),
+      this.followTheme(),
+      this.#hidden ? this.#seemVisible(state) : undefined,
+      browser.resume(target),
+    ]);
+  }
+
+  stands(browser: Browser, helper: Helper, system: SystemWindow): void {
+    if (!this.#target) return;
+    const placement = new Placement(this.model, helper, system);
+    this.#standing.resolve({ browser, helper, target: this.#target, placement });
+  }
+
+  /** The browser is gone and the window with it, until it stands in the next one. */
+  lost(): void {
+    this.#ordered = this.address;
+    this.#standing = Promise.withResolvers();
+    this.#target = undefined;
+    this.#channel = undefined;
+    this.#arrive(false);
+    this.model.pageLost("killed");
+  }
+
+  /** The system's window was closed. */
+  vanished(): void {
+    this.#arrive(false);
+    this.model.gone();
+  }
+
+  // What the host asks.
+
+  async load(address: string): Promise<boolean> {
+    await this.#standing.promise;
+    this.#ordered = address;
+    const arrived = new Promise<boolean>((resolve) => this.#arrivals.push(resolve));
+    if (withoutHash(address) === withoutHash(this.#channel?.address ?? "")) {
+      // Navigating there would only move within the document that stands.
+      await this.#evaluate(`history.replaceState(null, "", ${JSON.stringify(address)})`);
+      await this.#send("Page.reload");
+      return arrived;
+    }
+    const { errorText } = await this.#send<{ errorText?: string }>("Page.navigate", { url: address });
+    return errorText === undefined && arrived;
+  }
+
+  reload(): void {
+    this.#ordered = this.address;
+    this.#do(async () => this.#send("Page.reload"));
+  }
+
+  place(state: WindowState): void {
+    this.#do(async ({ placement }) => {
+      if (this.#hidden === state.visible) {
+        this.#hidden = !state.visible;
+        await (this.#hidden ? this.#seemVisible(state) : this.#beAsItIs());
+      }
+      await placement.place(state);
+    });
+  }
+
+  focus(): void {
+    this.#do(({ placement }) => placement.focus());
+  }
+
+  draw({ background, title, zoom }: Partial<WindowLooks>): void {
+    this.#do(async ({ helper, placement }) => {
+      if (background !== undefined) await this.#paintBackground(background);
+      if (title !== undefined) await this.#evaluate(`document.title = ${JSON.stringify(title)}`);
+      if (zoom !== undefined) await helper.call(zoomWindow, placement.id, zoom);
+    });
+  }
+
+  async wantsToStay(): Promise<boolean> {
+    if (this.#wish !== undefined) return this.#wish;
+    if (!this.model.page) return false;
+    const asked = this.#evaluate(`(${wantsToStay.toString()})()`).catch(() => false);
+    const late = new Promise<false>((resolve) => setTimeout(resolve, PATIENCE_WITH_PAGE, false).unref());
+    return (await Promise.race([asked, late])) === true;
+  }
+
+  destroy(): void {
+    this.#do(({ browser, target }) => browser.send("Target.closeTarget", { targetId: target.id }));
+  }
+
+  async screenshot(): Promise<Uint8Array> {
+    await this.#standing.promise;
+    const { data } = await this.#send<{ data: string }>("Page.captureScreenshot", { format: "png" });
+    return Buffer.from(data, "base64");
+  }
+
+  async followTheme(): Promise<void> {
+    const theme = this.#around.theme();
+    const features = theme === "system" ? [] : [{ name: "prefers-color-scheme", value: theme }];
+    await this.#send("Emulation.setEmulatedMedia", { features });
+  }
+
+  systemReports(windows: readonly SystemWindow[]): void {
+    this.#do(async ({ placement }) => {
+      const now = windows.find(({ id }) => id === placement.id);
+      if (now) placement.reported(now);
+    });
+  }
+
+  // What the page does.
+
+  mayLoad(address: string): boolean {
+    const ordered = this.#ordered !== undefined && withoutHash(this.#ordered) === withoutHash(address);
+    this.#ordered = undefined;
+    if (!ordered && !this.#around.mayNavigate(address, this.model)) return false;
+    this.model.navigates(address, false);
+    return true;
+  }
+
+  #happened(method: string, params: Parameters): void {
+    switch (method) {
+      case "Page.frameRequestedNavigation":
+      case "Page.frameStartedNavigating":
+        if (this.#isLeaving(params as Navigating)) this.#leaving = true;
+        return;
+      case "Page.frameNavigated":
+        this.#navigated(params["frame"] as Frame);
+        return;
+      case "Page.navigatedWithinDocument":
+        if (params["frameId"] === this.target) this.#moved(params["url"] as string);
+        return;
+      case "Page.loadEventFired":
+        this.#loaded();
+        return;
+      case "Page.lifecycleEvent":
+        if (params["name"] === "firstContentfulPaint" && params["frameId"] === this.target) this.model.painted();
+        return;
+      case "Page.javascriptDialogOpening":
+        this.#answerDialog(params as Dialog);
+        return;
+      case "Page.windowOpen":
+        this.#around.refuses(params["url"] as string, "new-window", this.model);
+        return;
+      case "Inspector.targetCrashed":
+        this.#arrive(false);
+        this.model.pageLost("crashed");
+        return;
+      case "Debugger.paused":
+        this.#quietly(answerPathOf(params, (command, given) => this.#send(command, given)));
+        return;
+      default:
+        this.#channel?.happened(method, params);
+    }
+  }
+
+  #isLeaving({ frameId, disposition = "currentTab", navigationType = "" }: Navigating): boolean {
+    return frameId === this.target && disposition === "currentTab" && !/samedocument/i.test(navigationType);
+  }
+
+  #navigated({ id, url, urlFragment = "", unreachableUrl }: Frame): void {
+    if (id !== this.target || !this.#channel) return;
+    this.#leaving = false;
+    this.#failed = unreachableUrl !== undefined;
+    this.#channel.address = (unreachableUrl ?? url) + urlFragment;
+    if (unreachableUrl === undefined) return;
+    this.model.loadFailed(unreachableUrl, "the page can't be reached");
+    this.#arrive(false);
+  }
+
+  #moved(address: string): void {
+    if (this.#channel) this.#channel.address = address;
+    this.model.navigates(address, true);
+  }
+
+  #loaded(): void {
+    if (this.#failed || !this.#channel) return;
+    this.model.loaded(this.#channel.address);
+    this.#arrive(true);
+    setTimeout(() => this.model.painted(), PATIENCE_WITH_PAINT).unref();
+  }
+
+  #arrive(arrived: boolean): void {
+    for (const resolve of this.#arrivals.splice(0)) resolve(arrived);
+  }
+
+  /** The page script makes the browser ask before every unload, so that the host decides. */
+  #answerDialog({ type, hasBrowserHandler }: Dialog): void {
+    if (type !== "beforeunload") {
+      // Without a display nobody could answer.
+      if (!hasBrowserHandler) this.#quietly(this.#send("Page.handleJavaScriptDialog", { accept: false }));
+      return;
+    }
+    const leaving = this.#leaving;
+    this.#leaving = false;
+    const stays = this.#channel?.takeWishToStay() === true;
+    const accept = leaving && (!stays || this.model.overridesStay());
+    this.#quietly(this.#send("Page.handleJavaScriptDialog", { accept }));
+    if (leaving) return;
+    this.#wish = stays;
+    this.#quietly(this.model.close().finally(() => (this.#wish = undefined)));
+  }
+
+  // Tools.
+
+  #do(run: (standing: Standing) => Promise<unknown>): void {
+    this.#quietly(this.#standing.promise.then(run));
+  }
+
+  /** The page or the whole browser may be gone in the meantime; their end is reported by itself. */
+  #quietly(work: Promise<unknown>): void {
+    work.catch((error: unknown) => {
+      if (!this.model.closed) this.#around.log("info", "[shell] a window didn't follow", error);
+    });
+  }
+
+  #send<Result = Parameters>(method: string, params: Parameters = {}): Promise<Result> {
+    if (!this.#browser || !this.#target) return Promise.reject(new Error("the window doesn't stand"));
+    return this.#browser.send<Result>(method, params, this.#target.session);
+  }
+
+  async #evaluate(expression: string): Promise<unknown> {
+    const { result } = await this.#send<{ result: { value?: unknown } }>("Runtime.evaluate", {
+      expression,
+      returnByValue: true,
+    });
+    return result.value;
+  }
+
+  async #paintBackground(background: string): Promise<void> {
+    const color = colorOf(background);
+    if (color) await this.#send("Emulation.setDefaultBackgroundColorOverride", { color });
+  }
+
+  /** A hidden window is a minimised one whose page works at its full size, as if somebody looked. */
+  async #seemVisible({ normalBounds: { width, height } }: WindowState): Promise<void> {
+    await Promise.all([
+      this.#send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+      this.#send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 0, mobile: false }),
+    ]);
+  }
+
+  async #beAsItIs(): Promise<void> {
+    await Promise.all([
+      this.#send("Emulation.setFocusEmulationEnabled", { enabled: false }),
+      this.#send("Emulation.clearDeviceMetricsOverride"),
+    ]);
+  }
+}
+
+const withoutHash = (address: string): string => address.split("#", 1)[0] ?? "";
+
+function colorOf(css: string): { r: number; g: number; b: number; a: number } | undefined {
+  const [, r, g, b, a = "ff"] = /^#(..)(..)(..)(..)?$/.exec(css) ?? [];
+  if (r === undefined || g === undefined || b === undefined) return undefined;
+  const part = (hex: string) => Number.parseInt(hex, 16);
+  return { r: part(r), g: part(g), b: part(b), a: part(a) / 255 };
+}

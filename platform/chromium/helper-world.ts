@@ -1,0 +1,116 @@
+/**
+ * Functions that run in the helper extension of the browser. They travel as text, so each uses only its arguments and
+ * what the extension's world has.
+ */
+
+export type SystemWindow = {
+  id: number;
+  state: "normal" | "minimized" | "maximized" | "fullscreen";
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  focused: boolean;
+};
+type Area = { left: number; top: number; width: number; height: number };
+export type SystemDisplay = { id: string; isPrimary: boolean; bounds: Area; workArea: Area; dpiX: number };
+export type WindowChange = Partial<Omit<SystemWindow, "id">>;
+
+type Event<Listener> = { addListener(listener: Listener): void };
+declare const chrome: {
+  windows: {
+    create(options: WindowChange & { url: string; type: "popup" }): Promise<SystemWindow>;
+    update(id: number, change: WindowChange): Promise<SystemWindow>;
+    getAll(): Promise<SystemWindow[]>;
+    onBoundsChanged: Event<() => void>;
+    onFocusChanged: Event<() => void>;
+  };
+  tabs: {
+    query(of: { windowId: number }): Promise<{ id: number }[]>;
+    setZoom(tab: number, factor: number): Promise<void>;
+    setZoomSettings(tab: number, settings: { scope: "per-tab" }): Promise<void>;
+  };
+  system: { display: { getInfo(): Promise<SystemDisplay[]>; onDisplayChanged: Event<() => void> } };
+  notifications: {
+    create(id: string, options: object): Promise<string>;
+    clear(id: string): Promise<boolean>;
+    onClicked: Event<(id: string) => void>;
+    onButtonClicked: Event<(id: string, button: number) => void>;
+    onClosed: Event<(id: string) => void>;
+  };
+  idle: {
+    queryState(seconds: number): Promise<"active" | "idle" | "locked">;
+    onStateChanged: Event<(state: string) => void>;
+  };
+  power: { requestKeepAwake(level: "system" | "display"): void; releaseKeepAwake(): void };
+  downloads: {
+    download(options: { url: string; filename: string; saveAs: true }): Promise<number>;
+    search(query: { id: number }): Promise<{ state: string; filename: string }[]>;
+    erase(query: { id: number }): Promise<number[]>;
+    onChanged: Event<(change: DownloadChange) => void> & {
+      removeListener(listener: (change: DownloadChange) => void): void;
+    };
+  };
+};
+type DownloadChange = { id: number; state?: { current: string } };
+declare const tellHost: (message: string) => void;
+
+export type HelperEvent =
+  | { kind: "ready" }
+  | { kind: "windows" }
+  | { kind: "displays" }
+  | { kind: "notification-pressed"; id: string; button?: number }
+  | { kind: "notification-closed"; id: string }
+  | { kind: "locked"; locked: boolean };
+
+/** The extension's own script. Everything else is sent when it is needed. */
+export function reportEvents(): void {
+  const tell = (event: HelperEvent) => tellHost(JSON.stringify(event));
+  chrome.windows.onBoundsChanged.addListener(() => tell({ kind: "windows" }));
+  chrome.windows.onFocusChanged.addListener(() => tell({ kind: "windows" }));
+  chrome.system.display.onDisplayChanged.addListener(() => tell({ kind: "displays" }));
+  chrome.notifications.onClicked.addListener((id) => tell({ kind: "notification-pressed", id }));
+  chrome.notifications.onButtonClicked.addListener((id, button) => tell({ kind: "notification-pressed", id, button }));
+  chrome.notifications.onClosed.addListener((id) => tell({ kind: "notification-closed", id }));
+  chrome.idle.onStateChanged.addListener((state) => tell({ kind: "locked", locked: state === "locked" }));
+  tell({ kind: "ready" });
+}
+
+export const openWindow = (url: string, look: WindowChange) => chrome.windows.create({ url, type: "popup", ...look });
+export const updateWindow = (id: number, change: WindowChange) => chrome.windows.update(id, change);
+export async function zoomWindow(id: number, factor: number): Promise<void> {
+  const [tab] = await chrome.tabs.query({ windowId: id });
+  if (!tab) return;
+  await chrome.tabs.setZoomSettings(tab.id, { scope: "per-tab" });
+  await chrome.tabs.setZoom(tab.id, factor);
+}
+export const listWindows = () => chrome.windows.getAll();
+export const listDisplays = () => chrome.system.display.getInfo();
+
+export const showNotification = (id: string, options: object) => chrome.notifications.create(id, options);
+export const dismissNotification = (id: string) => chrome.notifications.clear(id);
+export const idleState = (seconds: number) => chrome.idle.queryState(seconds);
+export const keepAwake = (level: "system" | "display") => chrome.power.requestKeepAwake(level);
+export const maySleep = () => chrome.power.releaseKeepAwake();
+
+/** The save dialog of downloads is the only one that tells the chosen path. It leaves an empty file there. */
+export async function askWhereToSave(filename: string): Promise<string | undefined> {
+  const over = Promise.withResolvers<void>();
+  const ended = new Set<number>();
+  let asked: number | undefined;
+  const hear = ({ id, state }: DownloadChange) => {
+    if (!state || state.current === "in_progress") return;
+    ended.add(id);
+    if (id === asked) over.resolve();
+  };
+  chrome.downloads.onChanged.addListener(hear);
+  try {
+    asked = await chrome.downloads.download({ url: "data:application/octet-stream,", filename, saveAs: true });
+    if (!ended.has(asked)) await over.promise;
+    const [download] = await chrome.downloads.search({ id: asked });
+    await chrome.downloads.erase({ id: asked });
+    return download?.state === "complete" ? download.filename : undefined;
+  } finally {
+    chrome.downloads.onChanged.removeListener(hear);
+  }
+}

@@ -1,0 +1,148 @@
+import type { WindowModel } from "../common/window-model.ts";
+import type { Appearance, Caller, Log } from "../shell.ts";
+import type { PageServer } from "./page-server.ts";
+import type { FromPage, ToPage } from "./page-script.ts";
+import type { Parameters } from "./protocol.ts";
+
+/** Longer answers cost the pipe more than a request of their own. */
+const LONGEST_IN_PIPE = 50_000;
+
+export type Surroundings = {
+  origin: string;
+  /** Name of the function that carries a page's texts. */
+  binding: string;
+  server: PageServer;
+  log: Log;
+  answer(channel: string, argument: unknown, caller: Caller): unknown;
+  refuses(address: string, way: "navigation" | "new-window", window: WindowModel): void;
+  appears(appearance: Appearance): void;
+};
+
+type Context = { id: number; origin: string; auxData?: { isDefault?: boolean; frameId?: string } };
+type ConsoleCall = { executionContextId: number; args: { value?: unknown; objectId?: string }[] };
+
+type Question = Extract<FromPage, { channel: string }>;
+type Answer = { text: string } & ({ value: unknown } | { message: string });
+type Shown = { caller: Caller; key: string; address: string; send: (message: ToPage) => void };
+
+/**
+ * Talks with the document that a window shows. Embedded frames of the same site get the same function for calling the
+ * host, so a call counts only when it comes from the main frame's own world on the application's origin.
+ */
+export class PageChannel {
+  readonly #window: WindowModel;
+  readonly #around: Surroundings;
+  readonly #frame: string;
+  readonly #command: (method: string, params: Parameters) => Promise<unknown>;
+  #world: number | undefined;
+  #shown: Shown | undefined;
+  #address = "";
+  #stays = false;
+
+  constructor(
+    window: WindowModel,
+    around: Surroundings,
+    frame: string,
+    command: (method: string, params: Parameters) => Promise<unknown>,
+  ) {
+    this.#window = window;
+    this.#around = around;
+    this.#frame = frame;
+    this.#command = command;
+  }
+
+  get address(): string {
+    return this.#address;
+  }
+
+  set address(address: string) {
+    this.#address = address;
+    if (this.#shown) this.#shown.address = address;
+  }
+
+  /** What the page's own listeners said when the page was last asked to unload. */
+  takeWishToStay(): boolean {
+    const stays = this.#stays;
+    this.#stays = false;
+    return stays;
+  }
+
+  happened(method: string, params: Parameters): void {
+    if (method === "Runtime.executionContextCreated") {
+      const { id, origin, auxData } = params["context"] as Context;
+      if (!auxData?.isDefault || auxData.frameId !== this.#frame) return;
+      this.#world = origin === this.#around.origin ? id : undefined;
+      this.#shown = undefined;
+    } else if (this.#world === undefined || params["executionContextId"] !== this.#world) {
+      return;
+    } else if (method === "Runtime.consoleAPICalled" && !this.#shown) {
+      const [name, key, receiver] = (params as ConsoleCall).args;
+      if (name?.value === this.#around.binding && receiver?.objectId)
+        this.#begin(String(key?.value), receiver.objectId);
+    } else if (method === "Runtime.bindingCalled" && this.#shown) {
+      this.#hear(JSON.parse(params["payload"] as string) as FromPage, this.#shown);
+    }
+  }
+
+  #begin(key: string, receiver: string): void {
+    const { server } = this.#around;
+    const send = (message: ToPage) => {
+      const call = {
+        objectId: receiver,
+        functionDeclaration: "function (text) { this(text); }",
+        arguments: [{ value: JSON.stringify(message) }],
+        returnByValue: true,
+      };
+      // Fails when the document is gone, and then nobody waits for it.
+      this.#command("Runtime.callFunctionOn", call).catch(() => {});
+    };
+    const page = this.#window.pageBegins(
+      () => shown.address,
+      (channel, value) => send({ kind: "event", channel, value }),
+    );
+    const shown: Shown = { caller: { window: this.#window, page }, key, address: this.#address, send };
+    this.#shown = shown;
+    // The browser asks before an unload only where somebody has used the page.
+    this.#command("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
+    server.callers.give(key, shown.caller);
+    page.life.add(() => {
+      server.callers.forget(key);
+      server.answers.forgetAll(`${key}/`);
+    });
+  }
+
+  #hear(message: FromPage, from: Shown): void {
+    if (message.kind === "refused") this.#around.refuses(message.address, message.way, this.#window);
+    else if (message.kind === "unloads") this.#stays = message.stays;
+    else if (message.kind === "appearance") this.#around.appears(message);
+    else void this.#answer(message, from);
+  }
+
+  async #answer(question: Question, { caller, key, send }: Shown): Promise<void> {
+    const { server, log } = this.#around;
+    const answer = await this.#ask(question, caller);
+    if (caller.page.life.ended) return;
+    if (question.kind === "tell") {
+      if ("message" in answer) log("error", `[shell] "${question.channel}" failed: ${answer.message}`);
+      return;
+    }
+    const { id } = question;
+    if (question.kind === "ask-now") server.answers.give(`${key}/${id}`, answer.text);
+    else if ("message" in answer) send({ kind: "failed", id, message: answer.message });
+    else if (answer.text.length <= LONGEST_IN_PIPE) send({ kind: "answer", id, value: answer.value });
+    else {
+      server.answers.give(`${key}/${id}`, answer.text);
+      send({ kind: "long-answer", id });
+    }
+  }
+
+  async #ask({ channel, value }: Question, caller: Caller): Promise<Answer> {
+    try {
+      const answer = await this.#around.answer(channel, value, caller);
+      return { value: answer, text: JSON.stringify({ value: answer }) };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      return { message, text: JSON.stringify({ message }) };
+    }
+  }
+}

@@ -1,0 +1,116 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { Meeting } from "../common/meeting.ts";
+import type { Caller, Log } from "../shell.ts";
+
+/** Under this path lie answers for the page's end of the channels. */
+export const ANSWERS_PATH = "/@shell/answers";
+const COOKIE = "shell";
+/** A player that got a whole film in one answer keeps one of the few connections while it is paused. */
+const LONGEST_MEDIA_ANSWER = 4 * 1024 * 1024;
+const PATIENCE = 10_000;
+
+type Options = {
+  origin: string;
+  respond: (request: Request, from: Caller | undefined) => Promise<Response>;
+  log: Log;
+};
+
+/**
+ * Serves the pages' own origin on a port of this computer. The browser maps the origin to the port; every other
+ * program, and every foreign page in the browser, lacks the cookie and is refused.
+ */
+export class PageServer {
+  readonly port: number;
+  readonly cookie: { name: string; value: string };
+  /** Answers to pages, each fetched once. */
+  readonly answers = new Meeting<string>();
+  /** Pages by the key that their port sends. */
+  readonly callers = new Meeting<Caller>();
+  readonly end: () => void;
+
+  private constructor(port: number, secret: string, end: () => void) {
+    this.port = port;
+    this.cookie = { name: COOKIE, value: secret };
+    this.end = end;
+  }
+
+  static async start({ origin, respond, log }: Options): Promise<PageServer> {
+    const secret = randomBytes(32).toString("hex");
+    const server = createServer((incoming, outgoing) => {
+      if (!isOwnPage(incoming, secret)) {
+        outgoing.writeHead(403).end();
+        return;
+      }
+      answer(incoming, outgoing).catch((error: unknown) => {
+        outgoing.destroy();
+        if (!incoming.destroyed && !isHangUp(error)) log("error", "[shell] an answer to a page broke off", error);
+      });
+    });
+    // Uploads and event streams last as long as they last; idle connections are the browser's to close.
+    server.requestTimeout = 0;
+    server.keepAliveTimeout = 0;
+    await new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(0, "127.0.0.1", resolve);
+    });
+    const pageServer = new PageServer((server.address() as AddressInfo).port, secret, () => {
+      server.close();
+      server.closeAllConnections();
+    });
+    return pageServer;
+
+    async function answer(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+      const gone = new AbortController();
+      outgoing.once("close", () => gone.abort());
+      const url = new URL(incoming.url ?? "/", origin);
+      if (url.pathname.startsWith(`${ANSWERS_PATH}/`)) {
+        const ticket = url.pathname.slice(ANSWERS_PATH.length + 1);
+        const text = await pageServer.answers.take(ticket, gone.signal);
+        pageServer.answers.forget(ticket);
+        outgoing.writeHead(200, { "content-type": "application/json", "cache-control": "no-store" }).end(text);
+        return;
+      }
+      const key = incoming.headers["x-shell-page"];
+      const late = AbortSignal.any([gone.signal, AbortSignal.timeout(PATIENCE)]);
+      const from = typeof key === "string" ? await pageServer.callers.take(key, late) : undefined;
+      const response = await respond(requestOf(url, incoming, gone.signal), from);
+      const headers = [...response.headers].flat();
+      outgoing.writeHead(response.status, headers);
+      if (!response.body) outgoing.end();
+      else await pipeline(Readable.from(response.body), outgoing);
+    }
+  }
+}
+
+function isOwnPage({ headers }: IncomingMessage, secret: string): boolean {
+  const sent = /(?:^|; )shell=([^;]*)/.exec(headers.cookie ?? "")?.[1] ?? "";
+  const site = headers["sec-fetch-site"];
+  const fromOwnPage = site === undefined || site === "same-origin" || site === "none";
+  return fromOwnPage && sent.length === secret.length && timingSafeEqual(Buffer.from(sent), Buffer.from(secret));
+}
+
+function requestOf(url: URL, incoming: IncomingMessage, signal: AbortSignal): Request {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(incoming.headers)) {
+    if (name !== "cookie" && name !== "x-shell-page" && value !== undefined) headers.set(name, String(value));
+  }
+  const openRange = /^bytes=(\d+)-$/.exec(headers.get("range") ?? "");
+  if (openRange && /^(audio|video)$/.test(headers.get("sec-fetch-dest") ?? "")) {
+    headers.set("range", `bytes=${openRange[1]}-${Number(openRange[1]) + LONGEST_MEDIA_ANSWER - 1}`);
+  }
+  const method = incoming.method ?? "GET";
+  const hasBody = method !== "GET" && method !== "HEAD";
+  const body = hasBody
+    ? { body: Readable.toWeb(incoming) as NonNullable<RequestInit["body"]>, duplex: "half" as const }
+    : {};
+  return new Request(url, { method, headers, signal, ...body });
+}
+
+const isHangUp = (error: unknown): boolean =>
+  error instanceof Error &&
+  "code" in error &&
+  (error.code === "ERR_STREAM_PREMATURE_CLOSE" || error.code === "ECONNRESET");

@@ -1,0 +1,89 @@
+import type { WindowModel } from "../common/window-model.ts";
+import type { Bounds, WindowState } from "../shell.ts";
+import type { Helper } from "./helper.ts";
+import { updateWindow, type SystemWindow, type WindowChange } from "./helper-world.ts";
+
+/** The system moves windows in its own time; what it tells meanwhile is on the way and not the end. */
+const SETTLING = 300;
+
+const systemStates = {
+  normal: "normal",
+  minimized: "minimized",
+  maximized: "maximized",
+  "full-screen": "fullscreen",
+} as const;
+const modes = { normal: "normal", minimized: "minimized", maximized: "maximized", fullscreen: "full-screen" } as const;
+
+/** Keeps the system's window where the host wants it, and tells the host where the user puts it. */
+export class Placement {
+  readonly #window: WindowModel;
+  readonly #helper: Helper;
+  readonly #id: number;
+  #state: SystemWindow["state"];
+  #wanted: WindowState | undefined;
+  #moving = false;
+  #settled = 0;
+
+  constructor(window: WindowModel, helper: Helper, { id, state }: SystemWindow) {
+    this.#window = window;
+    this.#helper = helper;
+    this.#id = id;
+    this.#state = state;
+  }
+
+  get id(): number {
+    return this.#id;
+  }
+
+  /** Of several wishes in a row only the last one is carried out. */
+  async place(wanted: WindowState): Promise<void> {
+    this.#wanted = wanted;
+    if (this.#moving) return;
+    this.#moving = true;
+    try {
+      while (this.#wanted) {
+        const next: WindowState = this.#wanted;
+        this.#wanted = undefined;
+        await this.#move(next);
+      }
+    } finally {
+      this.#moving = false;
+      this.#settled = performance.now() + SETTLING;
+    }
+  }
+
+  async focus(): Promise<void> {
+    await this.#helper.call(updateWindow, this.#id, { focused: true });
+  }
+
+  /** The system's window as it stands now. */
+  reported(now: SystemWindow): void {
+    if (this.#moving || performance.now() < this.#settled) return;
+    this.#state = now.state;
+    const { visible, mode } = this.#window.state;
+    if (now.state === "minimized") {
+      this.#window.reported({ focused: false, mode: visible ? "minimized" : mode });
+      return;
+    }
+    this.#window.reported({ visible: true, focused: now.focused, mode: modes[now.state], bounds: boundsOf(now) });
+  }
+
+  async #move({ visible, mode, bounds }: WindowState): Promise<void> {
+    const state = visible ? systemStates[mode] : "minimized";
+    if (state !== this.#state) await this.#update({ state });
+    this.#state = state;
+    if (state === "normal") await this.#update(placeOf(bounds));
+  }
+
+  async #update(change: WindowChange): Promise<void> {
+    await this.#helper.call(updateWindow, this.#id, change);
+  }
+}
+
+export const placeOf = ({ x, y, width, height }: Bounds): WindowChange => ({
+  left: Math.round(x),
+  top: Math.round(y),
+  width: Math.round(width),
+  height: Math.round(height),
+});
+const boundsOf = ({ left, top, width, height }: SystemWindow): Bounds => ({ x: left, y: top, width, height });

@@ -1,0 +1,87 @@
+import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
+import { findBrowser } from "../find-browser.ts";
+import type { Platform, StartShell } from "../shell.ts";
+import { SystemAppearance } from "./appearance.ts";
+import { ChromiumShell } from "./chromium-shell.ts";
+import type { WindowSurroundings } from "./chromium-window.ts";
+import { dialogs, downloads, sessions } from "./not-yet.ts";
+import { openOutside, reveal } from "./outside.ts";
+import { ANSWERS_PATH, PageServer } from "./page-server.ts";
+import { pageScript } from "./page-script.ts";
+
+const HOST = "app.morvane.localhost";
+const ORIGIN = `http://${HOST}`;
+
+/** The desktop shell over an installed Chromium, Chrome or Edge. */
+export const startShell: StartShell = async (options) => {
+  const { folder, headless = false, locale, bridge = "", permits = () => false, log = () => {} } = options;
+  const program = options.browser ?? findBrowser();
+  if (program === undefined) throw new Error("no Chromium, Chrome or Edge is installed");
+  mkdirSync(folder, { recursive: true });
+
+  const appearance = new SystemAppearance(join(folder, "appearance.json"));
+  const server = await PageServer.start({
+    origin: ORIGIN,
+    log,
+    respond: (request, from) => model.respond(request, from),
+  });
+  const chromium = new ChromiumShell(
+    {
+      launch: { program, profile: join(folder, "browser"), headless, locale, pages: { host: HOST, port: server.port } },
+      folder,
+      origin: ORIGIN,
+      cookie: server.cookie,
+      permits,
+      log,
+    },
+    () => model,
+  );
+  const binding = `shell-${randomUUID()}`;
+  const around: WindowSurroundings = {
+    origin: ORIGIN,
+    binding,
+    server,
+    log,
+    scriptFor: (start) => pageScript({ origin: ORIGIN, binding, path: ANSWERS_PATH, start }, bridge),
+    answer: (channel, argument, caller) => model.answer(channel, argument, caller),
+    mayNavigate: (address, window) => model.mayNavigate(address, window),
+    refuses: (address, way, window) => model.refuses(address, way, window),
+    theme: () => appearance.theme,
+    appears: (reported) => {
+      if (appearance.reported(reported)) model.appearanceIs(appearance.now);
+    },
+  };
+
+  const [{ browser }, displays] = await Promise.all([chromium.life, chromium.displays()]);
+  const driver: ShellDriver = {
+    platform: process.platform as Platform,
+    origin: ORIGIN,
+    browser: { name: browser.name, version: browser.version },
+    looks: new Set(),
+    sessions,
+    dialogs,
+    downloads,
+    native: { openOutside, reveal },
+    open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
+    setTheme: (theme) => {
+      appearance.theme = theme;
+      void chromium.followTheme();
+      model.appearanceIs(appearance.now);
+    },
+    startAgainAfterEnd: (launchArguments = process.argv.slice(1)) => {
+      process.once("exit", () => {
+        spawn(process.execPath, [...process.execArgv, ...launchArguments], { detached: true, stdio: "ignore" }).unref();
+      });
+    },
+    end: async () => {
+      await chromium.end();
+      server.end();
+    },
+  };
+  const model = new ShellModel(driver, options, { displays, appearance: appearance.now });
+  return model;
+};
