@@ -17,23 +17,26 @@ function versionIn(folder) {
 // npm writes this list when an installation is complete.
 const isComplete = (folder) => existsSync(join(folder, "node_modules/.package-lock.json"));
 
-/** Optional packages may be missing: most are for other systems. */
+/** Many optional packages are the same native code for other systems. */
+const isForHere = ({ os, cpu, libc }) =>
+  (!os || os.includes(process.platform)) && (!cpu || cpu.includes(process.arch)) && !libc?.includes("musl");
+
 function isInstalled(folder) {
   if (!isComplete(folder)) return false;
   return Object.entries(readJson(join(folder, "package-lock.json")).packages).every(([place, wanted]) => {
     const found = place === "" ? wanted.version : versionIn(join(folder, place));
-    return found === wanted.version || (found === undefined && wanted.optional === true);
+    return found === wanted.version || (found === undefined && !isForHere(wanted));
   });
 }
 
 function runNpm(folder) {
-  process.stderr.write("Installing dependencies\n");
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const way = isComplete(folder) ? ["install", "--no-save"] : ["ci"];
   const { status } = spawnSync("npm", [...way, "--no-fund", "--no-audit", "--loglevel=error"], {
     cwd: folder,
     stdio: "inherit",
     shell: process.platform === "win32",
+    env: { ...process.env, NODE_NO_WARNINGS: "1" },
   });
   if (status === 0) return true;
   process.stderr.write(
@@ -44,4 +47,10 @@ function runNpm(folder) {
 }
 
 /** False when it didn't work; why is said. */
-export const install = (folder) => oneAtATime(`install ${folder}`, () => isInstalled(folder) || runNpm(folder));
+export const install = (folder) =>
+  oneAtATime(`install ${folder}`, () => {
+    if (isInstalled(folder)) return true;
+    process.stderr.write("Installing dependencies\n");
+    // On an old Node, npm leaves out the native packages that need a new one. The first round brings the new Node.
+    return runNpm(folder) && (isInstalled(folder) || runNpm(folder));
+  });
