@@ -71,7 +71,7 @@ async function tests(script: string): Promise<Outcome> {
 async function browserTests(): Promise<Outcome> {
   if (await ensureBrowser()) return tests("e2e");
   // Where nobody reads the lines above, tests that can't run are a failure.
-  return { passed: 0, failed: process.env.CI ? 1 : 0, remark: "NOT RUN, they need a browser", details: "" };
+  return { passed: 0, failed: process.env.CI ? 1 : 0, remark: "they need a browser", details: "" };
 }
 
 const checks: Record<string, () => Promise<Outcome>> = {
@@ -88,8 +88,8 @@ const outcomes = await Promise.all(
     const begun = performance.now();
     const outcome = await start();
     const seconds = ((performance.now() - begun) / 1000).toFixed(1);
-    const mark = outcome.failed ? "FAILED" : "ok";
-    process.stdout.write(`${mark.padEnd(8)}${name.padEnd(15)}${seconds.padStart(5)} s  ${outcome.remark}\n`);
+    const mark = outcome.failed ? "FAILED" : outcome.passed ? "ok" : "NOT RUN";
+    process.stdout.write(`${mark.padEnd(9)}${name.padEnd(15)}${seconds.padStart(5)} s  ${outcome.remark}\n`);
     return { name, ...outcome };
   }),
 );
