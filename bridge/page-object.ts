@@ -47,7 +47,8 @@ export function pageObject<Table extends Group<string, object>>(
         return read ? answerOf(member, channel, port.requestNow(channel, read)) : refusalOf(member, channel);
       };
     }
-    const send = inOrder(stream);
+    const inTurn = inOrder(stream);
+    const send: typeof inTurn = member.inOrder ? inTurn : (given, ask) => inOrder(stream)(given, ask);
     const ask = async (...given: unknown[]) => {
       const read = member.accepts(given);
       if (!read) return refusalOf(member, channel);

@@ -22,6 +22,7 @@ const megabytes = bytes(50_000_000);
 const notes = group("notes", {
   save: request({ accepts: [text(5), optional(count)], answers: flag, refused: false, from: mainWindow }),
   store: request({ accepts: [text(), record({ bytes: megabytes })], answers: megabytes, from: chatWindows }),
+  echo: request({ accepts: text(1_000_000), answers: text(1_000_000), inOrder: false, from: mainWindow }),
   seal: reshaped(request({ answers: record({ ok: flag }), from: mainWindow }), (ask) => async () => {
     if (!(await ask()).ok) throw new Error("code=busy");
   }),
@@ -42,6 +43,10 @@ function house() {
     store: (name, note) => {
       calls.push([name, note.bytes.length]);
       return note.bytes.toReversed();
+    },
+    echo: (said) => {
+      calls.push(said.length);
+      return said;
     },
     seal: () => ({ ok: false }),
     key: (name) => (name === "odd" ? (5 as never) : `key of ${name}`),
@@ -117,6 +122,14 @@ test("long byte arrays keep their order and come back whole", async () => {
     ["second", 2],
   ]);
   expect(answers).toEqual([long.toReversed(), new Uint8Array([2, 1])]);
+});
+
+test("long texts come back to the letter, and short ones needn't wait for them", async () => {
+  const { open, calls } = house();
+  const { desktop } = await open("main");
+  const texts = [`\ufeff${"Grüße 👋 ".repeat(20_000)}`, `half a character \ud83d${"x".repeat(200_000)}`, "short"];
+  expect(await Promise.all(texts.map(async (said) => desktop.notes?.echo?.(said)))).toEqual(texts);
+  expect(calls.at(-1)).toBe(texts[0]?.length);
 });
 
 test("a missing handler doesn't compile", () => {

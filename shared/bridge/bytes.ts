@@ -3,15 +3,20 @@ import { isRecord, text } from "../readers.ts";
 
 /**
  * Between page and host values travel as JSON. Bytes may stand as an argument or answer, or directly in a record that
- * is one. Short ones travel inside the JSON, long ones over a stream with a ticket in their place.
+ * is one. Short ones travel inside the JSON, long ones over a stream with a ticket in their place. Long texts at these
+ * places take the stream, too: as JSON a megabyte costs many times as much.
  */
 export const BYTES_PATH = "/@bridge/bytes";
 const LONGEST_INLINE = 32_768;
+const LONGEST_INLINE_TEXT = 131_072;
 const ticketText = text(64);
 
 /** `keep` stores long bytes for the stream and answers their ticket. */
 export function packBytes(value: unknown, keep: (bytes: Uint8Array) => string): unknown {
   return withinReach(value, (part) => {
+    // UTF-8 has no place for half a character, JSON does.
+    if (typeof part === "string" && part.length > LONGEST_INLINE_TEXT && part.isWellFormed())
+      return { $ticket: keep(new TextEncoder().encode(part)), text: true };
     if (!(part instanceof Uint8Array)) return part;
     if (part.byteLength > LONGEST_INLINE) return { $ticket: keep(part) };
     return { $bytes: toBase64(part) };
@@ -22,7 +27,7 @@ export function packBytes(value: unknown, keep: (bytes: Uint8Array) => string): 
 export function unpackBytes(value: unknown, fetched: (ticket: string) => Uint8Array | undefined): unknown {
   return withinReach(value, (part) => {
     const ticket = ticketOf(part);
-    if (ticket !== undefined) return fetched(ticket);
+    if (ticket !== undefined) return arrived(part, fetched(ticket));
     const inline = isRecord(part) ? part["$bytes"] : undefined;
     return typeof inline === "string" ? fromBase64(inline) : part;
   });
@@ -37,6 +42,9 @@ export function ticketsIn(value: unknown): string[] {
   });
   return tickets;
 }
+
+const arrived = (ticket: unknown, bytes: Uint8Array | undefined) =>
+  bytes && isRecord(ticket) && ticket["text"] ? new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes) : bytes;
 
 const ticketOf = (part: unknown) => (isRecord(part) ? ticketText(part["$ticket"]) : undefined);
 

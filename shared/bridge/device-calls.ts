@@ -85,7 +85,12 @@ export const deviceCalls = group("deviceConnections", {
   currentRoute: request({ accepts: serial, answers: nullable(desktopRoute), from: chatWindows }),
   /** An address that the device itself named. */
   reportLanAddress: request({ accepts: [serial, text(64), port], from: chatWindows }),
-  request: request({ accepts: readByTheHost<DeviceRequest>(), answers: localHttpResult, from: chatWindows }),
+  request: request({
+    accepts: readByTheHost<DeviceRequest>(),
+    answers: localHttpResult,
+    inOrder: false,
+    from: chatWindows,
+  }),
   cancelRequest: request({ accepts: [serial, text(64)], from: chatWindows }),
   /** The way that is used from now on, or null when none is left. */
   onRouteChanged: subscription({ gives: record({ sn: serial, route: nullable(desktopRoute) }), to: chatWindows }),
@@ -103,5 +108,10 @@ export const lanDiscoveryCalls = group("lanDiscovery", {
 
 export const tunnelCalls = group("peertun", {
   /** One request to an address on the local network or at a tunnel's end. */
-  localFetch: request({ accepts: readByTheHost<LocalFetchRequest>(), answers: localHttpResult, from: chatWindows }),
+  localFetch: request({
+    accepts: readByTheHost<LocalFetchRequest>(),
+    answers: localHttpResult,
+    inOrder: false,
+    from: chatWindows,
+  }),
 });

@@ -48,6 +48,7 @@ type Answered<Answer> = {
 export type Request<Arguments extends unknown[], Answer, Offered> = Called<Arguments> &
   Answered<Answer> & {
     kind: "request";
+    inOrder: boolean;
     reshape: ((ask: Asking<Arguments, Answer>, page: PageTools) => Offered | undefined) | undefined;
   };
 export type BlockingRequest<Arguments extends unknown[], Answer> = Called<Arguments> &
@@ -61,6 +62,7 @@ export type Member =
   | (Called<unknown[]> &
       Answered<unknown> & {
         kind: "request";
+        inOrder: boolean;
         reshape: ((ask: Asking<unknown[], unknown>, page: PageTools) => unknown) | undefined;
       })
   | BlockingRequest<unknown[], unknown>
@@ -76,11 +78,14 @@ type CallShape<G> = {
 /** An answer that can't be read counts as refused. */
 type AnswerShape<Answer, Refused> = { answers?: Reader<Answer>; refused?: Refused };
 
+/** False lets a call overtake earlier ones whose long arguments are still on their way to the host. */
+type OrderShape = { inOrder?: boolean };
+
 /** Asks the host and answers a promise. */
 export function request<const G extends Given, Answer = void, Refused = never>(
-  call: CallShape<G> & AnswerShape<Answer, Refused>,
+  call: CallShape<G> & AnswerShape<Answer, Refused> & OrderShape,
 ): Request<ArgumentsOf<G>, Answer | Refused, Asking<ArgumentsOf<G>, Answer | Refused>> {
-  return { kind: "request", ...called(call), ...answered(call), reshape: undefined };
+  return { kind: "request", inOrder: call.inOrder ?? true, ...called(call), ...answered(call), reshape: undefined };
 }
 
 /** The page gets the request in another form, or not at all when that answers undefined. */
