@@ -1,3 +1,4 @@
+import { FIRMWARE_PORT } from "#shared/firmware-address.ts";
 import { serve } from "../http/serve.ts";
 import type { Listener } from "../http/serve.ts";
 import { acceptSockets } from "./chat/accept.ts";
@@ -6,7 +7,6 @@ import { firmwareGate } from "./firmware.ts";
 import { gate } from "./gate.ts";
 
 export const API_PORT = 9090;
-const FIRMWARE_PORT = 18_828;
 
 const exposedHeaders =
   "x-morvane-cloud-auth-error, x-morvane-server-contract-version, x-morvane-auth-rejection, retry-after, " +

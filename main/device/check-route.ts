@@ -1,0 +1,33 @@
+import { canonicalSn } from "#shared/device-serial.ts";
+import { readJson, record, text } from "#shared/readers.ts";
+import { sendLocalHttp } from "./local-http.ts";
+
+/** Another device answers at this address. */
+export class RouteVerificationFatalError extends Error {
+  override readonly cause: Error;
+
+  constructor(found: string) {
+    const cause = new Error(`The address belongs to device ${found}`);
+    super(cause.message);
+    this.cause = cause;
+  }
+}
+
+const info = record({ data: record({ device_sn: text(256) }) });
+const ask = { method: "GET", headers: {}, maxBytes: 65_536 };
+
+/** Resolves once the device behind the address has named this serial number; nothing else is ever sent there before. */
+export async function verifyRoute(baseUrl: string, sn: string, signal: AbortSignal, timeoutMs = 3000): Promise<void> {
+  const answer = await sendLocalHttp({ ...ask, url: `${baseUrl}/api/v1/device/info`, timeoutMs }, signal);
+  signal.throwIfAborted();
+  const found = answer.ok && answer.status === 200 ? readJson(answer.body, info)?.data.device_sn : undefined;
+  if (!found) throw new Error(answer.ok ? `The device answered ${answer.status}` : answer.error);
+  if (canonicalSn(found) !== canonicalSn(sn)) throw new RouteVerificationFatalError(found);
+}
+
+/** Whether anything answers there. A device whose services are starting does, with an error. */
+export async function probeRoute(baseUrl: string, signal: AbortSignal, timeoutMs = 2000): Promise<boolean> {
+  // A connection of its own: an old one can stand long after the network is gone.
+  const sent = { ...ask, url: `${baseUrl}/health`, timeoutMs, freshConnection: true };
+  return (await sendLocalHttp(sent, signal)).ok;
+}

@@ -1,0 +1,178 @@
+import { createServer } from "node:http";
+import type { AddressInfo, Socket } from "node:net";
+import { randomUUID } from "node:crypto";
+import { expect, onTestFinished, test } from "vitest";
+import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import type { DesktopRoute } from "#shared/device-route.ts";
+import type { TestClient } from "#sim/device/test-client.ts";
+import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/index.ts";
+import { deviceForTest } from "#test/support/device-for-test.ts";
+import { devicePageForTest } from "#test/support/device-page.ts";
+
+const AGENTS = "/api/v1/agent/agents";
+
+const listed = ({ device }: TestClient, host = device.host): BoundDevice => ({
+  sn: device.sn,
+  shape: "device",
+  addresses: [{ host, port: device.port }],
+  peerId: null,
+});
+
+const ask = ({ device, token }: TestClient, options: Partial<LocalHttpOptions> & { path?: string } = {}) => {
+  const { path = AGENTS, ...given } = options;
+  const headers = { Authorization: `Bearer ${token}`, "content-type": "application/json" };
+  return localHttp({ url: "", device: { sn: device.sn, path }, headers, ...given });
+};
+
+const journalOf = ({ world }: TestClient, path = AGENTS) =>
+  world.journal.entries.filter((entry) => entry.path === path).map(({ route, executed }) => [route, executed]);
+
+const tunnelTo = ({ device }: TestClient) => {
+  const baseUrl = `http://127.0.0.1:${device.tunnel.api}`;
+  const resolveOtaBaseUrl = async () => `http://127.0.0.1:${device.tunnel.firmware}/morvane/ota/v1`;
+  return { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl };
+};
+
+test("a page reads and writes over the local network, and over another way when that is gone", async () => {
+  const client = await deviceForTest();
+  const { desktop, devices } = await devicePageForTest();
+  const told: (DesktopRoute | null)[] = [];
+  desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route));
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
+
+  client.device.lan = false;
+  await client.device.settled();
+  devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
+  expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
+  // Nothing was there to see this write on the first way, so the second may have it.
+  const body = JSON.stringify({ name: "Once" });
+  expect(await ask(client, { method: "POST", body })).toMatchObject({ ok: true, status: 200 });
+
+  expect(journalOf(client)).toEqual([
+    ["lan", true],
+    ["tunnel", true],
+    ["tunnel", true],
+  ]);
+  await expect.poll(() => told.map((route) => route?.kind)).toEqual(["lan", "p2p"]);
+});
+
+test("a write that was under way when the network died is never run twice", async () => {
+  const client = await deviceForTest();
+  const { desktop, devices } = await devicePageForTest();
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 5000);
+  devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
+
+  client.device.fail(`POST ${AGENTS}`, { hold: "write" });
+  const write = ask(client, { method: "POST", body: JSON.stringify({ name: "Once" }) });
+  await client.world.holds.held("write");
+  client.device.lan = false;
+  expect(await write).toMatchObject({ ok: false, requestMayHaveReachedServer: true, errorStage: "request" });
+  client.world.holds.release("write");
+  await expect.poll(() => journalOf(client)).toEqual([["lan", true]]);
+});
+
+test("the whole call has one time limit, however many ways it tries", async () => {
+  const client = await deviceForTest();
+  const { desktop, devices } = await devicePageForTest();
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  await ask(client);
+  devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
+  client.device.fail(`GET ${AGENTS}`, "reset");
+  client.device.fail(`GET ${AGENTS}`, "reset");
+  client.device.fail(`GET ${AGENTS}`, { hold: "for ever" });
+  const begun = performance.now();
+  expect(await ask(client, { timeoutMs: 400 })).toMatchObject({ errorCode: "timeout", error: "timeout 400ms" });
+  expect(performance.now() - begun).toBeGreaterThan(390);
+  expect(performance.now() - begun).toBeLessThan(700);
+  client.world.holds.release("for ever");
+});
+
+test("a cancel in the page reaches the device's socket at once, and a request that comes after its cancel is not sent", async () => {
+  const open = new Map<string, Socket>();
+  const server = createServer(({ url = "", socket }, response) => {
+    if (url === "/api/v1/device/info") response.end(JSON.stringify({ data: { device_sn: "SLOW" } }));
+    else open.set(url, socket);
+  });
+  await new Promise<void>((resolve) => void server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { desktop } = await devicePageForTest();
+  const addresses = [{ host: "127.0.0.1", port: (server.address() as AddressInfo).port }];
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [{ sn: "SLOW", shape: "device", addresses, peerId: null }]);
+
+  const cancel = new AbortController();
+  const call = localHttp({ url: "", device: { sn: "slow", path: "/things" }, method: "POST", signal: cancel.signal });
+  await expect.poll(() => open.has("/things")).toBe(true);
+  const begun = performance.now();
+  const closed = new Promise((resolve) => open.get("/things")?.once("close", resolve));
+  cancel.abort();
+  await closed;
+  expect(performance.now() - begun).toBeLessThan(50);
+  expect(await call).toMatchObject({ ok: false, requestMayHaveReachedServer: true });
+
+  const requestId = randomUUID();
+  await desktop.deviceConnections?.cancelRequest?.("SLOW", requestId);
+  const late = await desktop.deviceConnections?.request?.({ sn: "SLOW", requestId, path: "/late" });
+  expect([late?.ok, open.has("/late")]).toEqual([false, false]);
+});
+
+test("a request that breaks a rule is refused with its reason before it leaves", async () => {
+  const client = await deviceForTest();
+  const { desktop } = await devicePageForTest();
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  await expect(ask(client, { headers: { Host: "elsewhere" } })).rejects.toThrow("Invalid device request parameters");
+  await expect(ask(client, { path: "//elsewhere" })).rejects.toThrow("Invalid device request");
+  expect(journalOf(client)).toEqual([]);
+});
+
+test("a device is found again where it now is, and a stranger at its old address gets nothing", async () => {
+  const client = await deviceForTest();
+  const stranger = await deviceForTest();
+  const { desktop } = await devicePageForTest();
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client, stranger.device.host)]);
+  const prepared = await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 5000);
+  expect(prepared?.route?.baseUrl).toBe(`http://${client.device.host}:${client.device.port}`);
+  expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
+  expect(stranger.world.journal.entries.map(({ path }) => path)).not.toContain(AGENTS);
+});
+
+test("while a window shows the device, its way is missed and found again by itself", { timeout: 15_000 }, async () => {
+  const client = await deviceForTest();
+  const { desktop } = await devicePageForTest();
+  const told: (string | undefined)[] = [];
+  desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  await desktop.deviceConnections?.select?.([client.device.sn]);
+  const untilTold = (kinds: typeof told) => expect.poll(() => told, { timeout: 5000 }).toEqual(kinds);
+  await untilTold(["lan"]);
+  client.device.lan = false;
+  await untilTold(["lan", undefined]);
+  client.device.lan = true;
+  await untilTold(["lan", undefined, "lan"]);
+});
+
+test("what pages say about devices counts while they live, newest first", async () => {
+  const { desktop, devices, openPage, window } = await devicePageForTest();
+  const second = await openPage("detached-chat");
+  const device = (sn: string, peerId: string | null = null): BoundDevice => ({
+    sn,
+    shape: "device",
+    addresses: [],
+    peerId,
+  });
+  const known = () => ["A", "B", "C"].map((sn) => devices.get(sn)?.peerId);
+  await desktop.deviceConnections?.syncBindings?.(1, 2, [device("A"), device("B")]);
+  await second.desktop.deviceConnections?.syncBindings?.(0, 1, [device("B", "p-b"), device("C")]);
+  expect(known()).toEqual([null, "p-b", null]);
+  await desktop.deviceConnections?.syncBindings?.(1, 1, []);
+  await desktop.deviceConnections?.setPeerId?.(1, 1, "A", "late");
+  expect(known()).toEqual([null, "p-b", null]);
+  await desktop.deviceConnections?.setPeerId?.(1, 2, "A", "p-a");
+  const { lifetime } = devices.get("A") ?? {};
+  await second.desktop.deviceConnections?.syncBindings?.(1, 0, []);
+  expect(known()).toEqual(["p-a", null, undefined]);
+  await desktop.deviceConnections?.syncBindings?.(2, 0, []);
+  expect([...known(), lifetime?.signal.aborted]).toEqual([undefined, undefined, undefined, true]);
+  window.destroy();
+});

@@ -1,0 +1,129 @@
+import type { Serve } from "#main/bridge/serve.ts";
+import type { Caller, Page, ShellWindow } from "#platform/shell.ts";
+import { deviceCalls, lanDiscoveryCalls, tunnelCalls } from "#shared/bridge/device-calls.ts";
+import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import type { DesktopRoute } from "#shared/device-route.ts";
+import type { LocalHttpFailure } from "#shared/local-http.ts";
+import { isRecord } from "#shared/readers.ts";
+import { readRequestFields, validateRequest } from "./device-request.ts";
+import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";
+import { lanDiscovery } from "./lan-discovery.ts";
+import { sendLocalHttp } from "./local-http.ts";
+import { PageRequests } from "./page-requests.ts";
+import { DeviceRouteUnavailableError } from "./route-pool.ts";
+import { sendDeviceRequest } from "./send-device-request.ts";
+
+export type DeviceConnections = {
+  devices: DeviceRegistry<Page>;
+  end: () => void;
+};
+
+type Options = {
+  serve: Serve;
+  settings: Readonly<Record<string, string | undefined>>;
+  /** Whether a window may send requests to an address that it names itself. */
+  mayReach: (window: ShellWindow, address: string) => boolean;
+  openTunnels?: OpenTunnels;
+};
+
+/** Answers what pages ask about devices, and keeps the ways to them. */
+export function serveDeviceConnections({ serve, settings, mayReach, openTunnels }: Options): DeviceConnections {
+  const simulated = settings[SIMULATED_HOME_SETTING] === "1";
+  const discover = lanDiscovery(simulated ? { broadcast: "127.255.255.255", loopbackToo: true } : {});
+  const requests = new PageRequests();
+  const known = new WeakSet<Page>();
+  const devices = new DeviceRegistry<Page>({
+    discover,
+    loopbackToo: simulated,
+    openTunnels,
+    onRoute: (sn, route) => events.onRouteChanged({ sn, route }),
+  });
+
+  /** From its first word about devices on, the host follows whether the page can be seen, and when it goes. */
+  const meet = ({ page, window }: Caller): Page => {
+    if (known.has(page)) return page;
+    known.add(page);
+    const see = ({ visible, mode } = window.state) => devices.see(page, visible && mode !== "minimized");
+    see();
+    page.life.add(window.on("state", ({ now }) => see(now)));
+    page.life.add(() => devices.leave(page));
+    return page;
+  };
+
+  const events = serve(deviceCalls, {
+    syncBindings: (epoch, revision, listed, caller) => {
+      devices.syncBindings(meet(caller), epoch, revision, listed);
+      // A page that was loaded anew hasn't heard of the ways that stand.
+      for (const { sn } of listed) {
+        const route = currentRoute(devices.get(sn));
+        if (route) events.onRouteChanged({ sn, route }, caller.window);
+      }
+    },
+    setPeerId: (epoch, revision, sn, peerId, caller) => devices.setPeerId(meet(caller), epoch, revision, sn, peerId),
+    select: (serials, caller) => devices.select(meet(caller), serials),
+    prepare: async (sn, deadline, tellLan) => {
+      const device = devices.get(sn);
+      const route = device && (await prepareRoute(device, deadline));
+      return { route: route ?? null, attemptedLan: Boolean(!route && tellLan && device?.direct.triedLan) };
+    },
+    currentRoute: (sn) => currentRoute(devices.get(sn)) ?? null,
+    reportLanAddress: (sn, host, port) => devices.get(sn)?.direct.report({ host, port }),
+    request: async (given, caller) => {
+      const request = validateRequest(given);
+      const device = devices.get(request.sn);
+      const begun = performance.now();
+      if (!device) return failure(new DeviceRouteUnavailableError(), begun);
+      return requests
+        .run(caller.page, request, (cancelled) =>
+          sendDeviceRequest(device, caller, request, cancelled, (_, sent, signal) => sendLocalHttp(sent, signal)),
+        )
+        .catch((error: unknown) => failure(error, begun));
+    },
+    cancelRequest: (_, requestId, { page }) => requests.cancel(page, requestId),
+  });
+
+  serve(lanDiscoveryCalls, { discover: (timeoutMs) => discover(timeoutMs) });
+
+  serve(tunnelCalls, {
+    localFetch: async (given, { window }) => {
+      const fields = isRecord(given) ? readRequestFields(given) : undefined;
+      if (!fields || !isHttpAddress(given.url)) throw new Error("Invalid local request");
+      if (!mayReach(window, given.url)) throw new Error("This window may not reach that address");
+      return sendLocalHttp({ ...fields, url: given.url });
+    },
+  });
+
+  return { devices, end: () => devices.end() };
+}
+
+const currentRoute = (device: Device | undefined): DesktopRoute | undefined =>
+  device?.pool.selected && shownRoute(device, device.pool.selected);
+
+/** Waits for a way until the deadline, or until there is no hope for one. A tunnel takes its time. */
+async function prepareRoute(device: Device, deadline: number): Promise<DesktopRoute | undefined> {
+  const signal = AbortSignal.any([device.lifetime.signal, AbortSignal.timeout(Math.max(1, deadline - Date.now()))]);
+  while (!signal.aborted) {
+    try {
+      return shownRoute(device, await device.pool.waitForRoute({ signal }));
+    } catch {
+      if (!device.pool.getSnapshot().p2pRebuilding) return undefined;
+    }
+  }
+  return undefined;
+}
+
+const isHttpAddress = (address: unknown): address is string =>
+  typeof address === "string" && URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
+
+/** What ended a request beside the transport: a cancel, or that there is no way to the device. */
+function failure(error: unknown, begun: number): LocalHttpFailure {
+  const noWay = error instanceof DeviceRouteUnavailableError;
+  return {
+    ok: false,
+    error: error instanceof Error ? error.message : String(error),
+    errorCode: noWay ? "network_unreachable" : "unknown",
+    errorStage: noWay ? "connect" : "unknown",
+    requestMayHaveReachedServer: !noWay,
+    elapsedMs: Math.round(performance.now() - begun),
+  };
+}

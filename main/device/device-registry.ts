@@ -1,0 +1,178 @@
+import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import type { DesktopRoute } from "#shared/device-route.ts";
+import { canonicalSn } from "#shared/device-serial.ts";
+import { DirectRoute, type DirectRouteOptions } from "./direct-route.ts";
+import type { DeviceRoute } from "./device-route.ts";
+import { DeviceRoutePool } from "./route-pool.ts";
+import type { RoutedDevice } from "./send-device-request.ts";
+
+/** A device of the signed-in account. It lives as long as some page lists it. */
+export type Device = RoutedDevice & {
+  readonly sn: string;
+  readonly peerId: string | null;
+  readonly direct: Pick<DirectRoute, "triedLan" | "report">;
+};
+
+/** Brings the ways through tunnels to a device into its pool, until the function that it returns is called. */
+export type OpenTunnels = (device: { sn: string; peerId: string; pool: DeviceRoutePool }) => () => void;
+
+export type RegistryOptions = Omit<DirectRouteOptions, "sn" | "pool"> & {
+  openTunnels?: OpenTunnels | undefined;
+  /** The way that is used from now on, or null when none is left. */
+  onRoute?: ((sn: string, route: DesktopRoute | null) => void) | undefined;
+};
+
+/** What one loaded page says about the devices. The counters begin anew with every page. */
+type Share = { epoch: number; revision: number; listed: Map<string, BoundDevice>; used: Set<string>; seen: boolean };
+
+/** A reloaded page lists the same devices again within this time, and finds their ways still standing. */
+const RELOAD_MS = 5000;
+/** A lost way is often back, or replaced, before anyone needs to know. */
+const UNTOLD_LOSS_MS = 500;
+
+/** Every device that some page lists, with the ways to it. `Page` is whatever stands for one loaded page. */
+export class DeviceRegistry<Page extends object> {
+  readonly #options: RegistryOptions;
+  readonly #shares = new Map<Page, Share>();
+  readonly #devices = new Map<string, KeptDevice>();
+
+  constructor(options: RegistryOptions) {
+    this.#options = options;
+  }
+
+  get(sn: string): Device | undefined {
+    return this.#devices.get(canonicalSn(sn) ?? "");
+  }
+
+  syncBindings(page: Page, epoch: number, revision: number, devices: readonly BoundDevice[]): void {
+    const share = this.#shareOf(page);
+    if (epoch < share.epoch || (epoch === share.epoch && revision < share.revision)) return;
+    Object.assign(share, { epoch, revision, listed: new Map(devices.map((device) => [device.sn, device])) });
+    // The newest list says last what a device is.
+    this.#shares.delete(page);
+    this.#shares.set(page, share);
+    this.#gather();
+  }
+
+  /** Counts only for the list under which the page looked it up. */
+  setPeerId(page: Page, epoch: number, revision: number, sn: string, peerId: string): void {
+    const { listed, ...share } = this.#shareOf(page);
+    const device = listed.get(sn);
+    if (!device || share.epoch !== epoch || share.revision !== revision) return;
+    listed.set(sn, { ...device, peerId });
+    this.#gather();
+  }
+
+  select(page: Page, serials: readonly string[]): void {
+    this.#shareOf(page).used = new Set(serials);
+    this.#watch();
+  }
+
+  /** Whether the user can see the page. */
+  see(page: Page, seen: boolean): void {
+    this.#shareOf(page).seen = seen;
+    this.#watch();
+  }
+
+  leave(page: Page): void {
+    this.see(page, false);
+    setTimeout(() => {
+      this.#shares.delete(page);
+      this.#gather();
+    }, RELOAD_MS).unref();
+  }
+
+  end(): void {
+    this.#shares.clear();
+    this.#gather();
+  }
+
+  #shareOf(page: Page): Share {
+    let share = this.#shares.get(page);
+    if (!share)
+      this.#shares.set(page, (share = { epoch: 0, revision: 0, listed: new Map(), used: new Set(), seen: false }));
+    return share;
+  }
+
+  #gather(): void {
+    const listed = new Map<string, BoundDevice>();
+    for (const share of this.#shares.values()) {
+      for (const device of share.listed.values()) listed.set(device.sn, merged(listed.get(device.sn), device));
+    }
+    for (const [sn, device] of this.#devices) {
+      if (listed.has(sn)) continue;
+      this.#devices.delete(sn);
+      device.end();
+    }
+    for (const device of listed.values()) {
+      const kept = this.#devices.get(device.sn) ?? new KeptDevice(device.sn, this.#options);
+      this.#devices.set(device.sn, kept);
+      kept.list(device);
+    }
+    this.#watch();
+  }
+
+  #watch(): void {
+    const seen = [...this.#shares.values()].filter((share) => share.seen);
+    for (const device of this.#devices.values()) device.direct.watch(seen.some(({ used }) => used.has(device.sn)));
+  }
+}
+
+const merged = (known: BoundDevice | undefined, newer: BoundDevice): BoundDevice =>
+  known?.shape === newer.shape
+    ? { ...newer, addresses: [...newer.addresses, ...known.addresses], peerId: newer.peerId ?? known.peerId }
+    : newer;
+
+class KeptDevice implements Device {
+  readonly sn: string;
+  readonly lifetime = new AbortController();
+  readonly pool: DeviceRoutePool;
+  readonly direct: DirectRoute;
+  peerId: string | null = null;
+
+  readonly #options: RegistryOptions;
+  #closeTunnels: (() => void) | undefined;
+  #telling: NodeJS.Timeout | undefined;
+
+  constructor(sn: string, options: RegistryOptions) {
+    this.sn = sn;
+    this.#options = options;
+    this.pool = new DeviceRoutePool({
+      onNeeded: () => this.direct.need(),
+      isProven: (route) => this.direct.isProven(route),
+      onSelected: (route) => this.#tell(route),
+    });
+    this.direct = new DirectRoute({ ...options, sn, pool: this.pool });
+  }
+
+  readonly heardOnLan = (): void => this.direct.hear();
+
+  list(device: BoundDevice): void {
+    this.direct.list(device);
+    if (device.peerId === this.peerId) return;
+    this.#closeTunnels?.();
+    this.peerId = device.peerId;
+    this.#closeTunnels = device.peerId
+      ? this.#options.openTunnels?.({ sn: this.sn, peerId: device.peerId, pool: this.pool })
+      : undefined;
+  }
+
+  end(): void {
+    this.lifetime.abort(new Error("The device is no longer bound"));
+    this.#closeTunnels?.();
+    this.direct.end();
+  }
+
+  #tell(route: DeviceRoute | undefined): void {
+    clearTimeout(this.#telling);
+    const tell = () => this.#options.onRoute?.(this.sn, route ? shownRoute(this, route) : null);
+    if (route) tell();
+    else this.#telling = setTimeout(tell, UNTOLD_LOSS_MS).unref();
+  }
+}
+
+/** A way as pages see it. */
+export const shownRoute = (
+  { peerId }: Pick<Device, "peerId">,
+  { kind, baseUrl, transferBaseUrl }: DeviceRoute,
+): DesktopRoute => ({ kind, baseUrl, transferBaseUrl, ...(kind === "p2p" && peerId && { peerId }) });

@@ -1,0 +1,201 @@
+import { setTimeout as after } from "node:timers/promises";
+import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import { probeRoute, verifyRoute } from "./check-route.ts";
+import { addressFor, type DeviceRoute, type Endpoint, type RouteAddress } from "./device-route.ts";
+import { findAddress } from "./find-address.ts";
+import type { Discover } from "./lan-discovery.ts";
+import type { DeviceRoutePool } from "./route-pool.ts";
+
+export type DirectRouteOptions = {
+  sn: string;
+  pool: DeviceRoutePool;
+  discover: Discover;
+  /** Simulated devices live on loopback addresses. */
+  loopbackToo?: boolean | undefined;
+};
+
+const SECOND = 1000;
+/** How often a standing way is checked, and how long it may be silent before it counts as lost. */
+const WATCH = {
+  lan: { every: SECOND, silence: 2 * SECOND },
+  cloud: { every: 10 * SECOND, silence: 5 * SECOND },
+};
+const VERIFY_MS = 3 * SECOND;
+const DISCOVERY_MS = 400;
+/** Waits between searches in vain; the last one stays. */
+const RETRIES = [1, 1, 1, 1, 2, 5, 10, 30].map((seconds) => seconds * SECOND);
+/** A hundred requests in a hurry don't make a hundred searches. */
+const LEAST_PAUSE = 0.25 * SECOND;
+/** How long after a request the way is still looked after when no window shows the device. */
+const REQUESTED_FOR = 30 * SECOND;
+
+/**
+ * Finds and keeps the way to a device that needs no tunnel: over the local network, or at the public address of a device
+ * in the cloud. It works only while a window shows the device or somebody asks something of it.
+ */
+export class DirectRoute {
+  /** The last search had an address on the local network, and nothing answered there. */
+  triedLan = false;
+
+  readonly #options: DirectRouteOptions;
+  readonly #life = new AbortController();
+  #shape: BoundDevice["shape"] = "device";
+  #listed: readonly Endpoint[] = [];
+  /** What the device said about itself, newest first. */
+  #reported: readonly Endpoint[] = [];
+
+  #provenAt = 0;
+  #heardAt = 0;
+  #neededUntil = 0;
+  #watched = false;
+  #running = false;
+  #hurried = false;
+  #wake: (() => void) | undefined;
+
+  constructor(options: DirectRouteOptions) {
+    this.#options = options;
+    options.pool.expect(this.#kind);
+  }
+
+  /** What the account's list says. */
+  list({ shape, addresses }: Pick<BoundDevice, "shape" | "addresses">): void {
+    const before = this.#kind;
+    this.#shape = shape;
+    this.#listed = addresses;
+    this.#options.pool.expect(this.#kind);
+    if (before !== this.#kind) this.#options.pool.forget(before);
+    if (!this.#route) this.#hurry();
+  }
+
+  /** An address on the local network that the device named itself. */
+  report(address: Endpoint): void {
+    const others = this.#reported.filter(({ host, port }) => host !== address.host || port !== address.port);
+    this.#reported = [address, ...others].slice(0, 4);
+    if (!this.#route) this.#hurry();
+  }
+
+  /** Whether a window that can be seen shows the device. */
+  watch(watched: boolean): void {
+    const begins = watched && !this.#watched;
+    this.#watched = watched;
+    if (begins) this.#hurry();
+  }
+
+  /** A request waits for the way, or doubts it. */
+  readonly need = (): void => {
+    this.#neededUntil = Date.now() + REQUESTED_FOR;
+    this.#hurry();
+  };
+
+  /** Bytes go or come over the way; a late answer to a check doesn't mean then that it is lost. */
+  hear(): void {
+    this.#heardAt = Date.now();
+  }
+
+  /**
+   * False when nobody has looked after the way for a while. The computer may have slept since and woken in another
+   * network, where the device's address belongs to somebody else.
+   */
+  readonly isProven = (route: DeviceRoute): boolean => {
+    const { every, silence } = WATCH[this.#kind];
+    return route.kind !== this.#kind || Date.now() - this.#provenAt < every + silence + 2 * SECOND;
+  };
+
+  end(): void {
+    this.#life.abort(new Error("The device is no longer bound"));
+    this.#wake?.();
+    this.#options.pool.forget(this.#kind);
+  }
+
+  get #kind(): "lan" | "cloud" {
+    return this.#shape === "cloud" ? "cloud" : "lan";
+  }
+
+  get #route(): DeviceRoute | undefined {
+    return this.#options.pool.routeOf(this.#kind);
+  }
+
+  #hurry(): void {
+    this.#hurried = true;
+    this.#wake?.();
+    if (!this.#running) void this.#run();
+  }
+
+  async #run(): Promise<void> {
+    this.#running = true;
+    let inVain = 0;
+    while (!this.#life.signal.aborted && (this.#watched || Date.now() < this.#neededUntil)) {
+      this.#hurried = false;
+      const stands = (await this.#check()) || (await this.#search());
+      inVain = stands ? 0 : inVain + 1;
+      await this.#pause(stands ? WATCH[this.#kind].every : (RETRIES[inVain - 1] ?? RETRIES.at(-1) ?? 0));
+    }
+    this.#running = false;
+  }
+
+  async #pause(ms: number): Promise<void> {
+    await after(LEAST_PAUSE, undefined, { ref: false });
+    if (this.#hurried || this.#life.signal.aborted) return;
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, ms - LEAST_PAUSE).unref();
+      this.#wake = () => {
+        clearTimeout(timer);
+        resolve();
+      };
+    });
+    this.#wake = undefined;
+  }
+
+  /** True when the way stands. An unproven one isn't asked for its health, but for its name. */
+  async #check(): Promise<boolean> {
+    const route = this.#route;
+    if (!route || !this.isProven(route)) return false;
+    const asked = Date.now();
+    const answered = await probeRoute(route.baseUrl, this.#life.signal, WATCH[this.#kind].silence);
+    if (!answered && this.#heardAt <= asked) {
+      if (this.#route === route) this.#options.pool.recordUnavailable(this.#kind);
+      return false;
+    }
+    this.#prove();
+    return true;
+  }
+
+  async #search(): Promise<boolean> {
+    const { sn, pool } = this.#options;
+    const kind = this.#kind;
+    const known = this.#knownAddresses();
+    const found = await findAddress(
+      known,
+      ({ baseUrl }, signal) => verifyRoute(baseUrl, sn, signal, VERIFY_MS),
+      kind === "lan" ? () => this.#askNetwork() : undefined,
+      this.#life.signal,
+    );
+    if (this.#life.signal.aborted || kind !== this.#kind) return false;
+    this.triedLan = !found && kind === "lan" && known.length > 0;
+    if (found) {
+      pool.update(kind, found);
+      this.#prove();
+    } else pool.recordUnavailable(kind);
+    return found !== undefined;
+  }
+
+  #prove(): void {
+    this.#provenAt = Date.now();
+    this.#options.pool.proven();
+  }
+
+  #knownAddresses(): RouteAddress[] {
+    const endpoints = this.#shape === "cloud" ? this.#listed : [...this.#listed, ...this.#reported];
+    const addresses = endpoints.map((endpoint) => addressFor(this.#shape, endpoint, this.#options.loopbackToo));
+    const all = [this.#route, ...addresses].filter((address) => address !== undefined);
+    return [...new Map(all.map((address) => [address.baseUrl, address])).values()];
+  }
+
+  async #askNetwork(): Promise<RouteAddress[]> {
+    const { sn, discover, loopbackToo } = this.#options;
+    const answers = await discover(DISCOVERY_MS);
+    const own = answers.filter(({ deviceSn }) => snMatches(deviceSn, sn));
+    return own.flatMap((answer) => addressFor("device", answer, loopbackToo) ?? []);
+  }
+}

@@ -1,0 +1,120 @@
+import { Agent, request as httpRequest, type ClientRequest, type IncomingMessage } from "node:http";
+import { Agent as SecureAgent, request as httpsRequest } from "node:https";
+import type { TransportStage } from "#shared/local-http.ts";
+
+export type HttpSend = {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  body?: Uint8Array | undefined;
+  /** The longest wait for a connection. */
+  connectMs?: number | undefined;
+  /** Takes no connection that was used before. */
+  freshConnection?: boolean | undefined;
+  agents?: Agents | undefined;
+  /** Hears of every piece that leaves or arrives. */
+  onLife?: (() => void) | undefined;
+};
+
+export type Agents = { http: Agent; https: SecureAgent };
+
+/**
+ * Idle connections are given up early: one that the device closes at the same moment as the next request takes it
+ * would lose that request.
+ */
+export const newAgents = (maxSockets: number): Agents => {
+  const options = { keepAlive: true, maxSockets, timeout: 4000 };
+  return { http: new Agent(options), https: new SecureAgent(options) };
+};
+
+const ordinary = newAgents(64);
+
+/** How far an exchange has come. Its failure is told by this. */
+export type Progress = { stage: TransportStage; reached: boolean };
+
+/** A time limit ran out. The message names the limit. */
+export class TimeUp extends Error {
+  readonly code = "ETIMEDOUT";
+
+  constructor(limitMs: number) {
+    super(`timeout ${limitMs}ms`);
+  }
+}
+
+/** Sends one request and answers once the response's headers are there. The signal ends also the response's body. */
+export async function openHttp(
+  send: HttpSend,
+  signal: AbortSignal,
+  progress: Progress = { stage: "connect", reached: false },
+): Promise<IncomingMessage> {
+  const first = begin(send, signal, progress);
+  try {
+    return await first.response;
+  } catch (error) {
+    const wentStale = first.request.reusedSocket && (error as NodeJS.ErrnoException).code === "ECONNRESET";
+    // The device had closed the idle connection. Only a read may be sent again, for nobody knows what became of it.
+    if (!wentStale || signal.aborted || !isRead(send.method)) throw error;
+    return begin({ ...send, freshConnection: true }, signal, progress).response;
+  }
+}
+
+export const isRead = (method: string): boolean => method === "GET" || method === "HEAD";
+
+function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
+  signal.throwIfAborted();
+  const { url, method, headers, body, connectMs, agents = ordinary, onLife } = send;
+  const secure = url.startsWith("https:");
+  const kept = secure ? agents.https : agents.http;
+  const request = (secure ? httpsRequest : httpRequest)(url, {
+    method,
+    headers,
+    agent: send.freshConnection ? false : kept,
+    signal,
+  });
+  const response = new Promise<IncomingMessage>((resolve, reject) => {
+    let timer: NodeJS.Timeout | undefined;
+    const connected = () => {
+      progress.reached = true;
+      progress.stage = "request";
+    };
+    request.on("socket", (socket) => {
+      if (!socket.connecting) return connected();
+      if (connectMs !== undefined) timer = setTimeout(() => request.destroy(new TimeUp(connectMs)), connectMs);
+      socket.once(secure ? "secureConnect" : "connect", () => {
+        clearTimeout(timer);
+        connected();
+        onLife?.();
+      });
+    });
+    request.on("response", (response) => {
+      onLife?.();
+      resolve(response);
+    });
+    request.on("close", () => clearTimeout(timer));
+    request.on("error", (error) => reject(signal.aborted ? (signal.reason as Error) : error));
+  });
+  if (body) sendInPieces(request, body, onLife);
+  else request.end();
+  return { request, response };
+}
+
+const PIECE = 64 * 1024;
+
+/** Piece by piece, because a long body on a slow network is a sign of life for as long as it moves. */
+function sendInPieces(request: ClientRequest, body: Uint8Array, onLife: (() => void) | undefined): void {
+  let at = 0;
+  const more = () => {
+    while (at < body.length) {
+      const piece = body.subarray(at, at + PIECE);
+      at += piece.length;
+      if (request.write(piece) || at === body.length) continue;
+      request.once("drain", () => {
+        onLife?.();
+        more();
+      });
+      return;
+    }
+    request.end();
+  };
+  more();
+}

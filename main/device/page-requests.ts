@@ -1,0 +1,40 @@
+import type { Page } from "#platform/shell.ts";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { isRead } from "./open-http.ts";
+
+type Running = { page: object; cancel: AbortController };
+
+/** The pages' requests under way, by the id under which a page may cancel its own. */
+export class PageRequests {
+  readonly #running = new Map<string, Running>();
+  /** Cancelled before they came: the body of a long request may still be on its way here. */
+  readonly #early = new BoundedMap<string, object>(256);
+
+  /** Runs until the work ends. When its page goes, a read ends, and a write goes on: the user has asked for it. */
+  async run<T>(
+    page: Pick<Page, "life">,
+    { requestId, method }: { requestId: string; method: string },
+    work: (cancelled: AbortSignal) => Promise<T>,
+  ): Promise<T> {
+    const cancel = new AbortController();
+    const running = { page, cancel };
+    this.#running.set(requestId, running);
+    if (this.#early.get(requestId) === page) cancel.abort(cancelled());
+    const life = page.life.child();
+    if (isRead(method)) life.add(() => cancel.abort(cancelled()));
+    try {
+      return await work(cancel.signal);
+    } finally {
+      life.end();
+      if (this.#running.get(requestId) === running) this.#running.delete(requestId);
+    }
+  }
+
+  cancel(page: object, requestId: string): void {
+    const running = this.#running.get(requestId);
+    if (running?.page === page) running.cancel.abort(cancelled());
+    else if (!running) this.#early.set(requestId, page);
+  }
+}
+
+const cancelled = () => new DOMException("The request was cancelled", "AbortError");
