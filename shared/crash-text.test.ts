@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/support/processor-time.ts";
 import { sanitizeCrashText } from "./crash-text.ts";
 
 test.each([
@@ -23,8 +24,7 @@ test("the limit holds, and says so", () => {
 });
 
 test("no text makes it slow", () => {
-  const begun = performance.now();
-  for (const part of ["a", "-token", "@", "/home/", "\\", " ", '"', 'token="\\'])
-    sanitizeCrashText(part.repeat(8192 / part.length), 8192);
-  expect(performance.now() - begun).toBeLessThan(500);
+  const parts = ["a", "-token", "@", "/home/", "\\", " ", '"', 'token="\\'];
+  const clean = () => parts.map((part) => sanitizeCrashText(part.repeat(8192 / part.length), 8192));
+  expect(processorTime(clean)).toBeLessThan(500);
 });

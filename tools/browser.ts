@@ -29,6 +29,8 @@ async function asRoot(): Promise<string[] | undefined> {
 }
 
 async function installBrowser(): Promise<string> {
+  const named = process.env.MORVANE_BROWSER;
+  if (named) return `MORVANE_BROWSER names ${named}, and no program runs there.`;
   const root = process.platform === "linux" && (await run(["apt-get", "--version"])).worked && (await asRoot());
   if (!root) return "No browser for the application was found.";
   process.stderr.write("Installing Chromium and its fonts\n");

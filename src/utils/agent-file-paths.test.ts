@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/support/processor-time.ts";
 import { extractArtifactAgentFilePaths, wrapAgentFilePaths } from "./agent-file-paths.ts";
 
 const A = "/data/agents/a1/output/tide.pdf";
@@ -37,8 +38,6 @@ test.each([
 
 test.each(["/data/agents/(", "[", "`a``", "![x](", "<a "])("a long line of %j is searched at once", (part) => {
   const line = part.repeat(30_000 / part.length);
-  const started = performance.now();
-  extractArtifactAgentFilePaths(line, "a1");
-  wrapAgentFilePaths(line, "a1");
-  expect(performance.now() - started).toBeLessThan(1000);
+  const search = () => [extractArtifactAgentFilePaths(line, "a1"), wrapAgentFilePaths(line, "a1")];
+  expect(processorTime(search)).toBeLessThan(1000);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/support/processor-time.ts";
 import { t } from "#src/i18n/index.ts";
 import {
   chatSessionViewToConversation,
@@ -119,7 +120,6 @@ test.each([
 });
 
 test.each(["![", "[x](", "*a ", "> ", "`", "```", "__a", "[", "(("])("100,000 times %j is stripped at once", (part) => {
-  const started = performance.now();
-  stripMarkdownPreview(part.repeat(100_000 / part.length), { dangling: true });
-  expect(performance.now() - started).toBeLessThan(1000);
+  const text = part.repeat(100_000 / part.length);
+  expect(processorTime(() => stripMarkdownPreview(text, { dangling: true }))).toBeLessThan(1000);
 });
