@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { cn } from "../ui/class-names.ts";
+import { Mark } from "../ui/mark.tsx";
 
 type DesktopOnboardingFrameProps = {
   children: ReactNode;
@@ -16,6 +17,7 @@ export function DesktopOnboardingFrame({ children, overlayHeader, footer, classN
       <header
         className={cn("flex h-14 shrink-0 items-center gap-2.5 px-6", overlayHeader && "absolute inset-x-0 top-0")}
       >
+        <Mark />
         <span className="text-footnote font-semibold">Morvane Tolv</span>
       </header>
       <main className={cn("flex min-h-0 flex-1 flex-col", className)}>{children}</main>
