@@ -31,6 +31,8 @@ export type ShellOptions = {
   browser?: string | undefined;
   /** Runs without a display. */
   headless?: boolean | undefined;
+  /** Opens the browser's debugging port on loopback, so that other programs of this computer can steer the pages. */
+  debugging?: boolean | undefined;
   /** Language tag for the browser's own texts. */
   locale?: string | undefined;
   /** JavaScript that runs in the main frame of every window before the page's code, with `shellPort: PagePort`. */
@@ -69,7 +71,8 @@ export type Shell = Hears<ShellEvents> & {
   readonly platform: Platform;
   /** The one origin of the application's pages, for example `http://app.example.localhost`. */
   readonly origin: string;
-  readonly browser: { name: string; version: string };
+  /** `debugging` is the address of the debugging port, where it was asked for. */
+  readonly browser: { name: string; version: string; debugging?: string | undefined };
   readonly windows: readonly ShellWindow[];
   /** The window exists at once; what is asked of it happens in order as soon as the browser has made it. */
   open(options: WindowOptions): ShellWindow;
@@ -176,6 +179,8 @@ export type WindowLooks = {
   titleBarOverlay: { color: string; symbolColor: string; height: number } | null;
   /** Place of the system's window buttons (macOS); null hides them. */
   windowButtons: Point | null;
+  /** The desktop shines blurred through a transparent window, as a card with these corners. */
+  backgroundEffect: { radius: number; centred: boolean; fadeMs: number } | null;
 };
 
 export type WindowOptions = Partial<WindowLooks> & {

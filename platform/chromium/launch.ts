@@ -16,6 +16,7 @@ export type BrowserLaunch = {
   program: string;
   profile: string;
   headless: boolean;
+  debugging: boolean;
   locale: string | undefined;
   /** Name and port under which the pages are served on this computer. */
   pages: { host: string; port: number };
@@ -25,7 +26,7 @@ export type BrowserLaunch = {
  * Starts a browser without a window. It lives no longer than this process: when the pipes close, it ends, also when
  * the host was killed.
  */
-export function launchBrowser({ program, profile, headless, locale, pages }: BrowserLaunch): BrowserProcess {
+export function launchBrowser({ program, profile, headless, debugging, locale, pages }: BrowserLaunch): BrowserProcess {
   forgetLockOfRenamedComputer(profile);
   const child = spawn(
     program,
@@ -49,6 +50,7 @@ export function launchBrowser({ program, profile, headless, locale, pages }: Bro
       "--disable-backgrounding-occluded-windows",
       "--disable-features=BackForwardCache,Translate,MediaRouter",
       ...(locale ? [`--lang=${locale}`] : []),
+      ...(debugging ? ["--remote-debugging-port=0"] : []),
       ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
       ...(process.platform === "linux" ? linuxFlags(headless) : []),
     ],

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
@@ -16,9 +16,21 @@ import { pageScript } from "./page-script.ts";
 const HOST = "app.morvane.localhost";
 const ORIGIN = `http://${HOST}`;
 
+/** The browser writes the port that it chose into its profile. */
+const debuggingAddress = (profile: string): string =>
+  `http://127.0.0.1:${readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n", 1)[0]}`;
+
 /** The desktop shell over an installed Chromium, Chrome or Edge. */
 export const startShell: StartShell = async (options) => {
-  const { folder, headless = false, locale, bridge = "", permits = () => false, log = () => {} } = options;
+  const {
+    folder,
+    headless = false,
+    debugging = false,
+    locale,
+    bridge = "",
+    permits = () => false,
+    log = () => {},
+  } = options;
   const program = options.browser ?? findBrowser();
   if (program === undefined) throw new Error("no Chromium, Chrome or Edge is installed");
   mkdirSync(folder, { recursive: true });
@@ -29,9 +41,10 @@ export const startShell: StartShell = async (options) => {
     log,
     respond: (request, from) => model.respond(request, from),
   });
+  const profile = join(folder, "browser");
   const chromium = new ChromiumShell(
     {
-      launch: { program, profile: join(folder, "browser"), headless, locale, pages: { host: HOST, port: server.port } },
+      launch: { program, profile, headless, debugging, locale, pages: { host: HOST, port: server.port } },
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
@@ -60,7 +73,11 @@ export const startShell: StartShell = async (options) => {
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
-    browser: { name: browser.name, version: browser.version },
+    browser: {
+      name: browser.name,
+      version: browser.version,
+      debugging: debugging ? debuggingAddress(profile) : undefined,
+    },
     looks: new Set(),
     sessions,
     dialogs,

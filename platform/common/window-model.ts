@@ -38,6 +38,7 @@ export const plainLooks: WindowLooks = {
   titleBar: "system",
   titleBarOverlay: null,
   windowButtons: { x: 0, y: 0 },
+  backgroundEffect: null,
 };
 
 type Beginning = {
