@@ -1,0 +1,12 @@
+import manifest from "../package.json" with { type: "json" };
+
+/** What a build of the application fixes. */
+export const buildSettings = {
+  name: manifest.productName,
+  version: manifest.version,
+  /** True in an installed application; a development build runs from the repository. */
+  packaged: false,
+  /** The edition that was compiled in; without one the environment names it. */
+  edition: undefined as string | undefined,
+  supportAddress: "support@morvane.example",
+};
