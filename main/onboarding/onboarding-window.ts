@@ -1,0 +1,149 @@
+import { centredIn, displayOf } from "#platform/displays.ts";
+import type { Bounds, Shell, ShellWindow, WindowLooks } from "#platform/shell.ts";
+import { LEAST_WORKSPACE, USUAL_WORKSPACE } from "../windows/looks.ts";
+
+export type Presentation = "intro" | "onboarding" | "workspace";
+
+const CARD = { width: 600, height: 800 };
+const CARD_RADIUS = 40;
+/** Room around the card for a shadow that the page draws. */
+const SHADOW_MARGIN = 24;
+const REVEAL_FADE = 644;
+const FALLBACK_AFTER = 2000;
+const WORKSPACE_BUTTONS = { x: 20, y: 20 };
+const CARD_BUTTONS = { x: 44, y: 44 };
+
+type Surroundings = {
+  window: ShellWindow;
+  shell: Pick<Shell, "platform" | "displays" | "appearance" | "looks">;
+  themeBackground: () => string;
+  onGlassChanged: (enabled: boolean) => void;
+  /** Where the workspace has a window of its own. */
+  openWorkspace?: (() => void) | undefined;
+};
+
+/**
+ * The looks of a main window that shows more than the workspace: an intro over the whole screen, then a card for
+ * sign-in, set-up and guide, then an ordinary window. The page says which it needs.
+ */
+export class OnboardingWindow {
+  readonly #around: Surroundings;
+  readonly #window: ShellWindow;
+  #presentation: Presentation | "pending" = "pending";
+  #introCard: "hidden" | "revealing" | "visible" = "hidden";
+  #glass = false;
+  #drawnShadow = false;
+  #workspaceBounds: Bounds | undefined;
+  #ready = false;
+  #fallback: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+    this.#window = around.window;
+  }
+
+  get presentation(): Presentation | "pending" {
+    return this.#presentation;
+  }
+
+  /** `pageDrawsShadow` counts on Windows, where the card then stands in a transparent margin. */
+  setPresentation(value: Presentation, pageDrawsShadow = false): boolean {
+    if (this.#window.closed) return false;
+    clearTimeout(this.#fallback);
+    const { platform, displays } = this.#around.shell;
+    const drawnShadow = platform === "win32" && value === "onboarding" && pageDrawsShadow;
+    if (value === this.#presentation && drawnShadow === this.#drawnShadow) {
+      this.applyTheme();
+      return true;
+    }
+    if (this.#presentation === "workspace") this.#workspaceBounds = this.#window.state.bounds;
+    this.#presentation = value;
+    this.#drawnShadow = drawnShadow;
+    this.#introCard = "hidden";
+    const isWorkspace = value === "workspace";
+    // The bounds of a maximised window would only count once it is restored.
+    if (this.#window.state.mode !== "normal") this.#window.setMode("normal");
+    this.#window.change({
+      resizable: isWorkspace,
+      maximizable: isWorkspace,
+      fullScreenable: isWorkspace,
+      leastSize: isWorkspace ? LEAST_WORKSPACE : { width: 1, height: 1 },
+      shadow: isWorkspace || (platform === "darwin" && value === "onboarding"),
+      ...(platform === "darwin" ? { windowButtons: buttonsOf(value) } : {}),
+    });
+    this.#window.setBounds(this.#boundsFor(value, displayOf(displays, this.#window.state.bounds).workArea));
+    this.applyTheme();
+    if (this.#ready) this.#window.show();
+    return true;
+  }
+
+  /** The card of the intro appears; it never goes back. Answers the glass state, or false when there is no intro. */
+  setIntroCard(value: "revealing" | "visible"): boolean {
+    if (this.#window.closed || this.#presentation !== "intro") return false;
+    if (value === this.#introCard || this.#introCard === "visible") return this.#glass;
+    const wasHidden = this.#introCard === "hidden";
+    this.#introCard = value;
+    if (wasHidden) this.applyTheme(value === "revealing" ? REVEAL_FADE : 0);
+    if (value === "visible" && this.#around.shell.platform === "darwin") this.#window.change({ shadow: true });
+    return this.#glass;
+  }
+
+  applyTheme(fadeMs = 0): void {
+    if (this.#window.closed) return;
+    const { shell, themeBackground, onGlassChanged } = this.#around;
+    const seeThrough = this.#presentation !== "workspace" && shell.looks.has("transparent");
+    const centred = this.#presentation === "intro" && this.#introCard !== "hidden";
+    const { reducedTransparency, highContrast } = shell.appearance;
+    const glass =
+      (centred || this.#presentation === "onboarding") &&
+      shell.platform === "darwin" &&
+      shell.looks.has("background-effect") &&
+      !reducedTransparency &&
+      !highContrast;
+    const looks: Partial<WindowLooks> = { background: seeThrough ? "#00000000" : themeBackground() };
+    if (glass || this.#glass) looks.backgroundEffect = glass ? { radius: CARD_RADIUS, centred, fadeMs } : null;
+    this.#window.change(looks);
+    if (glass === this.#glass) return;
+    this.#glass = glass;
+    onGlassChanged(glass);
+  }
+
+  isGlassEnabled(): boolean {
+    return this.#glass;
+  }
+
+  /** A page that never says what it needs gets an ordinary window. */
+  readyToShow(): void {
+    this.#ready = true;
+    if (this.#presentation !== "pending") {
+      this.#window.show();
+      return;
+    }
+    this.#fallback = setTimeout(() => {
+      if (this.#around.openWorkspace) this.#around.openWorkspace();
+      else this.setPresentation("workspace");
+    }, FALLBACK_AFTER);
+  }
+
+  dispose(): void {
+    clearTimeout(this.#fallback);
+  }
+
+  #boundsFor(value: Presentation, area: Bounds): Bounds {
+    if (value === "intro") return area;
+    if (value === "workspace") {
+      const width = Math.min(USUAL_WORKSPACE.width, area.width - 32);
+      return this.#workspaceBounds ?? centredIn(area, { width, height: Math.min(USUAL_WORKSPACE.height, area.height) });
+    }
+    const margin = this.#drawnShadow ? SHADOW_MARGIN * 2 : 0;
+    return centredIn(area, {
+      width: Math.min(CARD.width + margin, area.width),
+      height: Math.min(CARD.height + margin, area.height),
+    });
+  }
+}
+
+function buttonsOf(value: Presentation) {
+  if (value === "intro") return null;
+  return value === "workspace" ? WORKSPACE_BUTTONS : CARD_BUTTONS;
+}

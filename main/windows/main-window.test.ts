@@ -1,0 +1,227 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { WindowModel } from "#platform/common/window-model.ts";
+import type { Display, ShellWindow } from "#platform/shell.ts";
+import { hostForTest } from "#test/support/host.ts";
+import { GuideWindowHandoffs } from "./guide-handoffs.ts";
+import { windowsWorkspaceOptions } from "./looks.ts";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+const display = (width: number, height: number): Display => {
+  const area = { x: 0, y: 0, width, height };
+  return { id: "1", bounds: area, workArea: area, scale: 1, primary: true } as Display;
+};
+
+/** The host with its main window, whose page has painted. */
+async function started(options: Parameters<typeof hostForTest>[0] = {}) {
+  const run = hostForTest(options);
+  const { main } = run.host;
+  const desktopNow = async () => (await run.desktopOf(main.current as ShellWindow)).window;
+  main.open();
+  const page = await desktopNow();
+  return { ...run, main, page, desktopNow };
+}
+
+test("Windows: the workspace gets its own window, shown once its first route has painted", async () => {
+  const { main, page, desktopNow, shell } = await started({ platform: "win32" });
+  const onboarding = main.current;
+  expect(await page?.openWorkspaceWindow?.("/elsewhere")).toBe(false);
+  expect(await page?.openWorkspaceWindow?.("/workspace/chat?a=1")).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
+
+  const workspace = main.current as ShellWindow;
+  expect(shell.windows).toEqual([workspace]);
+  expect(onboarding?.closed).toBe(true);
+  expect(workspace.page?.address).toMatch(/index\.html#\/workspace\/chat\?a=1$/);
+  expect(workspace.looks).toMatchObject({ titleBar: "hidden", leastSize: { width: 1024, height: 700 } });
+  const newPage = await desktopNow();
+  expect(newPage?.usesNativeWindowControls).toBe(true);
+  expect(await page?.isMaximized?.().catch(() => "gone")).toBe("gone");
+
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(workspace.state.visible).toBe(false);
+  await newPage?.setOnboardingPresentation?.("workspace");
+  await vi.advanceTimersByTimeAsync(59);
+  expect(workspace.state.visible).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(workspace.state.visible).toBe(true);
+});
+
+test("Windows: a guide opens in a window of its own and gets its intent once; the workspace comes back as it was", async () => {
+  const { main, page, desktopNow } = await started({ platform: "win32" });
+  await page?.setOnboardingPresentation?.("workspace");
+  await vi.advanceTimersByTimeAsync(2000);
+  const workspace = await desktopNow();
+  main.current?.setBounds({ x: 10, y: 20, width: 1200, height: 800 });
+  expect(await workspace?.setGuideCompact?.(true)).toBe(true);
+
+  expect(await workspace?.openGuideWindow?.({ kind: "nonsense", sn: "MT-1" })).toBe(false);
+  expect(await workspace?.openGuideWindow?.({ kind: "resume", sn: "mt-1" })).toBe(true);
+  expect(await workspace?.openGuideWindow?.({ kind: "resume", sn: "MT-1" })).toBe(false);
+  await vi.advanceTimersByTimeAsync(0);
+
+  const guide = await desktopNow();
+  expect(main.current?.page?.address).toMatch(/#\/onboarding\/conversation\?sn=MT-1&resume=1$/);
+  expect(await guide?.takeGuideHandoff?.()).toEqual({ kind: "resume", sn: "MT-1" });
+  expect(await guide?.takeGuideHandoff?.()).toBeNull();
+
+  await guide?.setOnboardingPresentation?.("workspace");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(main.current?.state.bounds).toEqual({ x: 10, y: 20, width: 1200, height: 800 });
+  await vi.advanceTimersByTimeAsync(1499);
+  expect(main.current?.state.visible).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(main.current?.state.visible).toBe(true);
+});
+
+test("a window isn't replaced or closed while its page refreshes the session", async () => {
+  const { main, desktopOf, host } = await started({ platform: "win32" });
+  const window = main.current as ShellWindow;
+  const desktop = await desktopOf(window);
+  const lease = (await desktop.auth?.acquireRefreshLock?.()) ?? "";
+  await desktop.window?.openWorkspaceWindow?.("/workspace");
+  await vi.advanceTimersByTimeAsync(10);
+  expect(main.current).toBe(window);
+
+  const preview = host.windows.open({ role: "preview", address: "/preview.html" });
+  const detached = await desktopOf(host.windows.open({ role: "detached-chat", address: "/index.html" }));
+  const chat = host.shell.windows.at(-1) as ShellWindow;
+  const waits = detached.auth?.acquireRefreshLock?.();
+  host.windows.destroySafely(preview);
+  expect(preview.closed).toBe(true);
+
+  await desktop.auth?.releaseRefreshLock?.(lease);
+  const chatLease = (await waits) ?? "";
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.closed).toBe(true);
+  expect(await chat.close()).toBe(false);
+  host.windows.destroySafely(chat);
+  expect([chat.closed, chat.state.visible]).toEqual([false, false]);
+  await detached.auth?.releaseRefreshLock?.(chatLease);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(chat.closed).toBe(true);
+});
+
+test("macOS: one window takes the looks that its page asks for", async () => {
+  const { main, page } = await started({ platform: "darwin", displays: [display(1440, 900)] });
+  const window = main.current as ShellWindow;
+  const glass: boolean[] = [];
+  page?.onOnboardingGlassChanged?.((enabled) => glass.push(enabled));
+  const looks = () => ({ ...window.state.bounds, ...window.looks });
+
+  await page?.setOnboardingPresentation?.("intro");
+  expect(looks()).toMatchObject({ x: 0, y: 0, width: 1440, height: 900, windowButtons: null, shadow: false });
+  expect(await page?.setOnboardingIntroCard?.("revealing")).toBe(true);
+  expect(looks()).toMatchObject({
+    background: "#00000000",
+    backgroundEffect: { radius: 40, centred: true, fadeMs: 644 },
+  });
+  expect(await page?.setOnboardingIntroCard?.("visible")).toBe(true);
+  expect(await page?.setOnboardingIntroCard?.("revealing")).toBe(true);
+  expect(looks()).toMatchObject({ shadow: true, backgroundEffect: { fadeMs: 644 } });
+
+  await page?.setOnboardingPresentation?.("onboarding");
+  expect(looks()).toMatchObject({
+    x: 420,
+    y: 50,
+    width: 600,
+    height: 800,
+    resizable: false,
+    maximizable: false,
+    windowButtons: { x: 44, y: 44 },
+    backgroundEffect: { centred: false },
+  });
+
+  await page?.setOnboardingPresentation?.("workspace");
+  expect(looks()).toMatchObject({
+    x: 16,
+    y: 0,
+    width: 1408,
+    height: 900,
+    resizable: true,
+    leastSize: { width: 1024, height: 700 },
+    windowButtons: { x: 20, y: 20 },
+    backgroundEffect: null,
+    background: "#f2f1ed",
+  });
+  window.setBounds({ x: 100, y: 20, width: 1100, height: 750 });
+  await page?.setOnboardingPresentation?.("onboarding");
+  await page?.setOnboardingPresentation?.("workspace");
+  expect(window.state.bounds).toEqual({ x: 100, y: 20, width: 1100, height: 750 });
+  expect(glass).toEqual([true, false, true, false]);
+  expect(window.state.visible).toBe(true);
+  expect(main.current).toBe(window);
+});
+
+test("macOS with reduced transparency keeps the card opaque", async () => {
+  const appearance = { dark: true, highContrast: false, reducedTransparency: true };
+  const { page } = await started({ platform: "darwin", appearance });
+  await page?.setOnboardingPresentation?.("onboarding");
+  expect(await page?.isOnboardingGlassEnabled?.()).toBe(false);
+});
+
+test("a page that says nothing gets its window after two seconds, one in the workspace at once", async () => {
+  const { main } = await started();
+  const window = main.current as ShellWindow;
+  await vi.advanceTimersByTimeAsync(1999);
+  expect(window.state.visible).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(window.state.visible).toBe(true);
+
+  const second = await started();
+  (second.main.current as WindowModel).navigates("http://app.shell.localhost/index.html#/workspace/chat", true);
+  expect(second.main.current?.state.visible).toBe(true);
+});
+
+test("the guide's card fits the display, and the window comes back as it was", async () => {
+  const { main, page } = await started({ displays: [display(1366, 768)] });
+  const window = main.current as ShellWindow;
+  expect(await page?.setGuideCompact?.(true)).toBe(false);
+  await page?.setOnboardingPresentation?.("workspace");
+  page?.toggleMaximize?.();
+  expect(await page?.setGuideCompact?.(true)).toBe(true);
+  expect({ ...window.state.bounds, ...window.looks }).toMatchObject({
+    x: 383,
+    y: 0,
+    width: 600,
+    height: 768,
+    resizable: false,
+    maximizable: false,
+  });
+  page?.toggleMaximize?.();
+  expect(await page?.isMaximized?.()).toBe(false);
+  expect(await page?.setGuideCompact?.(false)).toBe(true);
+  expect(await page?.isMaximized?.()).toBe(true);
+  expect(window.looks).toMatchObject({ resizable: true, leastSize: { width: 1024, height: 700 } });
+});
+
+test("a guide's intent expires, and the same device may ask again after 20 s", () => {
+  let now = 0;
+  const handoffs = new GuideWindowHandoffs(() => now);
+  const intent = { kind: "daily-trace", sn: "A" };
+  expect(handoffs.requestGuide(intent)?.hash).toBe("#/onboarding/daily-trace?sn=A");
+  now = 5000;
+  expect(handoffs.requestGuide(intent)).toBeNull();
+  expect(handoffs.requestGuide({ ...intent, sn: "B" })).not.toBeNull();
+  now = 25_000;
+  expect(handoffs.requestGuide(intent)).not.toBeNull();
+  handoffs.armGuideIntent(intent);
+  now = 55_001;
+  expect(handoffs.takeGuideIntent()).toBeNull();
+});
+
+const area = { x: 100, y: 0, width: 1920, height: 1040 };
+test.each([
+  ["usual", area, undefined, { x: 285, y: 70, width: 1550, height: 900 }],
+  ["saved too narrow", area, { x: 200, y: 50, width: 800, height: 800 }, { x: 200, y: 50, width: 1024, height: 800 }],
+  [
+    "saved off the edge",
+    area,
+    { x: 3000, y: -90, width: 1100, height: 800 },
+    { x: 920, y: 0, width: 1100, height: 800 },
+  ],
+  ["small display", { ...area, x: 0, width: 900, height: 600 }, undefined, { x: 0, y: 0, width: 900, height: 600 }],
+])("place of the workspace window of Windows: %s", (_, workArea, saved, expected) => {
+  expect(windowsWorkspaceOptions(workArea, false, saved).bounds).toEqual(expected);
+});

@@ -1,0 +1,254 @@
+import { displayOf, primaryDisplay } from "#platform/displays.ts";
+import type { Bounds, Log, Shell, ShellWindow, WindowState } from "#platform/shell.ts";
+import type { RefreshLock } from "../auth/refresh-lock.ts";
+import { OnboardingWindow, type Presentation } from "../onboarding/onboarding-window.ts";
+import { compactForGuide, restoreFromGuide, type CompactRestore } from "./guide-compact.ts";
+import { GuideWindowHandoffs, type GuideIntent } from "./guide-handoffs.ts";
+import { titleBarOverlay, USUAL_WORKSPACE, windowBackground, windowsWorkspaceOptions } from "./looks.ts";
+import type { PageWindowOptions, PageWindows } from "./page-windows.ts";
+import { MainWindowReveal } from "./reveal.ts";
+import { MainWindowTransition, type Surface, type TransitionPayload } from "./transition.ts";
+
+const PAGE = "/index.html";
+
+export type MainWindowSurroundings = {
+  shell: Shell;
+  windows: PageWindows;
+  lock: RefreshLock;
+  log: Log;
+  /** Tell a page what became of its window. */
+  events: Record<
+    "onMaximizedChanged" | "onFullScreenChanged" | "onOnboardingGlassChanged",
+    (now: boolean, window: ShellWindow) => void
+  >;
+};
+
+/**
+ * The window with the application's own screens. Most systems show them all in one window that changes its looks. On
+ * Windows the workspace has a native window of its own, and moving between it and the onboarding replaces the window.
+ */
+export class MainWindow {
+  readonly transition: MainWindowTransition;
+  readonly handoffs = new GuideWindowHandoffs();
+  readonly #around: MainWindowSurroundings;
+  readonly #nativeWorkspace: boolean;
+  #window: ShellWindow | undefined;
+  #surface: Surface = "onboarding";
+  /** The looks of a window that isn't a native workspace window. */
+  #onboarding: OnboardingWindow | undefined;
+  #revealing: { window: ShellWindow; at: number; reveal: MainWindowReveal } | undefined;
+  #compact: CompactRestore | undefined;
+  #placement: { bounds: Bounds; maximized: boolean } | undefined;
+
+  constructor(around: MainWindowSurroundings) {
+    this.#around = around;
+    this.#nativeWorkspace = around.shell.platform === "win32";
+    this.transition = new MainWindowTransition({
+      current: () => this.#window,
+      waitForSafeClose: (source) => around.lock.waitForSafeClose(source.page),
+      replace: (source, surface, payload) => this.#replace(source, surface, payload),
+      onError: (error) => around.log("error", "[main-window] switching windows failed", error),
+    });
+  }
+
+  get current(): ShellWindow | undefined {
+    return this.#window;
+  }
+
+  /** The controller of the looks; undefined while a native workspace window stands. */
+  get onboarding(): OnboardingWindow | undefined {
+    return this.#onboarding;
+  }
+
+  open(): ShellWindow {
+    return this.#create("onboarding", "");
+  }
+
+  /** Brings the window to the front, or makes one. */
+  focus(): void {
+    const window = this.#window ?? this.open();
+    if (window.state.mode === "minimized") window.setMode("normal");
+    // A window that waits for its first picture shows itself.
+    if (window.state.visible) window.show();
+  }
+
+  setPresentation(presentation: Presentation, pageDrawsShadow = false): boolean {
+    const window = this.#window;
+    if (!window) return false;
+    if (!this.#nativeWorkspace) return this.#onboarding?.setPresentation(presentation, pageDrawsShadow) ?? false;
+    const surface: Surface = presentation === "workspace" ? "workspace" : "onboarding";
+    if (surface !== this.#surface) {
+      this.transition.request(window, surface);
+      return true;
+    }
+    this.transition.cancel();
+    if (surface === "onboarding") return this.#onboarding?.setPresentation(presentation, pageDrawsShadow) ?? false;
+    if (this.#revealing?.window === window) {
+      this.#around.log("info", `[main-window] workspace rendered after ${Date.now() - this.#revealing.at} ms`);
+      this.#revealing.reveal.rendered();
+    }
+    return true;
+  }
+
+  openGuideWindow(intent: GuideIntent): boolean {
+    const window = this.#window;
+    if (!this.#nativeWorkspace || this.#surface !== "workspace" || !window) return false;
+    const guide = this.handoffs.requestGuide(intent);
+    if (!guide) return false;
+    this.transition.request(window, "onboarding", { hash: guide.hash, guide: guide.intent });
+    return true;
+  }
+
+  openWorkspaceWindow(path: string): boolean {
+    const window = this.#window;
+    if (!this.#nativeWorkspace || this.#surface !== "onboarding" || !window) return false;
+    if (!/^\/workspace([/?]|$)/.test(path)) return false;
+    this.transition.request(window, "workspace", { hash: `#${path}`, fadeOut: true });
+    return true;
+  }
+
+  setGuideCompact(compact: boolean): boolean {
+    const window = this.#window;
+    if (!window || !this.#showsWorkspace) return false;
+    if (compact) this.#compact ??= compactForGuide(window, this.#around.shell.displays);
+    else if (this.#compact) {
+      const restore = this.#compact;
+      this.#compact = undefined;
+      restoreFromGuide(window, restore);
+    }
+    return true;
+  }
+
+  applyWindowThemeBackground(): void {
+    this.#onboarding?.applyTheme();
+    if (this.#onboarding) return;
+    this.#window?.change({ background: this.#background(), titleBarOverlay: titleBarOverlay(this.#dark) });
+  }
+
+  get #showsWorkspace(): boolean {
+    return this.#onboarding ? this.#onboarding.presentation === "workspace" : this.#surface === "workspace";
+  }
+
+  get #dark(): boolean {
+    return this.#around.shell.appearance.dark;
+  }
+
+  #background(): string {
+    return windowBackground(this.#dark);
+  }
+
+  #create(surface: Surface, hash: string): ShellWindow {
+    const { windows, shell } = this.#around;
+    const isWorkspace = surface === "workspace";
+    const looks = isWorkspace ? this.#workspaceLooks() : onboardingLooks(shell);
+    const window = windows.open({
+      role: "main",
+      address: PAGE + hash,
+      visible: false,
+      background: this.#background(),
+      ...looks,
+    });
+    const onboarding = isWorkspace ? undefined : this.#onboardingOf(window);
+    this.#window = window;
+    this.#surface = surface;
+    this.#onboarding = onboarding;
+    window.on("ready", () => this.#ready(window));
+    window.on("closed", () => this.#closed(window, onboarding));
+    window.on("state", ({ now, before }) => {
+      const { onMaximizedChanged, onFullScreenChanged } = this.#around.events;
+      const changed = (mode: WindowState["mode"]) => (now.mode === mode) !== (before.mode === mode);
+      if (changed("maximized")) onMaximizedChanged(now.mode === "maximized", window);
+      if (changed("full-screen")) onFullScreenChanged(now.mode === "full-screen", window);
+    });
+    window.on("navigation", ({ address, inPlace }) => {
+      // Whoever comes straight into the workspace, without an onboarding screen that says so, doesn't wait for a window.
+      const entersWorkspace = inPlace && URL.parse(address)?.hash.startsWith("#/workspace");
+      if (entersWorkspace && onboarding?.presentation === "pending") this.setPresentation("workspace");
+    });
+    return window;
+  }
+
+  #onboardingOf(window: ShellWindow): OnboardingWindow {
+    const { shell, events } = this.#around;
+    return new OnboardingWindow({
+      window,
+      shell,
+      themeBackground: () => this.#background(),
+      onGlassChanged: (enabled) => events.onOnboardingGlassChanged(enabled, window),
+      openWorkspace: this.#nativeWorkspace ? () => this.transition.request(window, "workspace") : undefined,
+    });
+  }
+
+  #workspaceLooks(): Partial<PageWindowOptions> {
+    const { shell } = this.#around;
+    const display = this.#window
+      ? displayOf(shell.displays, this.#window.state.bounds)
+      : primaryDisplay(shell.displays);
+    return {
+      ...windowsWorkspaceOptions(display.workArea, this.#dark, this.#placement?.bounds),
+      facts: { nativeWindowControls: shell.looks.has("title-bar-overlay") },
+    };
+  }
+
+  #replace(source: ShellWindow, surface: Surface, payload: TransitionPayload = {}): void {
+    const { log, windows } = this.#around;
+    if (this.#surface === "workspace") {
+      const { state } = source;
+      this.#placement = this.#compact ?? { bounds: state.normalBounds, maximized: state.mode === "maximized" };
+    }
+    this.#compact = undefined;
+    const hash = payload.hash ?? URL.parse(source.page?.address ?? "")?.hash ?? "";
+    const window = this.#create(surface, hash);
+    if (payload.guide) this.handoffs.armGuideIntent(payload.guide);
+    if (surface === "workspace") {
+      const at = Date.now();
+      log("info", "[main-window] switching to the workspace window", { guide: payload.fadeOut === true });
+      const reveal = new MainWindowReveal(() => {
+        log("info", `[main-window] workspace window shown after ${Date.now() - at} ms`);
+        if (this.#revealing?.window === window) this.#revealing = undefined;
+        this.#showWorkspace(window);
+      });
+      this.#revealing = { window, at, reveal };
+    }
+    windows.destroySafely(source);
+  }
+
+  #ready(window: ShellWindow): void {
+    if (this.#window !== window) return;
+    if (this.#onboarding) this.#onboarding.readyToShow();
+    else if (this.#revealing?.window === window) {
+      this.#around.log("info", `[main-window] workspace ready-to-show after ${Date.now() - this.#revealing.at} ms`);
+      this.#revealing.reveal.ready();
+    } else this.#showWorkspace(window);
+  }
+
+  #showWorkspace(window: ShellWindow): void {
+    if (this.#placement?.maximized) window.setMode("maximized");
+    window.show();
+  }
+
+  #closed(window: ShellWindow, onboarding: OnboardingWindow | undefined): void {
+    onboarding?.dispose();
+    if (this.#revealing?.window === window) {
+      this.#revealing.reveal.dispose();
+      this.#revealing = undefined;
+    }
+    if (this.#window !== window) return;
+    this.transition.cancel();
+    this.#onboarding = undefined;
+    this.#window = undefined;
+    this.#compact = undefined;
+  }
+}
+
+/** Before the page has said what it needs. */
+function onboardingLooks({ platform, looks }: Shell): Partial<PageWindowOptions> {
+  if (platform === "linux") return { bounds: USUAL_WORKSPACE };
+  return {
+    bounds: USUAL_WORKSPACE,
+    transparent: true,
+    titleBar: "hidden",
+    frame: platform === "darwin",
+    facts: { ownWindowControls: platform === "win32" && looks.has("frameless") },
+  };
+}
