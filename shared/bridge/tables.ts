@@ -4,5 +4,6 @@ export { authCalls } from "./auth-calls.ts";
 export { credentialCalls } from "./credential-calls.ts";
 export { deviceCalls, lanDiscoveryCalls, tunnelCalls } from "./device-calls.ts";
 export { filesCalls } from "./files-calls.ts";
+export { integrationCalls } from "./integration-calls.ts";
 export { networkCalls } from "./network-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";

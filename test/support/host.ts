@@ -4,42 +4,38 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { byteStream } from "#bridge/byte-stream.ts";
 import { pageObject } from "#bridge/page-object.ts";
-import { serveBridge } from "#main/bridge/serve.ts";
-import { serveCredentials } from "#main/credentials/credentials.ts";
+import { pageRules, startHost, type Host } from "#main/host.ts";
 import { recordShell } from "#platform/recording/record-shell.ts";
 import type { Secrets } from "#platform/services.ts";
-import { credentialCalls } from "#shared/bridge/credential-calls.ts";
-import type { PageFacts } from "#shared/bridge/kinds.ts";
-import { networkCalls } from "#shared/bridge/network-calls.ts";
-import { cloudsForPages } from "#shared/cloud-addresses.ts";
+import type { ShellWindow } from "#platform/shell.ts";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
+import * as tables from "#shared/bridge/tables.ts";
 
-type Options = { folder?: string; secrets?: Secrets | undefined; settings?: Record<string, string> };
+type Options = Parameters<typeof recordShell>[0] & {
+  folder?: string;
+  secrets?: Secrets | undefined;
+  settings?: Record<string, string>;
+};
 
-/** The host's own handlers over recorded windows. `open` answers the page object that a window's page gets. */
+/** The whole host over recorded windows. `open` answers the page object that a window's page gets. */
 export function hostForTest({ folder = temporaryFolder(), settings = {}, ...options }: Options = {}) {
-  const recorded = recordShell();
+  const recorded = recordShell({ ...pageRules(() => host), ...options });
   const { shell } = recorded;
+  if ("secrets" in options) Object.assign(shell.native, { secrets: options.secrets });
   const logged: string[] = [];
   const log = (level: string, message: string, detail?: unknown) =>
     void logged.push(`${level} ${message} ${detail instanceof Error ? detail.message : ""}`);
-  const serve = serveBridge(shell, log);
-  const secrets = "secrets" in options ? options.secrets : shell.native.secrets;
-  serveCredentials(serve, { folder, settings, secrets, log });
+  const host: Host = startHost({ shell, log, folder, settings, edition: "", locale: "en" });
 
-  async function open(role: PageFacts["role"] = "main") {
-    const window = shell.open({ role, address: "/index.html", start: {} });
-    await new Promise<void>((resolve) => window.on("ready", resolve));
+  /** Waits for the window's page. */
+  async function desktopOf(window: ShellWindow): Promise<DesktopBridge> {
+    if (!window.page) await new Promise<void>((resolve) => window.on("ready", resolve));
     const { port } = recorded.pageOf(window);
-    const facts: PageFacts = {
-      role,
-      platform: "linux",
-      nativeWindowControls: false,
-      onboardingShadow: false,
-      clouds: cloudsForPages(settings),
-    };
-    return pageObject([credentialCalls, networkCalls], facts, port, byteStream(port));
+    return pageObject(Object.values(tables), port.start as PageFacts, port, byteStream(port));
   }
-  return { folder, logged, open };
+  const open = (role: WindowRole = "main") => desktopOf(host.windows.open({ role, address: "/index.html" }));
+  return { ...recorded, host, folder, logged, desktopOf, open };
 }
 
 function temporaryFolder(): string {

@@ -1,0 +1,8 @@
+// One line for each feature of the host. They start in the order of their names, so none may count on another's start.
+export { application } from "./application/application.ts";
+export { auth } from "./auth/auth.ts";
+export { connectors } from "./connectors/deep-link.ts";
+export { credentials } from "./credentials/feature.ts";
+export { files } from "./files/files.ts";
+export { integrationSettings } from "./application/integration-settings.ts";
+export { network } from "./network/network.ts";

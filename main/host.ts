@@ -1,0 +1,104 @@
+import type { Log, Shell, ShellOptions } from "#platform/shell.ts";
+import { cloudsForPages } from "#shared/cloud-addresses.ts";
+import { RefreshLock } from "./auth/refresh-lock.ts";
+import { serveBridge, type Serve } from "./bridge/serve.ts";
+import * as features from "./features.ts";
+import { Launches } from "./life/launches.ts";
+import { Quit } from "./life/quit.ts";
+import { Relaunch } from "./life/relaunch.ts";
+import { connectorScheme } from "./connectors/callback-address.ts";
+import { buildSettings } from "./build-settings.ts";
+import { OutsideAddresses } from "./policy/open-outside.ts";
+import { applicationNameLookup } from "./policy/mail-program.ts";
+import { pagePermitted } from "./policy/permissions.ts";
+import type { MainWindow } from "./windows/main-window.ts";
+import { PageWindows } from "./windows/page-windows.ts";
+import { mainWindowWithCalls } from "./windows/window-calls.ts";
+
+/** Everything that a feature of the host builds on. */
+export type Host = {
+  shell: Shell;
+  /** Answers a table of the pages' calls. */
+  serve: Serve;
+  log: Log;
+  /** Holds all data of the user. */
+  folder: string;
+  /** The environment, as it was at the start. */
+  settings: Readonly<Record<string, string | undefined>>;
+  edition: string;
+  main: MainWindow;
+  windows: PageWindows;
+  refreshLock: RefreshLock;
+  outside: OutsideAddresses;
+  launches: Launches;
+  quit: Quit;
+  relaunch: Relaunch;
+};
+
+/** Adds one feature to the host; listed in `features.ts`. */
+export type Feature = (host: Host) => void;
+
+type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition"> & { locale: string };
+
+/** What the shell has to know of the pages' rules before it starts, so before the host does. */
+export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "navigation"> {
+  return {
+    permits: pagePermitted,
+    navigation: {
+      refused: (address, way) =>
+        void host().outside.openAllowedExternalUrl(address, way === "navigation" ? "navigation" : "window-open"),
+    },
+  };
+}
+
+/** Starts every feature over a running shell. The first window is still to be opened. */
+export function startHost({ shell, log, folder, settings, edition, locale }: Start): Host {
+  const outside = new OutsideAddresses(
+    (address) => shell.native.openOutside(address),
+    {
+      origin: shell.origin,
+      connectorScheme: connectorScheme(edition),
+      supportAddress: buildSettings.supportAddress,
+      lookup: applicationNameLookup(shell.platform),
+    },
+    log,
+  );
+  const serve = serveBridge(shell, log);
+  const refreshLock = new RefreshLock();
+  const windows = new PageWindows(shell, refreshLock, cloudsForPages(settings), log);
+  const main = mainWindowWithCalls(serve, { shell, windows, lock: refreshLock, log });
+  const quit = new Quit(shell, refreshLock, log);
+  const relaunch = new Relaunch(shell, quit, locale);
+  const launches = new Launches(() => main.focus(), log);
+
+  quit.addStep("window transition", () => main.transition.cancel());
+  quit.addStep("refresh lock", () => refreshLock.dispose());
+  shell.on("appearance", () => main.applyWindowThemeBackground());
+  // On macOS an application goes on without windows.
+  if (shell.platform !== "darwin") shell.on("all-closed", () => void quit.ask());
+
+  const host: Host = {
+    shell,
+    serve,
+    log,
+    folder,
+    settings,
+    edition,
+    main,
+    windows,
+    refreshLock,
+    outside,
+    launches,
+    quit,
+    relaunch,
+  };
+  for (const [name, add] of Object.entries(features)) {
+    try {
+      add(host);
+    } catch (error) {
+      // The others are worth having without it.
+      log("error", `[start] "${name}" doesn't work in this run`, error);
+    }
+  }
+  return host;
+}

@@ -1,0 +1,80 @@
+import type { Log, Shell } from "#platform/shell.ts";
+import type { RefreshLock } from "../auth/refresh-lock.ts";
+
+/** The order in which services stop. A feature without a place here stops after all of them. */
+const ORDER = [
+  "page requests",
+  "window transition",
+  "diagnostics",
+  "connector sessions",
+  "update schedule",
+  "task center",
+  "refresh lock",
+  "obsidian",
+  "detached chats",
+  "recording widget",
+  "app gateway",
+  "performance metrics",
+  "others",
+] as const;
+const LONGEST_STEP = 5000;
+
+export type StepName = (typeof ORDER)[number];
+type Stop = () => unknown;
+
+/** Ends the application. Services stop once no window, page or listener can refuse any more. */
+export class Quit {
+  /** Settles when every service has stopped. */
+  readonly over: Promise<void>;
+  readonly #shell: Shell;
+  readonly #lock: RefreshLock;
+  readonly #log: Log;
+  readonly #steps: { name: StepName; stop: Stop }[] = [];
+
+  constructor(shell: Shell, lock: RefreshLock, log: Log) {
+    this.#shell = shell;
+    this.#lock = lock;
+    this.#log = log;
+    this.over = new Promise((resolve) => {
+      shell.on("will-quit", () => void this.#stopServices().then(resolve));
+    });
+  }
+
+  /** Each feature names what of it has to stop. */
+  addStep(name: StepName, stop: Stop): void {
+    this.#steps.push({ name, stop });
+  }
+
+  /** Answers false when something refused; then everything stays as it was. */
+  async ask(): Promise<boolean> {
+    for (;;) {
+      // A page that ends while it refreshes the session's tokens can lose the sign-in.
+      await this.#lock.busy;
+      if (await this.#shell.quit()) return true;
+      if (!this.#lock.busy) return false;
+    }
+  }
+
+  async #stopServices(): Promise<void> {
+    const inOrder = this.#steps.toSorted((a, b) => ORDER.indexOf(a.name) - ORDER.indexOf(b.name));
+    for (const { name, stop } of inOrder) {
+      try {
+        await withinTime(stop);
+      } catch (error) {
+        this.#log("error", `[quit] stopping "${name}" failed`, error);
+      }
+    }
+  }
+}
+
+async function withinTime(stop: Stop): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`not done after ${LONGEST_STEP} ms`)), LONGEST_STEP);
+  });
+  try {
+    await Promise.race([stop(), late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,72 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { parseArgs } from "node:util";
+import { startShell } from "#platform/chromium/start-shell.ts";
+import { acquireInstance } from "#platform/instance.ts";
+import { buildSettings } from "./build-settings.ts";
+import { pageRules, startHost } from "./host.ts";
+import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
+import { createLog } from "./log/log.ts";
+import { servePages } from "./pages/serve-pages.ts";
+
+const log = createLog((line) => process.stderr.write(line));
+// One feature's mistake must not end a recording or an upload of another.
+process.on("uncaughtException", (error) => log("error", "[host] an error that nobody handled", error));
+
+const { values: options } = parseArgs({
+  options: { headless: { type: "boolean" }, control: { type: "boolean" } },
+  strict: false,
+});
+const settings = { ...process.env };
+/** The build's output, with pages and bridge script beside the host. */
+const built = join(import.meta.dirname, "..");
+
+function userDataFolder(): string {
+  const { packaged, edition, name } = buildSettings;
+  const applicationData = applicationDataFolder(process.platform, settings);
+  try {
+    const { path } = configureDesktopUserDataPath({ packaged, edition, applicationData }, settings);
+    return path ?? join(applicationData, name);
+  } catch (error) {
+    process.stderr.write(`${(error as Error).message}\n`);
+    process.exit(1);
+  }
+}
+
+const folder = userDataFolder();
+const instance = await acquireInstance(folder, { arguments: process.argv.slice(2), folder: process.cwd() });
+// The running application has been told and comes forward.
+if (!instance) process.exit(0);
+
+const { locale } = Intl.DateTimeFormat().resolvedOptions();
+const shell = await startShell({
+  ...pageRules(() => host),
+  folder,
+  locale,
+  log,
+  name: buildSettings.name,
+  browser: settings["MORVANE_BROWSER"],
+  headless: options["headless"] === true,
+  debugging: options["control"] === true,
+  bridge: readFileSync(join(built, "bridge/bridge.js"), "utf8"),
+});
+const host = startHost({ shell, log, folder, settings, locale, edition: editionOf(buildSettings, settings) });
+const { main, launches, quit } = host;
+shell.serve("/", servePages(join(built, "pages")));
+instance.onLaunch((launch) => void launches.arrived(launch));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shell.end());
+shell.on("browser-lost", ({ reason, returns }) => {
+  log(
+    "error",
+    `[host] the browser ended by itself (${reason}); ${returns ? "it starts again" : "the application ends"}`,
+  );
+  if (!returns) void shell.end();
+});
+
+const window = main.open();
+// Whoever started this process waits for the first picture.
+window.on("ready", () => process.send?.({ browser: shell.browser.debugging }));
+
+await Promise.all([quit.over, new Promise<void>((resolve) => shell.on("ended", resolve))]);
+await instance.release();
+process.exit();
