@@ -34,7 +34,7 @@ async function measure(row: Row): Promise<{ ours: number; reference: number | un
 }
 
 const print = (cells: string[]) =>
-  process.stdout.write(`${cells.map((cell, at) => (at ? cell.padStart(16) : cell.padEnd(52))).join("")}\n`);
+  process.stdout.write(`${cells.map((cell, at) => (at ? cell.padStart(14) : cell.padEnd(68))).join("")}\n`);
 
 if (!files.length) throw new Error(`No row is named like ${wanted.join(" or ")}`);
 if (!(await install(`${here}references`))) process.exit(1);
