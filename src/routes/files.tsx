@@ -1,5 +1,5 @@
 import { createRoute } from "@tanstack/react-router";
-import { NotBuiltYet } from "#src/components/onboarding/not-built-yet.tsx";
+import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
 import { workspaceRoute } from "./workspace.tsx";
 
-export const filesRoute = createRoute({ getParentRoute: () => workspaceRoute, path: "/files", component: NotBuiltYet });
+export const filesRoute = createRoute({ getParentRoute: () => workspaceRoute, path: "/files", component: PageToCome });

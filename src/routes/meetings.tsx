@@ -1,9 +1,9 @@
 import { createRoute } from "@tanstack/react-router";
-import { NotBuiltYet } from "#src/components/onboarding/not-built-yet.tsx";
+import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
 import { workspaceRoute } from "./workspace.tsx";
 
 export const meetingsRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/meetings",
-  component: NotBuiltYet,
+  component: PageToCome,
 });

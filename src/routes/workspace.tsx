@@ -1,4 +1,4 @@
-import { createRoute, redirect } from "@tanstack/react-router";
+import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-router";
 import { CloudAccessPending } from "#src/components/onboarding/cloud-access-pending.tsx";
 import { EntryFailed } from "./entry/entry-failed.tsx";
 import { guardWorkspace } from "./entry/guards.ts";
@@ -9,6 +9,7 @@ export const workspaceRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/workspace",
   beforeLoad: guardWorkspace,
+  component: lazyRouteComponent(() => import("#src/components/workspace/layout/workspace-shell.tsx"), "WorkspaceShell"),
   pendingComponent: CloudAccessPending,
   errorComponent: EntryFailed,
 });

@@ -2,6 +2,8 @@ import { RouterProvider, createMemoryHistory } from "@tanstack/react-router";
 import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test } from "vitest";
+// Loaded on demand otherwise, while a test waits.
+import "#src/components/workspace/layout/workspace-shell.tsx";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { createPageRouter } from "../router.ts";
 import type { EntryServices } from "./entry-access.ts";

@@ -19,6 +19,8 @@ export const STORAGE_KEYS = {
   cachedPeerIds: "morvane_cached_peer_ids",
   deviceNamesByOwner: "morvane_device_names_by_owner",
   lastDevIpTarget: "morvane_last_dev_ip_target",
+  workspaceRailWidth: "workspace_rail_width",
+  workspaceRailCollapsed: "workspace_rail_collapsed",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
   skillInstallNewSession: "morvane_skill_install_new_session",
   workspaceShortcutGuideSeen: "morvane_workspace_shortcut_guide_seen",

@@ -1,0 +1,14 @@
+import { useNavigate } from "@tanstack/react-router";
+import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
+import { withoutChatPlace } from "./chat-place.ts";
+
+/** The one way to a new chat, for the rail and for the shortcut. */
+export function useNewChat() {
+  const navigate = useNavigate();
+  const openBlankChat = async () => {
+    if (!selectBlankChat()) return;
+    await navigate({ to: "/workspace/chat", search: withoutChatPlace });
+    document.querySelector<HTMLElement>("[data-chat-panel] [data-chat-composer]")?.focus();
+  };
+  return { openBlankChat };
+}

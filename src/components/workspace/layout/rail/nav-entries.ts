@@ -1,0 +1,49 @@
+import { CalendarClock, Compass, Images, LayoutGrid, type LucideIcon, Mic, SquarePen } from "lucide-react";
+
+/** A place that the rail leads to. */
+export type NavEntry = {
+  key: string;
+  href: string;
+  labelKey: "nav.newChat" | "nav.meetings" | "nav.schedules" | "nav.apps" | "nav.discover" | "nav.photos";
+  icon: LucideIcon;
+  /** Its page isn't built yet: the entry is shown, and can't be used. */
+  underConstruction?: boolean;
+};
+
+export const CHAT_NAV: NavEntry = {
+  key: "chat",
+  href: "/workspace/chat",
+  labelKey: "nav.newChat",
+  icon: SquarePen,
+};
+
+export const PRIMARY_NAV: readonly NavEntry[] = [
+  {
+    key: "meetings",
+    href: "/workspace/meetings",
+    labelKey: "nav.meetings",
+    icon: Mic,
+    underConstruction: true,
+  },
+  {
+    key: "schedules",
+    href: "/workspace/schedules",
+    labelKey: "nav.schedules",
+    icon: CalendarClock,
+    underConstruction: true,
+  },
+  { key: "artifacts", href: "/workspace/apps", labelKey: "nav.apps", icon: LayoutGrid },
+];
+
+export const MORE_NAV: readonly NavEntry[] = [
+  { key: "photos", href: "/workspace/photos", labelKey: "nav.photos", icon: Images },
+  { key: "discover", href: "/workspace/discover", labelKey: "nav.discover", icon: Compass },
+];
+
+/** Neither page is built yet. */
+export const canShowDiscoveryNavigation = (): boolean => false;
+export const canShowPhotosNavigation = (): boolean => false;
+
+/** Whether `path` is the entry's page or lies below it. */
+export const isAt = (path: string, { href }: Pick<NavEntry, "href">): boolean =>
+  path === href || path.startsWith(`${href}/`);

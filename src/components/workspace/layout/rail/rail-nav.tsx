@@ -1,0 +1,103 @@
+import { useLocation, useNavigate } from "@tanstack/react-router";
+import { Fragment, useEffect } from "react";
+import { canOpenGeneratedApps, useNasAppsSupported } from "#src/components/workspace/generated-app/rail-apps.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import {
+  reconcileScheduledShortcutIntent,
+  useShortcutDestinationGuideStore,
+} from "#src/stores/destination-guides/index.ts";
+import { useRailMoreLayoutAnimation } from "./group-animation.ts";
+import {
+  canShowDiscoveryNavigation,
+  canShowPhotosNavigation,
+  isAt,
+  MORE_NAV,
+  type NavEntry,
+  PRIMARY_NAV,
+} from "./nav-entries.ts";
+import { PrimaryNavButton } from "./primary-nav-button.tsx";
+import { RailMoreNav } from "./rail-more-nav.tsx";
+import { RailPinnedApps } from "./rail-pinned-apps.tsx";
+
+/** The guide of a page that the user opens by hand has done its work. */
+function dismissGuideTo(key: string, deviceSn: string | null): void {
+  const { activeGuide, guideDeviceSn, dismissGuide } = useShortcutDestinationGuideStore.getState();
+  const destination = guideDeviceSn === deviceSn ? activeGuide?.destination : undefined;
+  if (destination && destination === key) dismissGuide(destination);
+}
+
+/** Guides are shown beside the entries that they lead to, so they wait for the rail. */
+function useGuideHost(deviceSn: string | null): void {
+  useEffect(() => {
+    const { setGuideDeviceSn, setGuideHostAvailable } = useShortcutDestinationGuideStore.getState();
+    setGuideDeviceSn(deviceSn);
+    setGuideHostAvailable(true);
+    void reconcileScheduledShortcutIntent();
+    return () => setGuideHostAvailable(false);
+  }, [deviceSn]);
+}
+
+/** An app that is open may have a row of its own, which is then the current one. */
+const isInsideApp = (pathname: string, { key, href }: NavEntry) =>
+  key === "artifacts" && pathname.startsWith(`${href}/`);
+
+/** The places of the workspace beside the chats. */
+export function RailNav({ expanded }: { expanded: boolean }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const pathname = useLocation({ select: (location) => location.pathname });
+  const deviceSn = useConnectionStore(({ result }) => result?.deviceSn ?? null);
+  const subject = useAuthStore(({ userInfo }) => userInfo?.sub ?? "");
+  const { nav, prepareLayoutAnimation } = useRailMoreLayoutAnimation();
+  const appsSupported = useNasAppsSupported();
+  useGuideHost(deviceSn);
+
+  const showsApps = canOpenGeneratedApps() && appsSupported !== false;
+  const primary = PRIMARY_NAV.filter(({ key }) => key !== "artifacts" || showsApps);
+  const hidden = new Set([
+    ...(canShowDiscoveryNavigation() ? [] : ["discover"]),
+    ...(canShowPhotosNavigation() ? [] : ["photos"]),
+  ]);
+  const open = ({ key, href }: NavEntry) => {
+    dismissGuideTo(key, deviceSn);
+    void navigate({ to: href });
+  };
+  return (
+    <nav ref={nav} aria-label={t("nav.mainNav")}>
+      {primary.map((entry) => (
+        <Fragment key={entry.key}>
+          <PrimaryNavButton
+            item={entry}
+            expanded={expanded}
+            active={isAt(pathname, entry) && !isInsideApp(pathname, entry)}
+            highlighted={isInsideApp(pathname, entry)}
+            label={t(entry.labelKey)}
+            underConstructionLabel={t("workspaceV2.underConstruction")}
+            onClick={() => open(entry)}
+          />
+          {entry.key === "artifacts" && (
+            <RailPinnedApps
+              expanded={expanded}
+              deviceSn={deviceSn ?? ""}
+              subject={subject}
+              prepareLayoutAnimation={prepareLayoutAnimation}
+            />
+          )}
+        </Fragment>
+      ))}
+      <RailMoreNav
+        expanded={expanded}
+        prepareLayoutAnimation={prepareLayoutAnimation}
+        items={MORE_NAV.filter(({ key }) => !hidden.has(key)).map((entry) => ({
+          key: entry.key,
+          icon: <entry.icon aria-hidden />,
+          label: t(entry.labelKey),
+          active: isAt(pathname, entry),
+          onSelect: () => void navigate({ to: entry.href }),
+        }))}
+      />
+    </nav>
+  );
+}

@@ -1,0 +1,30 @@
+import { Outlet } from "@tanstack/react-router";
+import { cn } from "#src/components/ui/class-names.ts";
+import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
+import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { LeftRail } from "./rail/left-rail.tsx";
+import { useRailMemory } from "./rail/rail-memory.ts";
+import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
+
+/** The workspace: the rail on the wall, and beside it the sheet of the current page. */
+export function WorkspaceShell() {
+  const { ref, ...resize } = useWorkspaceSidebarResize();
+  useRailMemory();
+  const host = desktop()?.window;
+  return (
+    <div
+      ref={ref}
+      className={cn(
+        "flex h-full bg-canvas text-primary",
+        host?.usesNativeWindowControls ? "pt-10" : usesFramelessControls() && "pt-8",
+      )}
+    >
+      <DesktopWindowTitlebar />
+      {host?.role !== "detached-chat" && <LeftRail resize={resize} />}
+      <main tabIndex={-1} className="min-w-0 flex-1 outline-none">
+        <Outlet />
+      </main>
+    </div>
+  );
+}

@@ -1,0 +1,22 @@
+import { create } from "zustand";
+
+type ConversationSearchState = {
+  /** The rail shows its search instead of the navigation. */
+  open: boolean;
+  query: string;
+  /** Raised by every wish to search, so that an open search takes the focus again. */
+  asked: number;
+  show: () => void;
+  hide: () => void;
+  setQuery: (query: string) => void;
+};
+
+/** The search through all conversations, which the rail draws and others open. */
+export const useConversationSearchStore = create<ConversationSearchState>((set) => ({
+  open: false,
+  query: "",
+  asked: 0,
+  show: () => set(({ asked }) => ({ open: true, asked: asked + 1 })),
+  hide: () => set({ open: false, query: "" }),
+  setQuery: (query) => set({ query }),
+}));
