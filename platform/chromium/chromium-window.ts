@@ -1,13 +1,13 @@
 import type { WindowDriver, WindowModel } from "../common/window-model.ts";
 import type { WindowLooks, WindowState } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
-import { answerPathOf } from "./file-paths.ts";
 import type { Helper } from "./helper.ts";
 import { zoomWindow, type SystemWindow } from "./helper-world.ts";
 import { PageChannel, type Surroundings } from "./page-channel.ts";
 import { wantsToStay } from "./page-script.ts";
 import { Placement } from "./placement.ts";
 import type { Parameters } from "./protocol.ts";
+import { answerStandstill } from "./standstill.ts";
 
 /** A page that hangs can't be asked; its window must close all the same. */
 const PATIENCE_WITH_PAGE = 1500;
@@ -41,8 +41,6 @@ export class ChromiumWindow implements WindowDriver {
   #leaving = false;
   #failed = false;
   #hidden = false;
-  /** What the page said when the user closed its window. */
-  #wish: boolean | undefined;
   #arrivals: ((arrived: boolean) => void)[] = [];
 
   constructor(model: WindowModel, around: WindowSurroundings, address: string, start: unknown) {
@@ -154,7 +152,6 @@ export class ChromiumWindow implements WindowDriver {
   }
 
   async wantsToStay(): Promise<boolean> {
-    if (this.#wish !== undefined) return this.#wish;
     if (!this.model.page) return false;
     const asked = this.#evaluate(`(${wantsToStay.toString()})()`).catch(() => false);
     const late = new Promise<false>((resolve) => setTimeout(resolve, PATIENCE_WITH_PAGE, false).unref());
@@ -200,6 +197,10 @@ export class ChromiumWindow implements WindowDriver {
       case "Page.frameStartedNavigating":
         if (this.#isLeaving(params as Navigating)) this.#leaving = true;
         return;
+      case "Page.frameStoppedLoading":
+        // Also the end of a way that was refused.
+        if (params["frameId"] === this.target) this.#leaving = false;
+        return;
       case "Page.frameNavigated":
         this.#navigated(params["frame"] as Frame);
         return;
@@ -223,7 +224,13 @@ export class ChromiumWindow implements WindowDriver {
         this.model.pageLost("crashed");
         return;
       case "Debugger.paused":
-        this.#quietly(answerPathOf(params, (command, given) => this.#send(command, given)));
+        this.#quietly(
+          answerStandstill(
+            params,
+            (command, given) => this.#send(command, given),
+            (wantsToStay) => this.#mayUnload(wantsToStay),
+          ),
+        );
         return;
       default:
         this.#channel?.happened(method, params);
@@ -260,21 +267,19 @@ export class ChromiumWindow implements WindowDriver {
     for (const resolve of this.#arrivals.splice(0)) resolve(arrived);
   }
 
-  /** The page script makes the browser ask before every unload, so that the host decides. */
+  /** The browser asks once more when the host has refused an unload. Nobody answers it without a display. */
   #answerDialog({ type, hasBrowserHandler }: Dialog): void {
-    if (type !== "beforeunload") {
-      // Without a display nobody could answer.
-      if (!hasBrowserHandler) this.#quietly(this.#send("Page.handleJavaScriptDialog", { accept: false }));
-      return;
-    }
+    if (type !== "beforeunload" && hasBrowserHandler) return;
+    this.#quietly(this.#send("Page.handleJavaScriptDialog", { accept: false }));
+  }
+
+  /** An unload that leads nowhere is the user closing the window. */
+  #mayUnload(wantsToStay: boolean): boolean {
     const leaving = this.#leaving;
     this.#leaving = false;
-    const stays = this.#channel?.takeWishToStay() === true;
-    const accept = leaving && (!stays || this.model.overridesStay());
-    this.#quietly(this.#send("Page.handleJavaScriptDialog", { accept }));
-    if (leaving) return;
-    this.#wish = stays;
-    this.#quietly(this.model.close().finally(() => (this.#wish = undefined)));
+    if (!leaving) return this.model.mayClose(wantsToStay);
+    // Before the host's own wishes the page was asked already.
+    return this.#ordered !== undefined || !wantsToStay || this.model.overridesStay();
   }
 
   // Tools.

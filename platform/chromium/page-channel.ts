@@ -37,7 +37,6 @@ export class PageChannel {
   #world: number | undefined;
   #shown: Shown | undefined;
   #address = "";
-  #stays = false;
 
   constructor(
     window: WindowModel,
@@ -58,13 +57,6 @@ export class PageChannel {
   set address(address: string) {
     this.#address = address;
     if (this.#shown) this.#shown.address = address;
-  }
-
-  /** What the page's own listeners said when the page was last asked to unload. */
-  takeWishToStay(): boolean {
-    const stays = this.#stays;
-    this.#stays = false;
-    return stays;
   }
 
   happened(method: string, params: Parameters): void {
@@ -113,7 +105,6 @@ export class PageChannel {
 
   #hear(message: FromPage, from: Shown): void {
     if (message.kind === "refused") this.#around.refuses(message.address, message.way, this.#window);
-    else if (message.kind === "unloads") this.#stays = message.stays;
     else if (message.kind === "appearance") this.#around.appears(message);
     else void this.#answer(message, from);
   }

@@ -21,7 +21,6 @@ export type FromPage =
   | { kind: "ask-now"; id: number; channel: string; value?: unknown }
   | { kind: "tell"; channel: string; value?: unknown }
   | { kind: "refused"; address: string; way: "navigation" | "new-window" }
-  | { kind: "unloads"; stays: boolean }
   | ({ kind: "appearance" } & Appearance);
 
 /** What the host tells a page. A long answer waits at `path`, below the page's key and the number of the question. */
@@ -130,12 +129,16 @@ export function portOfPage(settings: PageSettings, asksToStay: () => boolean): P
   tellAppearance();
 
   // The listener stands before all of the page's and asks them itself, so that they are asked once.
-  window.addEventListener("beforeunload", (event: UnloadEvent) => {
+  const mayUnload = (event: UnloadEvent) => {
     if (!event.isTrusted) return;
     event.stopImmediatePropagation();
-    tell({ kind: "unloads", stays: asksToStay() });
-    event.preventDefault();
-  });
+    const asked = { wantsToStay: asksToStay(), refused: false };
+    // The page stands still here until the host has decided.
+    // oxlint-disable-next-line no-debugger
+    debugger;
+    if (asked.refused) event.preventDefault();
+  };
+  window.addEventListener("beforeunload", mayUnload);
 
   const refuse = (address: string, way: "navigation" | "new-window") => tell({ kind: "refused", address, way });
   navigation.addEventListener("navigate", (event: NavigateEvent) => {

@@ -95,12 +95,12 @@ export class WindowModel implements ShellWindow {
       return false;
     }
     const load = ++this.#loads;
-    const loaded = await this.#live?.load(target.href);
+    const loaded = (await this.#pageLetsGo()) && (await this.#live?.load(target.href));
     return loaded === true && load === this.#loads && !this.closed;
   }
 
   reload(): void {
-    this.#live?.reload();
+    void this.#pageLetsGo().then((agreed) => agreed && this.#live?.reload());
   }
 
   send(channel: string, value?: unknown): void {
@@ -170,11 +170,18 @@ export class WindowModel implements ShellWindow {
 
   async #askToClose(): Promise<boolean> {
     if (this.closed) return true;
+    return this.#hostLetsGo() && this.#pageLetsGo();
+  }
+
+  async #pageLetsGo(): Promise<boolean> {
+    return !(await this.#live?.wantsToStay()) || this.closed || this.overridesStay();
+  }
+
+  #hostLetsGo(): boolean {
     if (!this.looks.closable) return false;
     const close = refusable();
     this.#events.emit("close", close);
-    if (close.refused) return false;
-    return !(await this.#live?.wantsToStay()) || this.closed || this.overridesStay();
+    return !close.refused;
   }
 
   destroy(): void {
@@ -241,6 +248,11 @@ export class WindowModel implements ShellWindow {
     this.loading = false;
     this.#leavePage();
     this.#events.emit("page-lost", { reason });
+  }
+
+  /** The user closes the window and the system wants to know at once whether it may. */
+  mayClose(pageWantsToStay: boolean): boolean {
+    return this.#hostLetsGo() && (!pageWantsToStay || this.overridesStay());
   }
 
   /** The page wants to stay open; answers whether a listener overrides that. */

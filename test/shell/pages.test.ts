@@ -127,4 +127,9 @@ test("a page stays where it is and opens no windows; the host hears what it want
   ]);
   expect(shell.windows).toContain(window);
   expect(await inPage(window, () => location.pathname)).toBe("/index.html");
+
+  // What the page only wished for must not make the close of its window look like a way to another page.
+  const asked = new Promise((resolve) => window.on("close", resolve));
+  await inPage(window, () => void setTimeout(() => globalThis.close()));
+  await asked;
 });

@@ -1,0 +1,33 @@
+import type { Parameters } from "./protocol.ts";
+
+type Command = <Result>(method: string, params: Parameters) => Promise<Result>;
+type Paused = { callFrames: { callFrameId: string; functionName: string }[] };
+type Value = { result: { value?: unknown; objectId?: string } };
+
+/**
+ * Two questions can't wait in a page: where a file lies, and whether the page may unload. The page stops with its
+ * question in `asked`, gets the answer written into it and goes on. Every other stop in a page goes on at once.
+ */
+export async function answerStandstill(
+  paused: Parameters,
+  command: Command,
+  mayUnload: (wantsToStay: boolean) => boolean,
+): Promise<void> {
+  const [frame] = (paused as Paused).callFrames;
+  const evaluate = (expression: string, returnByValue = true) =>
+    command<Value>("Debugger.evaluateOnCallFrame", { callFrameId: frame?.callFrameId, expression, returnByValue });
+  try {
+    if (frame?.functionName === "mayUnload") {
+      const { result } = await evaluate("asked.wantsToStay");
+      if (!mayUnload(result.value === true)) await evaluate("asked.refused = true");
+    } else if (frame?.functionName === "pathOf") {
+      const { result } = await evaluate("asked.file", false);
+      const { path } = await command<{ path: string }>("DOM.getFileInfo", { objectId: result.objectId });
+      await evaluate(`asked.path = ${JSON.stringify(path)}`);
+    }
+  } catch {
+    // What isn't a file has no path.
+  } finally {
+    await command("Debugger.resume", {});
+  }
+}
