@@ -66,7 +66,8 @@ export class PageChannel {
       this.#world = origin === this.#around.origin ? id : undefined;
       this.#shown = undefined;
     } else if (this.#world === undefined || params["executionContextId"] !== this.#world) {
-      return;
+      if (method !== "Runtime.bindingCalled") return;
+      this.#around.log("warning", "[shell] refused a call that didn't come from the page of a window");
     } else if (method === "Runtime.consoleAPICalled" && !this.#shown) {
       const [name, key, receiver] = (params as ConsoleCall).args;
       if (name?.value === this.#around.binding && receiver?.objectId)

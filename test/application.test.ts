@@ -1,0 +1,67 @@
+import { spawnSync } from "node:child_process";
+import { readdirSync } from "node:fs";
+import { expect, test } from "vitest";
+import manifest from "../package.json" with { type: "json" };
+import { startApplication, userFolder } from "./support/application.ts";
+
+const launch = (folder: string, ...more: string[]) =>
+  spawnSync(process.execPath, ["out/host/main.js", "--headless", ...more], {
+    encoding: "utf8",
+    env: { ...process.env, MORVANE_DESKTOP_USER_DATA_DIR: folder },
+  });
+
+const processesOf = (folder: string) => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.trim();
+
+test("the application opens its window on the welcome page, runs once, and leaves nothing behind", async () => {
+  const folder = userFolder();
+  const application = await startApplication(folder);
+  const page = await application.page();
+  await page.waitForURL("**/index.html#/onboarding/welcome");
+  expect(await page.title()).toBe("Morvane Tolv");
+  expect(readdirSync(folder)).toContain("browser");
+
+  const facts = await page.evaluate(async () => ({
+    role: globalThis.desktop?.window?.role,
+    version: await globalThis.desktop?.getVersion?.(),
+  }));
+  expect(facts).toEqual({ role: "main", version: manifest.version });
+
+  const second = launch(folder, "--some-argument");
+  expect([second.status, second.stdout]).toEqual([0, ""]);
+  expect(await (await application.page()).evaluate(() => document.visibilityState)).toBe("visible");
+
+  expect(await application.end()).toBe(0);
+  await expect.poll(() => processesOf(folder), { timeout: 3000 }).toBe("");
+});
+
+test("a frame, a foreign page and another window of the browser get no way to the host", async () => {
+  const application = await startApplication(userFolder());
+  const page = await application.page();
+  await page.waitForURL("**/index.html#/onboarding/welcome");
+  const address = page.url();
+  const inFrame = await page.evaluate(async () => {
+    const frame = document.createElement("iframe");
+    frame.src = "/index.html";
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener("load", resolve));
+    return typeof (frame.contentWindow as unknown as { desktop: unknown }).desktop;
+  });
+  expect(inFrame).toBe("undefined");
+
+  const opened = await page.evaluate(() => {
+    const window = globalThis.open("file:///etc/passwd?token=s3cr3t");
+    location.href = "javascript:void(0)";
+    location.assign("data:text/html,secret-page");
+    return window === null;
+  });
+  expect(opened).toBe(true);
+  await expect.poll(application.log).toContain("[shell:openExternal] rejected unsupported window-open url");
+  expect(page.url()).toBe(address);
+  expect(application.log()).not.toMatch(/s3cr3t|secret-page/);
+});
+
+test("a relative folder for the user's data opens no window and says what is wrong", () => {
+  const { status, stderr } = launch("relative/folder");
+  expect(status).toBe(1);
+  expect(stderr).toContain("MORVANE_DESKTOP_USER_DATA_DIR");
+});
