@@ -24,7 +24,6 @@ const parts: Part[] = [
     from: ["main", "platform", "shared"],
     async build() {
       const { build } = await import("rolldown");
-      if (!hostEntries().length) return;
       await build({
         cwd: root,
         input: Object.fromEntries(hostEntries().map((file) => [basename(file, ".ts"), file])),

@@ -1,0 +1,49 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+
+type Ready = { url?: string; control?: string; browser?: string; accounts: unknown[]; devices: unknown[] };
+
+/** Runs the command as a user does, with a home folder of its own, and waits for its ready line. */
+async function start(...options: string[]) {
+  const folder = mkdtempSync(join(tmpdir(), "start-"));
+  const child = spawn(process.execPath, ["tools/start.ts", ...options], {
+    stdio: ["ignore", "pipe", "ignore"],
+    env: { ...process.env, XDG_CONFIG_HOME: folder },
+  });
+  onTestFinished(async () => {
+    if (child.exitCode === null && child.kill("SIGTERM")) await once(child, "exit");
+    rmSync(folder, { recursive: true, force: true });
+  });
+  for await (const line of createInterface(child.stdout)) {
+    if (line.startsWith("ready ")) return { child, ready: JSON.parse(line.slice(6)) as Ready };
+  }
+  throw new Error("It ended before it was ready");
+}
+
+test("the pages are served with a home that can be steered, until Ctrl-C", async () => {
+  const { child, ready } = await start("--web", "--port", "0", "--control");
+  expect(ready).toMatchObject({ accounts: [{ region: "CN" }, { region: "Global" }], devices: [{}, {}] });
+  expect(await (await fetch(ready.url ?? "")).text()).toContain("<title>Morvane Tolv</title>");
+  expect(await (await fetch(new URL("log", ready.control))).json()).toEqual([]);
+  child.kill("SIGINT");
+  expect(await once(child, "exit")).toEqual([0, null]);
+  await expect(fetch(ready.url ?? "")).rejects.toThrow("fetch failed");
+});
+
+test("the desktop application starts without a display", async () => {
+  const { child, ready } = await start("--headless", "--control");
+  const browser = await chromium.connectOverCDP(ready.browser ?? "");
+  const page = browser.contexts()[0]?.pages()[0];
+  await page?.waitForURL(/#\/onboarding\/welcome/);
+  expect(await page?.evaluate(() => globalThis.desktop?.window?.role)).toBe("main");
+  await browser.close();
+  child.kill("SIGINT");
+  expect(await once(child, "exit")).toEqual([0, null]);
+  await expect(fetch(ready.browser ?? "")).rejects.toThrow("fetch failed");
+});
