@@ -2,12 +2,15 @@ import { defineConfig } from "vitest/config";
 
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
 const isolated = "**/*.isolated.test.{ts,tsx}";
+// Nothing here waits for a time, only for facts. On a busy computer they can take long.
+const patient = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
 
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patient,
           name: "unit",
           environment: "node",
           isolate: false,
@@ -17,24 +20,25 @@ export default defineConfig({
       },
       {
         test: {
+          ...patient,
           name: "component",
           environment: "happy-dom",
           isolate: false,
           include: ["**/*.test.tsx"],
           exclude: [...leftOut, isolated, "test/**"],
+          setupFiles: "test/support/patience.ts",
         },
       },
-      { test: { name: "isolated", environment: "happy-dom", include: [isolated], exclude: leftOut } },
+      { test: { ...patient, name: "isolated", environment: "happy-dom", include: [isolated], exclude: leftOut } },
       {
         test: {
+          ...patient,
           name: "e2e",
           environment: "node",
           isolate: false,
           include: ["test/**/*.test.ts"],
           exclude: leftOut,
           globalSetup: "test/support/global-setup.ts",
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
     ],

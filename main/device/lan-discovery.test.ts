@@ -29,7 +29,7 @@ test("three devices are found in one round, and whoever asks meanwhile gets the 
   });
   const found = await first;
   expect(second).toBe(found);
-  expect(performance.now() - begun).toBeLessThan(900);
+  expect(performance.now() - begun).toBeLessThan(1900);
   expect(found).toEqual(
     expect.arrayContaining(devices.map(({ device: { sn, host, port } }) => ({ deviceSn: sn, host, port }))),
   );

@@ -1,5 +1,5 @@
 import { createInstance } from "i18next";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { createLanguageSwitch } from "./language-switch.ts";
 import { resolveDeviceLanguage } from "./languages.ts";
 import { type LanguageTable, partlyTranslated } from "./tables.ts";
@@ -64,7 +64,7 @@ test("a slow first language is shown when it arrives", async () => {
   await page.startLanguage(0);
   expect(page.state().shown).toBe("Try again");
   page.arrive("de", 0);
-  await vi.waitUntil(() => page.state().shown === "retry in de");
+  await expect.poll(() => page.state().shown).toBe("retry in de");
 });
 
 test("a slow first language gives way to the user's choice", async () => {
@@ -85,6 +85,6 @@ test("another window's choice is shown", async () => {
   localStorage.setItem(key, "ja");
   dispatchEvent(new StorageEvent("storage", { key }));
   page.arrive("ja");
-  await vi.waitUntil(() => page.state().shown === "retry in ja");
+  await expect.poll(() => page.state().shown).toBe("retry in ja");
   forget();
 });

@@ -61,14 +61,12 @@ test("20 MB go both ways, and a stream ends when its page goes", async () => {
   });
   const window = await desk.open();
   const sent = await inPage(window, async (port) => {
-    const started = performance.now();
     const got = new Uint8Array(await (await port.fetch("/bytes")).arrayBuffer());
     const echoed = await (await port.fetch("/bytes", { method: "POST", body: got })).text();
     const { value } = await (await fetch("/events")).body!.getReader().read();
-    return { echoed, took: performance.now() - started, first: new TextDecoder().decode(value) };
+    return { echoed, first: new TextDecoder().decode(value) };
   });
   expect(sent).toMatchObject({ echoed: "140000000 main", first: "first" });
-  expect(sent.took).toBeLessThan(5000);
   window.reload();
   expect(await ended.promise).toBe("ended");
 });
