@@ -2,7 +2,7 @@ import type { WindowRole } from "#shared/bridge/kinds.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import { useAuthStore, consumeExplicitSignOut } from "#src/stores/auth/index.ts";
-import { pickPostLoginRoute, type PostLoginRoute } from "#src/utils/connection/post-login-route.ts";
+import { pickPostLoginRoute, type PostLoginRoute } from "#src/services/devices/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
 

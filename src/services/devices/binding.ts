@@ -1,0 +1,147 @@
+import { finite, isRecord, list, type Reader } from "#shared/readers.ts";
+
+/** What a device says of itself, as the cloud last heard it. */
+export type DeviceBasicSnapshot = {
+  device_sn: string;
+  device_name?: string;
+  model_name?: string;
+  model_code?: string;
+  updated_at?: string;
+};
+
+export type DeviceRuntimeSnapshot = {
+  device: DeviceBasicSnapshot;
+  runtime?: { cpu_usage_percent?: number; memory_usage_percent?: number };
+  agents?: { count: number };
+  updated_at?: string;
+};
+
+/** One device of the account. What the cloud doesn't know of it is absent, never empty. */
+export type DeviceBinding = {
+  /** Unbinding goes by it. */
+  id: string;
+  device_sn: string;
+  /** The account's subject. */
+  user_id: string;
+  device_name?: string;
+  created_at?: string;
+  updated_at?: string;
+  lan_ip?: string;
+  local_server_port?: number;
+  peer_id?: string;
+  cloud_host?: string;
+  cloud_port?: number;
+  device_info_updated_at?: string;
+  iot_peer_updated_at?: string;
+  device_model?: string;
+  basic_snapshot?: DeviceBasicSnapshot;
+  runtime_snapshot?: DeviceRuntimeSnapshot;
+  /** A device that the account rents in the cloud. */
+  device_kind?: "cloud_host";
+};
+
+const filled =
+  (cap = 1024): Reader<string> =>
+  (value) => {
+    const text = typeof value === "string" ? value.trim() : "";
+    return text && text.length <= cap ? text : undefined;
+  };
+const port: Reader<number> = (value) =>
+  Number.isInteger(value) && Number(value) > 0 && Number(value) <= 65_535 ? Number(value) : undefined;
+const upTo =
+  (most: number): Reader<number> =>
+  (value) => {
+    const number = finite(value);
+    return number !== undefined && number >= 0 && number <= most ? number : undefined;
+  };
+
+type Fields = Record<string, unknown>;
+
+const otherSpelling = (name: string) =>
+  name.includes("_")
+    ? name.replace(/_./g, (letter) => letter.charAt(1).toUpperCase())
+    : name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+/** The first usable value of a field. The cloud spells names in two ways; the given one counts first. */
+const field = <T>(name: string, reader: Reader<T>, ...records: Fields[]): T | undefined => {
+  for (const record of records) {
+    const value = reader(record[name]) ?? reader(record[otherSpelling(name)]);
+    if (value !== undefined) return value;
+  }
+  return undefined;
+};
+
+type Present<T> = { [Name in keyof T]?: NonNullable<T[Name]> };
+
+const withoutAbsent = <T extends Fields>(fields: T): Present<T> =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Present<T>;
+
+const recordField = (record: Fields, name: string) =>
+  field<Fields>(name, (value) => (isRecord(value) ? value : undefined), record);
+
+/** One row of the cloud's list; undefined when it names no device. */
+export function normalizeVornDevice(row: unknown, ownerId: string): DeviceBinding | undefined {
+  if (!isRecord(row)) return undefined;
+  const id = field("id", filled(), row);
+  const device_sn = field("deviceSn", filled(128), row);
+  if (!id || !device_sn) return undefined;
+  const seen = recordField(row, "presence_snapshot") ?? {};
+  // A snapshot of another device says nothing about this one.
+  const presence = field("deviceSn", filled(128), seen) === device_sn ? seen : {};
+  const boundAt = field("boundAt", filled(64), row);
+  return {
+    id,
+    device_sn,
+    user_id: ownerId,
+    ...withoutAbsent({
+      device_name: field("deviceName", filled(), row),
+      created_at: boundAt,
+      updated_at: boundAt,
+      lan_ip: field("lan_ip", filled(253), row, presence),
+      local_server_port: field("local_server_port", port, row),
+      peer_id: field("peer_id", filled(256), row, presence),
+      cloud_host: field("cloud_host", filled(253), row, presence),
+      cloud_port: field("cloud_port", port, row, presence),
+      device_info_updated_at: field("device_info_updated_at", filled(64), row, presence),
+      iot_peer_updated_at: field("iot_peer_updated_at", filled(64), row, presence),
+      device_model: field("deviceModel", filled(), row),
+      basic_snapshot: normalizeBasicSnapshot(device_sn, recordField(row, "basic_snapshot")),
+      runtime_snapshot: normalizeRuntimeSnapshot(device_sn, recordField(row, "runtime_snapshot")),
+    }),
+  };
+}
+
+export function normalizeBasicSnapshot(serial: string, value: unknown): DeviceBasicSnapshot | undefined {
+  if (!isRecord(value) || field("deviceSn", filled(128), value) !== serial) return undefined;
+  return {
+    device_sn: serial,
+    ...withoutAbsent({
+      device_name: field("deviceName", filled(), value),
+      model_name: field("modelName", filled(), value),
+      model_code: field("modelCode", filled(), value),
+      updated_at: field("updated_at", filled(64), value),
+    }),
+  };
+}
+
+export function normalizeRuntimeSnapshot(serial: string, value: unknown): DeviceRuntimeSnapshot | undefined {
+  const device = isRecord(value) ? normalizeBasicSnapshot(serial, value["device"]) : undefined;
+  if (!device || !isRecord(value)) return undefined;
+  const load = recordField(value, "runtime") ?? {};
+  const runtime = withoutAbsent({
+    cpu_usage_percent: field("cpu_usage_percent", upTo(100), load),
+    memory_usage_percent: field("memory_usage_percent", upTo(100), load),
+  });
+  const agents = field("count", upTo(10_000), recordField(value, "agents") ?? {});
+  return {
+    device,
+    ...withoutAbsent({
+      runtime: Object.keys(runtime).length ? runtime : undefined,
+      agents: agents === undefined ? undefined : { count: Math.floor(agents) },
+      updated_at: field("updated_at", filled(64), value),
+    }),
+  };
+}
+
+export const bindingList = (ownerId: string): Reader<DeviceBinding[]> =>
+  list((row) => normalizeVornDevice(row, ownerId));

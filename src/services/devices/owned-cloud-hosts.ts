@@ -1,0 +1,41 @@
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { canUseOwnedCloudHostEndpoint, fetchOwnedCloudHosts, type OwnedCloudHost } from "../cloud-hosts/owned-hosts.ts";
+import type { DeviceBinding } from "./binding.ts";
+
+const DEFAULT_CLOUD_PORT = 9090;
+
+/** The last list, for the times when it can't be read. */
+let remembered: { owner: string | undefined; hosts: OwnedCloudHost[] } | undefined;
+
+/** Rented devices are reached where their cloud says, which the list of bindings doesn't know. */
+export async function mergeOwnedCloudHostRecords(
+  bindings: DeviceBinding[],
+  fetchHosts = fetchOwnedCloudHosts,
+): Promise<DeviceBinding[]> {
+  if (!bindings.length) return bindings;
+  const owner = tokenStorage.getUserSub();
+  try {
+    const hosts = await fetchHosts(bindings.map(({ device_sn }) => device_sn));
+    remembered = { owner, hosts };
+    return mergeOwnedCloudHostsBySn(bindings, hosts);
+  } catch (error) {
+    const hosts = remembered?.owner === owner ? remembered?.hosts : undefined;
+    console.warn(`[listBindings] owned cloud hosts unreadable; using ${hosts ? "the last list" : "none"}:`, error);
+    return mergeOwnedCloudHostsBySn(bindings, hosts ?? []);
+  }
+}
+
+export function mergeOwnedCloudHostsBySn(bindings: DeviceBinding[], hosts: readonly OwnedCloudHost[]): DeviceBinding[] {
+  const usable = new Map(
+    hosts
+      .filter(canUseOwnedCloudHostEndpoint)
+      .toReversed()
+      .map((host) => [host.deviceSn, host]),
+  );
+  return bindings.map((binding) => {
+    const { cloudHost, cloudPort = DEFAULT_CLOUD_PORT } = usable.get(binding.device_sn) ?? {};
+    return cloudHost
+      ? { ...binding, cloud_host: cloudHost, cloud_port: cloudPort, device_kind: "cloud_host" }
+      : binding;
+  });
+}
