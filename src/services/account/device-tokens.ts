@@ -79,27 +79,26 @@ export function refreshTokenViaAuthProxy(): Promise<VornTokenBundle | undefined>
 }
 
 async function refreshAcrossWindows(): Promise<VornTokenBundle | undefined> {
-  const known = tokenStorage.getRefreshToken();
-  if (!known) return undefined;
+  if (!tokenStorage.getRefreshToken()) return undefined;
   const epoch = getSessionEpoch();
+  const worn = tokenStorage.getAccessToken();
   return withRefreshLease(async () => {
     if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
     try {
-      return newerTokens(known) ?? (await refreshTokenViaAuthProxyOnce());
+      return newerTokens(worn) ?? (await refreshTokenViaAuthProxyOnce());
     } catch (error) {
-      // A browser can report what another window stored a moment after it has passed on the lock.
-      const newer = error instanceof SessionBoundaryError && getSessionEpoch() === epoch && newerTokens(known);
+      const newer = error instanceof SessionBoundaryError && getSessionEpoch() === epoch && newerTokens(worn);
       if (newer) return newer;
       throw error;
     }
   });
 }
 
-/** What another window got while this one waited. */
-function newerTokens(known: string): VornTokenBundle | undefined {
-  const refresh_token = tokenStorage.getRefreshToken();
+/** What another window got meanwhile. */
+function newerTokens(worn: string | undefined): VornTokenBundle | undefined {
   const access_token = tokenStorage.getAccessToken();
-  if (!refresh_token || refresh_token === known || !access_token) return undefined;
+  const refresh_token = tokenStorage.getRefreshToken();
+  if (!refresh_token || !access_token || access_token === worn) return undefined;
   return { access_token, refresh_token, expires_in: tokenStorage.expiresIn() };
 }
 

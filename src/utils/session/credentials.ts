@@ -4,18 +4,19 @@ import { isRecord } from "#shared/readers.ts";
 import { desktop } from "../desktop.ts";
 import { STORAGE_KEYS, storage } from "../storage/index.ts";
 
+/** Empty texts delete. */
+type Changes = Partial<Record<CredentialKey, string>>;
+
 type Keeper = {
   get(key: CredentialKey): string | undefined;
-  /** False when the value won't outlive this run. */
-  set(key: CredentialKey, value: string): boolean;
-  delete(key: CredentialKey): void;
+  /** False when a value won't outlive this run. */
+  put(changes: Changes): boolean;
 };
 
 /** The application keeps secrets out of the page's storage, which lies on the disk as plain text. */
 export const credentials: Keeper = {
   get: (key) => keeper().get(key),
-  set: (key, value) => keeper().set(key, value),
-  delete: (key) => keeper().delete(key),
+  put: (changes) => keeper().put(changes),
 };
 
 type HostGroup = Required<NonNullable<DesktopBridge["authCredentials"]>>;
@@ -41,17 +42,17 @@ function inHost(host: HostGroup): Keeper {
       if (!seen.has(key)) seen.set(key, host.get(key) ?? undefined);
       return seen.get(key);
     },
-    set(key, value) {
-      const lasts = host.set(key, value);
-      seen.set(key, value);
-      return lasts;
-    },
-    delete(key) {
-      host.delete(key);
-      seen.set(key, undefined);
+    put(changes) {
+      const outlives = entriesOf(changes).map(([key, value]) => {
+        seen.set(key, value || undefined);
+        return value ? host.set(key, value) : host.delete(key);
+      });
+      return !outlives.includes(false);
     },
   };
 }
+
+const entriesOf = (changes: Changes) => Object.entries(changes) as [CredentialKey, string][];
 
 /** A plain browser has no better place. */
 const inPageStorage: Keeper = {
@@ -59,16 +60,16 @@ const inPageStorage: Keeper = {
     const value = key === "aiRefreshToken" ? storage.getString(STORAGE_KEYS.aiRefreshToken) : storedSession()[key];
     return typeof value === "string" && value ? value : undefined;
   },
-  set(key, value) {
-    if (key === "aiRefreshToken") storage.setString(STORAGE_KEYS.aiRefreshToken, value);
-    else storage.setObject(STORAGE_KEYS.session, { ...storedSession(), [key]: value });
-    return true;
-  },
-  delete(key) {
-    if (key === "aiRefreshToken") return storage.delete(STORAGE_KEYS.aiRefreshToken);
-    const { [key]: _deleted, ...others } = storedSession();
-    if (Object.keys(others).length) storage.setObject(STORAGE_KEYS.session, others);
+  put({ aiRefreshToken, ...changes }) {
+    if (aiRefreshToken) storage.setString(STORAGE_KEYS.aiRefreshToken, aiRefreshToken);
+    else if (aiRefreshToken === "") storage.delete(STORAGE_KEYS.aiRefreshToken);
+    const changed = entriesOf(changes);
+    if (!changed.length) return true;
+    // In one step: another window must not see a new token beside an old one.
+    const kept = Object.entries({ ...storedSession(), ...changes }).filter(([, value]) => value !== "");
+    if (kept.length) storage.setObject(STORAGE_KEYS.session, Object.fromEntries(kept));
     else storage.delete(STORAGE_KEYS.session);
+    return true;
   },
 };
 
@@ -82,7 +83,7 @@ function moveOldSecrets(host: Keeper): void {
   for (const key of ["refreshToken", "idToken", "aiRefreshToken"] as const) {
     const old = inPageStorage.get(key);
     if (old === undefined) continue;
-    host.set(key, old);
-    inPageStorage.delete(key);
+    host.put({ [key]: old });
+    inPageStorage.put({ [key]: "" });
   }
 }

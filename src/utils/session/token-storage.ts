@@ -41,22 +41,26 @@ export const tokenStorage = {
     expiresIn: number,
     { resetUserMetadata = false } = {},
   ): void {
-    // First what can't be got again.
-    keep("refreshToken", refreshToken);
-    keep("accessToken", JSON.stringify({ token: accessToken, expiresAt: Date.now() + Math.floor(expiresIn * 1000) }));
-    keep("idToken", idToken);
+    const expiresAt = Date.now() + Math.floor(expiresIn * 1000);
+    outlivesRestart = credentials.put({
+      // First what can't be got again.
+      refreshToken,
+      accessToken: JSON.stringify({ token: accessToken, expiresAt }),
+      idToken,
+      ...(resetUserMetadata && { aiRefreshToken: "" }),
+    });
     if (!resetUserMetadata) return;
-    credentials.delete("aiRefreshToken");
     const userId = jwtSubject(accessToken) ?? jwtSubject(idToken);
     beginEpoch(userId === undefined ? {} : { userId });
   },
 
-  setAiRefreshToken: (token: string): void => keep("aiRefreshToken", token),
+  /** An empty one is forgotten. */
+  setAiRefreshToken: (token: string): void => void credentials.put({ aiRefreshToken: token }),
 
   /** Ends the session on this computer. A window that finds it ended already begins no further epoch. */
   clear(): void {
     const wasSignedIn = tokenStorage.hasSession();
-    for (const key of ["accessToken", "refreshToken", "idToken", "aiRefreshToken"] as const) credentials.delete(key);
+    credentials.put({ refreshToken: "", accessToken: "", idToken: "", aiRefreshToken: "" });
     if (wasSignedIn) beginEpoch({});
   },
 
@@ -75,11 +79,6 @@ export const tokenStorage = {
   /** Whose agent is being created. Does nothing when the session of this epoch is over. */
   setPendingOwnerSub: (sub: string, epoch: SessionEpoch): void => keepIdentity({ pendingOwner: sub }, epoch),
 };
-
-function keep(key: "accessToken" | "refreshToken" | "idToken" | "aiRefreshToken", value: string): void {
-  if (value) outlivesRestart = credentials.set(key, value);
-  else credentials.delete(key);
-}
 
 function beginEpoch(identity: Parameters<typeof replaceIdentity>[0]): void {
   const next = epochAfter(getSessionEpoch());
