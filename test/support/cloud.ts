@@ -1,15 +1,16 @@
 import { onTestFinished } from "vitest";
-import { cloudsForPages, gatewaySettings } from "#shared/cloud-addresses.ts";
+import { gatewaySettings } from "#shared/cloud-addresses.ts";
 import { startCloud, type CloudOptions } from "#sim/cloud/start.ts";
 import { newWorld } from "#sim/world.ts";
+import { hostForTest } from "./host.ts";
 
 const demo = { identifier: "demo@example.com", password: "tolv-demo-1", devices: ["MVT1"] };
 
-/** A simulated cloud that the page under test finds as its own. Both end with the test. */
+/** A simulated cloud, and a window of the application for the code under test. Both end with the test. */
 export async function cloudForTest(options: Partial<CloudOptions> = {}) {
   const world = newWorld(() => Date.now());
   const cloud = await startCloud({ region: "Global", world, accounts: [demo], ...options });
-  globalThis.desktop = { clouds: cloudsForPages(gatewaySettings({ CN: "", Global: cloud.url })) };
+  globalThis.desktop = await hostForTest({ settings: gatewaySettings({ CN: "", Global: cloud.url }) }).open();
   onTestFinished(async () => {
     globalThis.desktop = undefined;
     await cloud.close();

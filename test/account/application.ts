@@ -1,0 +1,44 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { chromium, type Page } from "playwright-core";
+import { startHost } from "#main/host.ts";
+import { servePages } from "#main/pages/serve-pages.ts";
+import { startShell } from "#platform/chromium/start-shell.ts";
+import type { ShellWindow } from "#platform/shell.ts";
+import { root } from "#tools/build.ts";
+
+export type OpenedWindow = { window: ShellWindow; page: Page };
+
+/** The application without a display: its own host over an installed browser, with the pages of a test. */
+export async function startApplication(folder: string, pages: string, settings: Record<string, string>) {
+  const log: string[] = [];
+  const shell = await startShell({
+    folder,
+    name: "Test",
+    headless: true,
+    debugging: true,
+    bridge: readFileSync(join(root, "out/bridge/bridge.js"), "utf8"),
+  });
+  const host = startHost({
+    shell,
+    folder,
+    settings,
+    edition: "",
+    locale: "en",
+    log: (_level, message, detail) => void log.push(`${message} ${detail instanceof Error ? detail.message : ""}`),
+  });
+  shell.serve("/", servePages(pages));
+  const browser = await chromium.connectOverCDP(shell.browser.debugging ?? "");
+  return {
+    log,
+    async open(): Promise<OpenedWindow> {
+      const opened = browser.contexts()[0]?.waitForEvent("page");
+      const window = host.windows.open({ role: "main", address: "/index.html" });
+      return { window, page: (await opened) as Page };
+    },
+    async end() {
+      await browser.close();
+      await shell.end();
+    },
+  };
+}
