@@ -53,7 +53,12 @@ const shell = await startShell({
 const host = startHost({ shell, log, folder, settings, locale, edition: editionOf(buildSettings, settings) });
 const { main, launches, quit } = host;
 shell.serve("/", servePages(join(built, "pages")));
-instance.onLaunch((launch) => void launches.arrived(launch));
+let ending = false;
+shell.on("will-quit", () => (ending = true));
+instance.onLaunch((launch) => {
+  if (ending) shell.startAgainAfterEnd([...process.argv.slice(1, 2), ...launch.arguments]);
+  else void launches.arrived(launch);
+});
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shell.end());
 shell.on("browser-lost", ({ reason, returns }) => {
   log(

@@ -39,24 +39,33 @@ const asked = new Promise<NodeJS.Signals>((resolve) => {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, resolve);
 });
 
-/** Runs the desktop application. Its first message says that it is ready, and what else the ready line should name. */
-function runDesktop(options: string[], settings: Record<string, string>, ready: object): Promise<number> {
-  const child = spawn(process.execPath, [host, ...options], {
-    stdio: ["inherit", "inherit", "inherit", "ipc"],
-    env: { ...process.env, ...settings },
-  });
+/**
+ * Runs the desktop application, again whenever it asks for that. Its other messages say that it is ready, and what else
+ * the ready line should name.
+ */
+async function runDesktop(options: string[], settings: Record<string, string>, ready: object): Promise<number> {
+  let next: string[] | undefined = [host, ...options];
   let isReady = false;
-  child.once("message", (facts: object) => {
-    isReady = true;
-    say(`ready ${JSON.stringify({ ...ready, ...facts })}`);
-  });
-  void asked.then((signal) => child.kill(signal));
-  return new Promise((resolve) => {
-    child.once("close", (code, signal) => {
-      if (code === 0 && !isReady) say("The application runs already; its window comes forward.");
-      resolve(code ?? (signal ? 1 : 0));
+  let exitCode = 0;
+  while (next) {
+    const child = spawn(process.execPath, next, {
+      stdio: ["inherit", "inherit", "inherit", "ipc"],
+      env: { ...process.env, ...settings },
     });
-  });
+    next = undefined;
+    child.on("message", (message: object) => {
+      if ("startAgain" in message) {
+        next = message.startAgain as string[];
+        return;
+      }
+      isReady = true;
+      say(`ready ${JSON.stringify({ ...ready, ...message })}`);
+    });
+    void asked.then((signal) => child.kill(signal));
+    exitCode = await new Promise((resolve) => child.once("close", (code, signal) => resolve(code ?? (signal ? 1 : 0))));
+  }
+  if (exitCode === 0 && !isReady) say("The application runs already; its window comes forward.");
+  return exitCode;
 }
 
 async function canShowWindows(headless: boolean): Promise<boolean> {

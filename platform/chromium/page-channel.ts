@@ -79,15 +79,25 @@ export class PageChannel {
 
   #begin(key: string, receiver: string): void {
     const { server } = this.#around;
-    const send = (message: ToPage) => {
+    let unsent: string[] = [];
+    const sendAll = () => {
+      if (!unsent.length) return;
       const call = {
         objectId: receiver,
-        functionDeclaration: "function (text) { this(text); }",
-        arguments: [{ value: JSON.stringify(message) }],
+        functionDeclaration: "function (texts) { this(texts); }",
+        arguments: [{ value: `[${unsent.join()}]` }],
         returnByValue: true,
       };
+      unsent = [];
       // Fails when the document is gone, and then nobody waits for it.
       this.#command("Runtime.callFunctionOn", call).catch(() => {});
+    };
+    // Events that are told in one go travel together. An answer ends the load: whoever asked must get to work with it
+    // before the page hears of anything later.
+    const send = (message: ToPage) => {
+      unsent.push(JSON.stringify(message));
+      if (message.kind !== "event") sendAll();
+      else if (unsent.length === 1) queueMicrotask(sendAll);
     };
     const page = this.#window.pageBegins(
       () => shown.address,

@@ -93,8 +93,10 @@ export function portOfPage(settings: PageSettings, asksToStay: () => boolean): P
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   let lastId = 0;
 
-  const receive = (text: string) => {
-    const message = parse(text) as ToPage;
+  const receive = (texts: string) => {
+    for (const message of parse(texts) as ToPage[]) hear(message);
+  };
+  const hear = (message: ToPage) => {
     if (message.kind === "event") {
       for (const listener of new Set(listeners.get(message.channel))) {
         // One listener that throws keeps no other from hearing the event.

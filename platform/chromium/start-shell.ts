@@ -90,6 +90,11 @@ export const startShell: StartShell = async (options) => {
       model.appearanceIs(appearance.now);
     },
     startAgainAfterEnd: (launchArguments = process.argv.slice(1)) => {
+      // A parent that waits for this process also holds what the next one needs.
+      if (process.send) {
+        process.send({ startAgain: launchArguments });
+        return;
+      }
       process.once("exit", () => {
         spawn(process.execPath, [...process.execArgv, ...launchArguments], { detached: true, stdio: "ignore" }).unref();
       });
