@@ -86,6 +86,8 @@ export type Shell = Hears<ShellEvents> & {
   serve(path: string, answer: Serves): Off;
 
   readonly displays: readonly Display[];
+  /** Where the pointer is; undefined on systems that don't tell. */
+  readonly cursor: (() => Point) | undefined;
   readonly appearance: Appearance;
   /** Sets the theme of native surfaces and what pages see as the system's colour scheme. */
   setTheme(theme: "dark" | "light" | "system"): void;
@@ -250,6 +252,8 @@ export type WindowEvents = {
   "load-failed": { address: string; error: string };
   /** The page wants to stay open at unload. Unless a listener overrides it, the window stays. */
   stay: { readonly overridden: boolean; override(): void };
+  /** A mouse button went down in the page, or up again. Only where the shell knows the pointer. */
+  pressed: boolean;
   /** The page's process ended by itself. */
   "page-lost": { reason: "crashed" | "killed" | "out-of-memory" | "unknown" };
 };

@@ -1,13 +1,11 @@
 import { centredIn, displayOf } from "#platform/displays.ts";
-import type { Bounds, Shell, ShellWindow, WindowLooks } from "#platform/shell.ts";
+import type { Bounds, Point, Shell, ShellWindow, WindowLooks } from "#platform/shell.ts";
 import { LEAST_WORKSPACE, USUAL_WORKSPACE } from "../windows/looks.ts";
+import { CARD, CARD_RADIUS, SHADOW_MARGIN } from "./card.ts";
+import { OnboardingShadowHitArea } from "./shadow-hit-area.ts";
 
 export type Presentation = "intro" | "onboarding" | "workspace";
 
-const CARD = { width: 600, height: 800 };
-const CARD_RADIUS = 40;
-/** Room around the card for a shadow that the page draws. */
-const SHADOW_MARGIN = 24;
 const REVEAL_FADE = 644;
 const FALLBACK_AFTER = 2000;
 const WORKSPACE_BUTTONS = { x: 20, y: 20 };
@@ -15,7 +13,7 @@ const CARD_BUTTONS = { x: 44, y: 44 };
 
 type Surroundings = {
   window: ShellWindow;
-  shell: Pick<Shell, "platform" | "displays" | "appearance" | "looks">;
+  shell: Pick<Shell, "platform" | "displays" | "appearance" | "looks" | "cursor">;
   themeBackground: () => string;
   onGlassChanged: (enabled: boolean) => void;
   /** Where the workspace has a window of its own. */
@@ -36,10 +34,13 @@ export class OnboardingWindow {
   #workspaceBounds: Bounds | undefined;
   #ready = false;
   #fallback: ReturnType<typeof setTimeout> | undefined;
+  readonly #shadowHitArea: OnboardingShadowHitArea | undefined;
 
   constructor(around: Surroundings) {
     this.#around = around;
     this.#window = around.window;
+    if (canShowPageShadow(around.shell))
+      this.#shadowHitArea = new OnboardingShadowHitArea(around.window, around.shell.cursor);
   }
 
   get presentation(): Presentation | "pending" {
@@ -51,7 +52,7 @@ export class OnboardingWindow {
     if (this.#window.closed) return false;
     clearTimeout(this.#fallback);
     const { platform, displays } = this.#around.shell;
-    const drawnShadow = platform === "win32" && value === "onboarding" && pageDrawsShadow;
+    const drawnShadow = this.#shadowHitArea !== undefined && value === "onboarding" && pageDrawsShadow;
     if (value === this.#presentation && drawnShadow === this.#drawnShadow) {
       this.applyTheme();
       return true;
@@ -72,6 +73,7 @@ export class OnboardingWindow {
       ...(platform === "darwin" ? { windowButtons: buttonsOf(value) } : {}),
     });
     this.#window.setBounds(this.#boundsFor(value, displayOf(displays, this.#window.state.bounds).workArea));
+    this.#shadowHitArea?.setEnabled(drawnShadow);
     this.applyTheme();
     if (this.#ready) this.#window.show();
     return true;
@@ -127,6 +129,7 @@ export class OnboardingWindow {
 
   dispose(): void {
     clearTimeout(this.#fallback);
+    this.#shadowHitArea?.dispose();
   }
 
   #boundsFor(value: Presentation, area: Bounds): Bounds {
@@ -141,6 +144,16 @@ export class OnboardingWindow {
       height: Math.min(CARD.height + margin, area.height),
     });
   }
+}
+
+type CursorKnown = { cursor: () => Point };
+
+/** Elsewhere the system draws the shadow, or the window has a frame. */
+export function canShowPageShadow<S extends Pick<Shell, "platform" | "looks" | "cursor">>(
+  shell: S,
+): shell is S & CursorKnown {
+  const { platform, looks, cursor } = shell;
+  return platform === "win32" && looks.has("transparent") && looks.has("click-through") && cursor !== undefined;
 }
 
 function buttonsOf(value: Presentation) {

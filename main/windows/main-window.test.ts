@@ -5,7 +5,9 @@ import { hostForTest } from "#test/support/host.ts";
 import { GuideWindowHandoffs } from "./guide-handoffs.ts";
 import { windowsWorkspaceOptions } from "./looks.ts";
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] }));
+beforeEach(
+  () => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] }),
+);
 afterEach(() => void vi.useRealTimers());
 
 const display = (width: number, height: number): Display => {
@@ -152,6 +154,31 @@ test("macOS: one window takes the looks that its page asks for", async () => {
   expect(glass).toEqual([true, false, true, false]);
   expect(window.state.visible).toBe(true);
   expect(main.current).toBe(window);
+});
+
+test("Windows: clicks beside the card fall through its shadow, but not while the mouse drags", async () => {
+  const { main, page, system } = await started({ platform: "win32", displays: [display(1280, 720)] });
+  const window = main.current as ShellWindow;
+  expect(page?.supportsOnboardingShadow).toBe(true);
+  await page?.setOnboardingPresentation?.("onboarding", true);
+  expect(window.state.bounds).toEqual({ x: 316, y: 0, width: 648, height: 720 });
+  const fallsThrough = async (x: number, y: number) => {
+    system.pointerMoves({ x: 316 + x, y });
+    await vi.advanceTimersByTimeAsync(33);
+    return window.looks.clickThrough;
+  };
+  expect(await fallsThrough(24, 24)).toBe(true);
+  expect(await fallsThrough(44, 44)).toBe(false);
+  expect(await fallsThrough(300, 10)).toBe(true);
+  expect(await fallsThrough(300, 100)).toBe(false);
+  system.mousePresses(window, true);
+  expect(await fallsThrough(300, 10)).toBe(false);
+  system.windowBecomes(window, { focused: false });
+  system.mousePresses(window, false);
+  expect(await fallsThrough(300, 10)).toBe(true);
+  await page?.setOnboardingPresentation?.("onboarding", false);
+  expect(window.looks.clickThrough).toBe(false);
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test("macOS with reduced transparency keeps the card opaque", async () => {

@@ -1,7 +1,7 @@
 import { displayOf, primaryDisplay } from "#platform/displays.ts";
 import type { Bounds, Log, Shell, ShellWindow, WindowState } from "#platform/shell.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
-import { OnboardingWindow, type Presentation } from "../onboarding/onboarding-window.ts";
+import { canShowPageShadow, OnboardingWindow, type Presentation } from "../onboarding/onboarding-window.ts";
 import { compactForGuide, restoreFromGuide, type CompactRestore } from "./guide-compact.ts";
 import { GuideWindowHandoffs, type GuideIntent } from "./guide-handoffs.ts";
 import { titleBarOverlay, USUAL_WORKSPACE, windowBackground, windowsWorkspaceOptions } from "./looks.ts";
@@ -242,13 +242,17 @@ export class MainWindow {
 }
 
 /** Before the page has said what it needs. */
-function onboardingLooks({ platform, looks }: Shell): Partial<PageWindowOptions> {
+function onboardingLooks(shell: Shell): Partial<PageWindowOptions> {
+  const { platform, looks } = shell;
   if (platform === "linux") return { bounds: USUAL_WORKSPACE };
   return {
     bounds: USUAL_WORKSPACE,
     transparent: true,
     titleBar: "hidden",
     frame: platform === "darwin",
-    facts: { ownWindowControls: platform === "win32" && looks.has("frameless") },
+    facts: {
+      ownWindowControls: platform === "win32" && looks.has("frameless"),
+      onboardingShadow: canShowPageShadow(shell),
+    },
   };
 }

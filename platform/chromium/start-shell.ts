@@ -79,6 +79,7 @@ export const startShell: StartShell = async (options) => {
       debugging: debugging ? debuggingAddress(profile) : undefined,
     },
     looks: new Set(),
+    cursor: undefined,
     sessions,
     dialogs,
     downloads,

@@ -27,6 +27,7 @@ export type ShellDriver = Pick<
   | "downloads"
   | "native"
   | "looks"
+  | "cursor"
   | "setTheme"
   | "startAgainAfterEnd"
   | "end"
@@ -90,6 +91,9 @@ export class ShellModel implements Shell {
   }
   get native(): Shell["native"] {
     return this.#driver.native;
+  }
+  get cursor(): Shell["cursor"] {
+    return this.#driver.cursor;
   }
   get looks(): Shell["looks"] {
     return this.#driver.looks;

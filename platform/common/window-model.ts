@@ -244,6 +244,10 @@ export class WindowModel implements ShellWindow {
     this.#events.emit("load-failed", { address, error });
   }
 
+  mousePressed(pressed: boolean): void {
+    this.#events.emit("pressed", pressed);
+  }
+
   pageLost(reason: WindowEvents["page-lost"]["reason"]): void {
     this.loading = false;
     this.#leavePage();

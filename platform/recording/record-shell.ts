@@ -1,6 +1,6 @@
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
-import type { Appearance, Display, Platform, Shell, ShellOptions, ShellWindow } from "../shell.ts";
+import type { Appearance, Display, Platform, Point, Shell, ShellOptions, ShellWindow } from "../shell.ts";
 import { manners, type Service } from "./manners.ts";
 import { PlayedPage } from "./played-page.ts";
 import { recordServices, type PlayedAnswers } from "./recorded-services.ts";
@@ -26,6 +26,8 @@ export type RecordedShell = {
   /** What the system or the user does. */
   system: Pick<ShellModel, "displaysAre" | "appearanceIs" | "report"> & {
     windowBecomes(window: ShellWindow, change: Parameters<WindowModel["reported"]>[0]): void;
+    pointerMoves(to: Point): void;
+    mousePresses(window: ShellWindow, pressed: boolean): void;
     pageLost(window: ShellWindow): void;
     notificationPressed(pressed: { id: string; button?: number }): void;
   };
@@ -53,12 +55,14 @@ export function recordShell({
   const note = (what: string, value?: unknown, window?: ShellWindow) =>
     void asked.push({ what, ...(value === undefined ? {} : { value }), ...(window ? { window } : {}) });
 
+  let pointer: Point = { x: 0, y: 0 };
   const services = recordServices(note, answers, offers);
   const driver: ShellDriver = {
     platform,
     origin: "http://app.shell.localhost",
     browser: { name: "recording", version: "1" },
     looks: new Set(manners[platform].looks),
+    cursor: platform === "linux" ? undefined : () => pointer,
     ...services.asDriver,
     setTheme: (theme) => {
       note("theme", theme);
@@ -122,6 +126,8 @@ export function recordShell({
       appearanceIs: (now) => model.appearanceIs(now),
       report: (name, event) => model.report(name, event),
       windowBecomes: (window, change) => modelOf(window).reported(change),
+      pointerMoves: (to) => void (pointer = to),
+      mousePresses: (window, pressed) => modelOf(window).mousePressed(pressed),
       pageLost: (window) => modelOf(window).pageLost("crashed"),
       notificationPressed: (pressed) => services.notificationPressed(pressed),
     },
