@@ -8,6 +8,7 @@ import { Quit } from "./life/quit.ts";
 import { Relaunch } from "./life/relaunch.ts";
 import { connectorScheme } from "./connectors/callback-address.ts";
 import { buildSettings } from "./build-settings.ts";
+import { type Devices, serveDeviceConnections } from "./device/device-connections.ts";
 import { OutsideAddresses } from "./policy/open-outside.ts";
 import { applicationNameLookup } from "./policy/mail-program.ts";
 import { pagePermitted } from "./policy/permissions.ts";
@@ -27,6 +28,7 @@ export type Host = {
   settings: Readonly<Record<string, string | undefined>>;
   edition: string;
   main: MainWindow;
+  devices: Devices;
   windows: PageWindows;
   refreshLock: RefreshLock;
   outside: OutsideAddresses;
@@ -67,10 +69,12 @@ export function startHost({ shell, log, folder, settings, edition, locale }: Sta
   const refreshLock = new RefreshLock();
   const windows = new PageWindows(shell, refreshLock, cloudsForPages(settings), log);
   const main = mainWindowWithCalls(serve, { shell, windows, lock: refreshLock, log });
+  const { devices, end: endDevices } = serveDeviceConnections(serve, { settings });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
   const launches = new Launches(() => main.focus(), log);
 
+  quit.addStep("page requests", endDevices);
   quit.addStep("window transition", () => main.transition.cancel());
   quit.addStep("refresh lock", () => refreshLock.dispose());
   shell.on("appearance", () => main.applyWindowThemeBackground());
@@ -85,6 +89,7 @@ export function startHost({ shell, log, folder, settings, edition, locale }: Sta
     settings,
     edition,
     main,
+    devices,
     windows,
     refreshLock,
     outside,

@@ -150,8 +150,8 @@ test("while a window shows the device, its way is missed and found again by itse
 });
 
 test("what pages say about devices counts while they live, newest first", async () => {
-  const { desktop, devices, openPage, window } = await devicePageForTest();
-  const second = await openPage("detached-chat");
+  const { desktop, devices, open } = await devicePageForTest();
+  const second = await open("detached-chat");
   const device = (sn: string, peerId: string | null = null): BoundDevice => ({
     sn,
     shape: "device",
@@ -160,16 +160,15 @@ test("what pages say about devices counts while they live, newest first", async 
   });
   const known = () => ["A", "B", "C"].map((sn) => devices.get(sn)?.peerId);
   await desktop.deviceConnections?.syncBindings?.(1, 2, [device("A"), device("B")]);
-  await second.desktop.deviceConnections?.syncBindings?.(0, 1, [device("B", "p-b"), device("C")]);
+  await second.deviceConnections?.syncBindings?.(0, 1, [device("B", "p-b"), device("C")]);
   expect(known()).toEqual([null, "p-b", null]);
   await desktop.deviceConnections?.syncBindings?.(1, 1, []);
   await desktop.deviceConnections?.setPeerId?.(1, 1, "A", "late");
   expect(known()).toEqual([null, "p-b", null]);
   await desktop.deviceConnections?.setPeerId?.(1, 2, "A", "p-a");
   const { lifetime } = devices.get("A") ?? {};
-  await second.desktop.deviceConnections?.syncBindings?.(1, 0, []);
+  await second.deviceConnections?.syncBindings?.(1, 0, []);
   expect(known()).toEqual(["p-a", null, undefined]);
   await desktop.deviceConnections?.syncBindings?.(2, 0, []);
   expect([...known(), lifetime?.signal.aborted]).toEqual([undefined, undefined, undefined, true]);
-  window.destroy();
 });

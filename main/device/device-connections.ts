@@ -1,4 +1,4 @@
-import type { Serve } from "#main/bridge/serve.ts";
+import type { Serve } from "../bridge/serve.ts";
 import type { Caller, Page, ShellWindow } from "#platform/shell.ts";
 import { deviceCalls, lanDiscoveryCalls, tunnelCalls } from "#shared/bridge/device-calls.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
@@ -13,21 +13,18 @@ import { PageRequests } from "./page-requests.ts";
 import { DeviceRouteUnavailableError } from "./route-pool.ts";
 import { sendDeviceRequest } from "./send-device-request.ts";
 
-export type DeviceConnections = {
-  devices: DeviceRegistry<Page>;
-  end: () => void;
-};
+export type Devices = DeviceRegistry<Page>;
 
 type Options = {
-  serve: Serve;
   settings: Readonly<Record<string, string | undefined>>;
-  /** Whether a window may send requests to an address that it names itself. */
-  mayReach: (window: ShellWindow, address: string) => boolean;
-  openTunnels?: OpenTunnels;
+  openTunnels?: OpenTunnels | undefined;
 };
 
-/** Answers what pages ask about devices, and keeps the ways to them. */
-export function serveDeviceConnections({ serve, settings, mayReach, openTunnels }: Options): DeviceConnections {
+/** Answers what pages ask about devices, and keeps the ways to them. `end` waits for what pages still write. */
+export function serveDeviceConnections(
+  serve: Serve,
+  { settings, openTunnels }: Options,
+): { devices: Devices; end: () => Promise<void> } {
   const simulated = settings[SIMULATED_HOME_SETTING] === "1";
   const discover = lanDiscovery(simulated ? { broadcast: "127.255.255.255", loopbackToo: true } : {});
   const requests = new PageRequests();
@@ -88,13 +85,23 @@ export function serveDeviceConnections({ serve, settings, mayReach, openTunnels 
     localFetch: async (given, { window }) => {
       const fields = isRecord(given) ? readRequestFields(given) : undefined;
       if (!fields || !isHttpAddress(given.url)) throw new Error("Invalid local request");
-      if (!mayReach(window, given.url)) throw new Error("This window may not reach that address");
+      if (!mayReach(devices, window, given.url)) throw new Error("This window may not reach that address");
       return sendLocalHttp({ ...fields, url: given.url });
     },
   });
 
-  return { devices, end: () => devices.end() };
+  return {
+    devices,
+    end: async () => {
+      await requests.written();
+      devices.end();
+    },
+  };
 }
+
+/** A detached chat may name only addresses of devices; the main window also what it finds on the local network. */
+export const mayReach = (devices: Devices, { role }: ShellWindow, address: string): boolean =>
+  role === "main" || devices.deviceAt(new URL(address).origin) !== undefined;
 
 const currentRoute = (device: Device | undefined): DesktopRoute | undefined =>
   device?.pool.selected && shownRoute(device, device.pool.selected);

@@ -44,6 +44,16 @@ export class DeviceRegistry<Page extends object> {
     return this.#devices.get(canonicalSn(sn) ?? "");
   }
 
+  /** Whether the host reaches the device at this origin. */
+  readonly deviceOriginAllowed = (sn: string, origin: string): boolean => this.get(sn)?.pool.leadsOver(origin) ?? false;
+
+  readonly devicePeer = (sn: string): string | null => this.get(sn)?.peerId ?? null;
+
+  /** The serial number of the device that the host reaches at this origin. */
+  deviceAt(origin: string): string | undefined {
+    return [...this.#devices.values()].find(({ pool }) => pool.leadsOver(origin))?.sn;
+  }
+
   syncBindings(page: Page, epoch: number, revision: number, devices: readonly BoundDevice[]): void {
     const share = this.#shareOf(page);
     if (epoch < share.epoch || (epoch === share.epoch && revision < share.revision)) return;

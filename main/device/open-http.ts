@@ -9,6 +9,8 @@ export type HttpSend = {
   body?: Uint8Array | undefined;
   /** The longest wait for a connection. */
   connectMs?: number | undefined;
+  /** The longest wait for the response's headers. */
+  headersMs?: number | undefined;
   /** Takes no connection that was used before. */
   freshConnection?: boolean | undefined;
   agents?: Agents | undefined;
@@ -62,7 +64,7 @@ export const isRead = (method: string): boolean => method === "GET" || method ==
 
 function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
   signal.throwIfAborted();
-  const { url, method, headers, body, connectMs, agents = ordinary, onLife } = send;
+  const { url, method, headers, body, agents = ordinary, onLife } = send;
   const secure = url.startsWith("https:");
   const kept = secure ? agents.https : agents.http;
   const request = (secure ? httpsRequest : httpRequest)(url, {
@@ -72,26 +74,32 @@ function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
     signal,
   });
   const response = new Promise<IncomingMessage>((resolve, reject) => {
-    let timer: NodeJS.Timeout | undefined;
+    const failAfter = (ms: number | undefined) =>
+      ms === undefined ? undefined : setTimeout(() => request.destroy(new TimeUp(ms)), ms);
+    const headersTimer = failAfter(send.headersMs);
     const connected = () => {
       progress.reached = true;
       progress.stage = "request";
     };
     request.on("socket", (socket) => {
       if (!socket.connecting) return connected();
-      if (connectMs !== undefined) timer = setTimeout(() => request.destroy(new TimeUp(connectMs)), connectMs);
+      const connectTimer = failAfter(send.connectMs);
+      socket.once("close", () => clearTimeout(connectTimer));
       socket.once(secure ? "secureConnect" : "connect", () => {
-        clearTimeout(timer);
+        clearTimeout(connectTimer);
         connected();
         onLife?.();
       });
     });
     request.on("response", (response) => {
+      clearTimeout(headersTimer);
       onLife?.();
       resolve(response);
     });
-    request.on("close", () => clearTimeout(timer));
-    request.on("error", (error) => reject(signal.aborted ? (signal.reason as Error) : error));
+    request.on("error", (error) => {
+      clearTimeout(headersTimer);
+      reject(signal.aborted ? (signal.reason as Error) : error);
+    });
   });
   if (body) sendInPieces(request, body, onLife);
   else request.end();

@@ -7,6 +7,7 @@ type Running = { page: object; cancel: AbortController };
 /** The pages' requests under way, by the id under which a page may cancel its own. */
 export class PageRequests {
   readonly #running = new Map<string, Running>();
+  readonly #writes = new Set<Promise<unknown>>();
   /** Cancelled before they came: the body of a long request may still be on its way here. */
   readonly #early = new BoundedMap<string, object>(256);
 
@@ -21,13 +22,21 @@ export class PageRequests {
     this.#running.set(requestId, running);
     if (this.#early.get(requestId) === page) cancel.abort(cancelled());
     const life = page.life.child();
+    const result = work(cancel.signal);
     if (isRead(method)) life.add(() => cancel.abort(cancelled()));
+    else this.#writes.add(result);
     try {
-      return await work(cancel.signal);
+      return await result;
     } finally {
+      this.#writes.delete(result);
       life.end();
       if (this.#running.get(requestId) === running) this.#running.delete(requestId);
     }
+  }
+
+  /** Settles when no write is under way. */
+  async written(): Promise<void> {
+    while (this.#writes.size) await Promise.allSettled(this.#writes);
   }
 
   cancel(page: object, requestId: string): void {

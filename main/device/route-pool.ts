@@ -54,6 +54,13 @@ export class DeviceRoutePool {
     return this.#states.get(kind)?.route;
   }
 
+  /** Whether one of the ways that stand leads over this origin. */
+  leadsOver(origin: string): boolean {
+    return [...this.#states.values()].some(({ route }) =>
+      [route?.baseUrl, route?.transferBaseUrl].some((address) => address && new URL(address).origin === origin),
+    );
+  }
+
   /** The way for a request now; undefined when it has to wait. */
   selectRoute({ excludeLan = false }: Choice = {}): DeviceRoute | undefined {
     const best = this.#best(excludeLan);

@@ -17,7 +17,7 @@ export type RoutedDevice = {
 type Send<Owner> = (owner: Owner, request: LocalHttpRequest, signal: AbortSignal) => Promise<LocalHttpResult>;
 
 /** On the local network a connection stands at once, or the address is dead. */
-const LAN_CONNECT_MS = 3000;
+export const LAN_CONNECT_MS = 3000;
 const NO_ANSWER: ReadonlySet<TransportCode> = new Set<TransportCode>([
   "connection_refused",
   "connection_reset",

@@ -15,7 +15,7 @@ export const applicationCalls = group("", {
     value: () => ({
       desktopPet: false,
       taskCenterFileDownload: false,
-      deviceMediaStream: false,
+      deviceMediaStream: true,
       meetingRecordsNotificationTarget: false,
     }),
     to: everyWindow,

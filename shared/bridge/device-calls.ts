@@ -2,6 +2,7 @@ import { desktopRoute, port } from "../device-route.ts";
 import { canonicalSn } from "../device-serial.ts";
 import { localHttpResult } from "../local-http.ts";
 import {
+  anything,
   count,
   filledText,
   finite,
@@ -16,7 +17,7 @@ import {
   type ReadBy,
   type Reader,
 } from "../readers.ts";
-import { chatWindows, group, request, subscription } from "./kinds.ts";
+import { chatWindows, group, request, subscription, viewerWindows } from "./kinds.ts";
 
 const serial: Reader<string> = (value) => canonicalSn(value);
 const peerId = filledText(512);
@@ -94,6 +95,15 @@ export const deviceCalls = group("deviceConnections", {
   cancelRequest: request({ accepts: [serial, text(64)], from: chatWindows }),
   /** The way that is used from now on, or null when none is left. */
   onRouteChanged: subscription({ gives: record({ sn: serial, route: nullable(desktopRoute) }), to: chatWindows }),
+});
+
+export const downloadCalls = group("", {
+  /** Saves a file where the user wants it. `device` says again which device and file the address names. */
+  downloadFile: request({
+    accepts: record({ url: text(65_536), filename: text(1024), device: optional(anything) }),
+    answers: record({ ok: flag, canceled: flag, error: optional(text()) }),
+    from: [...chatWindows, ...viewerWindows],
+  }),
 });
 
 export const lanDiscoveryCalls = group("lanDiscovery", {

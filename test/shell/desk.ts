@@ -8,10 +8,10 @@ import type { PagePort } from "#shared/page-port.ts";
 /** Runs in every page: carries out what a test sends and answers the result. */
 function obey(port: PagePort): void {
   port.on("do", (order) => {
-    const { id, code } = order as { id: number; code: string };
+    const { id, code, given } = order as { id: number; code: string; given: unknown };
     // oxlint-disable-next-line no-implied-eval, no-new-func
-    const run = new Function("port", `return (${code})(port)`) as (port: PagePort) => unknown;
-    void (async () => run(port))().then(
+    const run = new Function("port", "given", `return (${code})(port, given)`) as (port: PagePort, given: unknown) => unknown;
+    void (async () => run(port, given))().then(
       (value) => port.request("did", { id, value }),
       (error: unknown) => port.request("did", { id, error: String(error) }),
     );
@@ -25,8 +25,12 @@ export type Desk = {
   refused: string[];
   /** Opens a window and waits for its page. */
   open(options?: Partial<WindowOptions>): Promise<ShellWindow>;
-  /** Runs a function in the page of a window; `port` is its bridge port. */
-  inPage: <T>(window: ShellWindow, run: (port: PagePort) => T | Promise<T>) => Promise<T>;
+  /** Runs a function in the page of a window; `port` is its bridge port. It sees nothing of the test but `given`. */
+  inPage: <T, Given = undefined>(
+    window: ShellWindow,
+    run: (port: PagePort, given: Given) => T | Promise<T>,
+    given?: Given,
+  ) => Promise<T>;
   [Symbol.asyncDispose](): Promise<void>;
 };
 
@@ -39,11 +43,11 @@ export async function startDesk(options: Partial<ShellOptions> = {}): Promise<De
     folder,
     name: "Test",
     headless: true,
-    bridge: `(${obey.toString()})(shellPort);`,
     navigation: { refused: (address, way) => void refused.push(`${way} ${address}`) },
     log: (level, message, detail) =>
       void log.push(`${level} ${message} ${detail instanceof Error ? detail.message : ""}`),
     ...options,
+    bridge: `(${obey.toString()})(shellPort);${options.bridge ?? ""}`,
   });
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let orders = 0;
@@ -71,11 +75,11 @@ export async function startDesk(options: Partial<ShellOptions> = {}): Promise<De
       await new Promise<void>((resolve) => opened.on("loaded", () => resolve()));
       return opened;
     },
-    async inPage<T>(window: ShellWindow, run: (port: PagePort) => T | Promise<T>) {
+    async inPage<T, Given>(window: ShellWindow, run: (port: PagePort, given: Given) => T | Promise<T>, given?: Given) {
       const id = ++orders;
       const answer = Promise.withResolvers<unknown>();
       waiting.set(id, answer);
-      window.send("do", { id, code: String(run) });
+      window.send("do", { id, code: String(run), given });
       return (await answer.promise) as T;
     },
     async [Symbol.asyncDispose]() {

@@ -1,0 +1,95 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { readBoundedBytes, readTextCapped } from "../read-bounded-bytes.ts";
+import { validateDeviceRequest } from "./download-address.ts";
+import { describeJsonErrorEnvelope } from "./json-error.ts";
+import { writeResponseBodyToFile } from "./save-response.ts";
+
+let folder = "";
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "downloads-"));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+/** A body that comes in these pieces and then ends, or fails. */
+function inPieces(pieces: string[], headers: Record<string, string> = {}, failure?: Error) {
+  const left = [...pieces];
+  const state = { cancelled: false };
+  const body = new ReadableStream<Uint8Array<ArrayBuffer>>(
+    {
+      pull: (controller) => {
+        const piece = left.shift();
+        if (piece !== undefined) controller.enqueue(new TextEncoder().encode(piece));
+        else if (failure) controller.error(failure);
+        else controller.close();
+      },
+      cancel: () => void (state.cancelled = true),
+    },
+    { highWaterMark: 0 },
+  );
+  return { response: new Response(body, { headers }), left, state };
+}
+
+test("a body is read no further than its limit", async () => {
+  expect(Buffer.from(await readBoundedBytes(inPieces(["ab", "cd"]).response, 4)).toString()).toBe("abcd");
+  const declared = inPieces(["ab"], { "content-length": "5" });
+  await expect(readBoundedBytes(declared.response, 4)).rejects.toThrow("web-service response too large");
+  expect([declared.left.length, declared.state.cancelled]).toEqual([1, true]);
+  const long = inPieces(["ab", "cde", "f"]);
+  await expect(readBoundedBytes(long.response, 4)).rejects.toThrow("web-service response too large");
+  expect([long.left.length, long.state.cancelled]).toEqual([1, true]);
+
+  const text = inPieces(["aü", "bcd", "e"]);
+  expect(await readTextCapped(text.response, 5)).toEqual({ text: "aü", truncated: true });
+  expect(text.state.cancelled).toBe(true);
+});
+
+test.each<[string, string, string | null]>([
+  ["Application/JSON; charset=utf-8", '{"code":500,"msg":"disk full"}', "server error code 500: disk full"],
+  ["application/json", '{"code":500,"msg":""}', "server error code 500"],
+  ["application/json", '{"code":0}', "unexpected JSON response (expected file bytes)"],
+  ["application/json", `{"code":500,"msg":"${"x".repeat(70_000)}"}`, "unexpected JSON response (expected file bytes)"],
+  ["text/plain", '{"code":500}', null],
+])("a device that answers %s %s in place of a file", async (type, body, error) => {
+  expect(await describeJsonErrorEnvelope(new Response(body, { headers: { "content-type": type } }))).toBe(error);
+});
+
+test("a download takes its file's place only when it is whole and still wanted", async () => {
+  const path = join(folder, "film.mp4");
+  await writeFile(path, "old");
+  const save = (response: Response, signal = new AbortController().signal, check?: () => void) =>
+    writeResponseBodyToFile(response, path, signal, check);
+  const broken = inPieces(["ab"], {}, new Error("broken off"));
+  await expect(save(broken.response)).rejects.toThrow("broken off");
+  await expect(save(new Response(null))).rejects.toThrow("response body is not streamable");
+  let checks = 0;
+  const unwanted = () => {
+    if ((checks += 1) > 1) throw new Error("signed out");
+  };
+  await expect(save(inPieces(["ab"]).response, undefined, unwanted)).rejects.toThrow("signed out");
+  await expect(save(inPieces(["ab"]).response, AbortSignal.abort(new Error("stopped")))).rejects.toThrow("stopped");
+  expect([await readdir(folder), await readFile(path, "utf8")]).toEqual([["film.mp4"], "old"]);
+
+  await save(inPieces(["ab", "cd"]).response);
+  expect([await readdir(folder), await readFile(path, "utf8")]).toEqual([["film.mp4"], "abcd"]);
+});
+
+const url = "http://10.0.0.2:9090/api/v1/file/view?path=%2Fa+b&token=t";
+const metadata = { baseUrl: "http://10.0.0.2:9090/", deviceSn: "MVT1", path: "/api/v1/file/view?path=%2Fa%20b" };
+test.each<[string, object, string, string?]>([
+  ["the same file", {}, url],
+  ["another origin", { baseUrl: "http://10.0.0.3:9090" }, url, "device download origin mismatch"],
+  ["no serial number", { deviceSn: "" }, url, "invalid device download metadata"],
+  ["another endpoint", { path: "/api/v1/file/delete?path=%2Fa+b" }, url, "device download route mismatch"],
+  ["another host in the path", { path: "//10.0.0.3/api/v1/file/view?path=%2Fa+b" }, url, "route mismatch"],
+  ["another file", { path: "/api/v1/file/view?path=%2Fb" }, url, "device download route mismatch"],
+  ["two files", { path: `${metadata.path}&path=%2Fb` }, url, "device download route mismatch"],
+  ["more in the address", {}, `${url}&raw=1`, "device download route mismatch"],
+])("metadata with %s", (_, change, address, refusal) => {
+  const given = { ...metadata, ...change };
+  const read = () => validateDeviceRequest(new URL(address), given);
+  if (refusal) expect(read).toThrow(refusal);
+  else expect(read()).toEqual(given);
+});

@@ -1,0 +1,38 @@
+import type { Handlers } from "../bridge/serve.ts";
+import { mayReach, type Devices } from "../device/device-connections.ts";
+import type { Shell } from "#platform/shell.ts";
+import type { downloadCalls } from "#shared/bridge/device-calls.ts";
+import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
+import { normalizeDownloadUrl, validateDeviceRequest } from "./download-address.ts";
+import { describeJsonErrorEnvelope } from "./json-error.ts";
+import { writeResponseBodyToFile } from "./save-response.ts";
+
+type Options = {
+  dialogs: Pick<Shell["dialogs"], "save">;
+  /** Answers the device's files over whatever way leads to it, also when that changes on the way. */
+  media: (request: Request) => Promise<Response>;
+  devices: Devices;
+};
+
+/** A download goes on when its page is gone: the user has chosen where the file shall be. */
+export const downloads = ({ dialogs, media, devices }: Options): Handlers<(typeof downloadCalls)["members"]> => ({
+  downloadFile: async ({ url, filename, device }, { window }) => {
+    try {
+      const address = normalizeDownloadUrl(url);
+      if (!address) throw new Error("invalid download address");
+      const metadata = validateDeviceRequest(address, device);
+      if (!metadata && !mayReach(devices, window, url)) throw new Error("this window may not reach that address");
+      const target = await dialogs.save({ name: filename.replaceAll(/[/\\:\p{Cc}]/gu, "_"), parent: window });
+      if (!target) return { ok: false, canceled: true };
+      const response = metadata
+        ? await media(new Request(`${DEVICE_MEDIA_SCHEME}://${metadata.deviceSn}${address.pathname}${address.search}`))
+        : await fetch(address);
+      const error = await describeJsonErrorEnvelope(response);
+      if (error ?? !response.ok) throw new Error(error ?? `server answered ${response.status}`);
+      await writeResponseBodyToFile(response, target, new AbortController().signal);
+      return { ok: true, canceled: false };
+    } catch (error) {
+      return { ok: false, canceled: false, error: (error as Error).message };
+    }
+  },
+});

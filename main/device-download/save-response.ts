@@ -1,0 +1,39 @@
+import { open, rename } from "node:fs/promises";
+import { Readable, Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { removeTemporaryFile, siblingTemporaryPath } from "../files/atomic-file.ts";
+
+/**
+ * Streams a response's body into a file that takes its place only when it is whole. `checkCurrent` throws when the
+ * download is no longer wanted.
+ */
+export async function writeResponseBodyToFile(
+  response: Response,
+  filePath: string,
+  signal: AbortSignal,
+  checkCurrent: () => void = () => {},
+  onProgress: () => void = () => {},
+): Promise<void> {
+  if (!response.body) throw new Error("response body is not streamable");
+  const check = () => {
+    signal.throwIfAborted();
+    checkCurrent();
+  };
+  check();
+  const temporary = siblingTemporaryPath(filePath, "download");
+  const file = await open(temporary, "wx");
+  const counted = new Transform({
+    transform: (chunk, _, done) => {
+      onProgress();
+      done(null, chunk);
+    },
+  });
+  try {
+    await pipeline(Readable.from(response.body), counted, file.createWriteStream({ flush: true }), { signal });
+    check();
+    await rename(temporary, filePath);
+  } catch (error) {
+    await removeTemporaryFile(temporary);
+    throw signal.aborted ? signal.reason : error;
+  }
+}

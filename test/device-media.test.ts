@@ -1,0 +1,92 @@
+import { createHash, randomBytes } from "node:crypto";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
+import { openApplication } from "./support/application.ts";
+import { deviceForTest } from "./support/device-for-test.ts";
+
+const SECONDS = 120;
+const BYTES_PER_SECOND = 176_400;
+
+/** A recording that any browser plays: two minutes of noise, 21 MB. */
+function recording(): Buffer {
+  const sound = randomBytes(SECONDS * BYTES_PER_SECOND);
+  const head = Buffer.alloc(44);
+  head.write("RIFF", 0, "latin1");
+  head.writeUInt32LE(36 + sound.length, 4);
+  head.write("WAVEfmt ", 8, "latin1");
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(2, 22);
+  head.writeUInt32LE(BYTES_PER_SECOND / 4, 24);
+  head.writeUInt32LE(BYTES_PER_SECOND, 28);
+  head.writeUInt16LE(4, 32);
+  head.writeUInt16LE(16, 34);
+  head.write("data", 36, "latin1");
+  head.writeUInt32LE(sound.length, 40);
+  return Buffer.concat([head, sound]);
+}
+
+test("a player plays and seeks, and a page reads every byte, while the way to the device changes", async () => {
+  const files = await mkdtemp(join(tmpdir(), "recordings-"));
+  onTestFinished(() => rm(files, { recursive: true }));
+  const file = recording();
+  await writeFile(join(files, "noise.wav"), file);
+  const { device, token, world } = await deviceForTest({ files });
+  const { page, host, close } = await openApplication();
+  onTestFinished(close);
+  const { sn, port } = device;
+  await page.evaluate((listed) => globalThis.desktop?.deviceConnections?.syncBindings?.(0, 1, [listed]), {
+    sn,
+    shape: "device" as const,
+    addresses: [{ host: device.host, port }],
+    peerId: null,
+  });
+  const baseUrl = `http://127.0.0.1:${device.tunnel.api}`;
+  const tunnel = { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl: async () => baseUrl };
+  const address = servedAddress(`${DEVICE_MEDIA_SCHEME}://${sn}/api/v1/file/view?path=%2Fnoise.wav&token=${token}`);
+
+  const seek = (seconds: number) =>
+    page.evaluate(
+      async ([address, seconds]) => {
+        let player = document.querySelector("video");
+        if (!player) {
+          player = document.createElement("video");
+          player.muted = true;
+          player.src = address;
+          document.body.append(player);
+          await player.play();
+        }
+        player.currentTime = seconds;
+        await new Promise<void>((resolve, reject) => {
+          player.addEventListener("timeupdate", () => player.currentTime > seconds && resolve());
+          player.addEventListener("error", () => reject(new Error(player.error?.message)));
+        });
+        return player.duration;
+      },
+      [address, seconds] as const,
+    );
+  const readAll = () =>
+    page.evaluate(async (address) => {
+      const bytes = await (await fetch(address)).arrayBuffer();
+      const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
+      return [...digest].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+    }, address);
+  const whole = createHash("sha256").update(file).digest("hex");
+
+  expect(await seek(10)).toBe(SECONDS);
+  device.fail("GET /api/v1/file/view", { cutAfter: 5_000_000 });
+  const read = readAll();
+  host.devices.get(sn)?.pool.update("p2p", tunnel);
+  device.lan = false;
+  expect(await seek(100)).toBe(SECONDS);
+  expect(await read).toBe(whole);
+  device.lan = true;
+  await device.settled();
+  expect(await seek(40)).toBe(SECONDS);
+  expect(await readAll()).toBe(whole);
+  const ways = new Set(world.journal.entries.filter(({ path }) => path.endsWith("/view")).map(({ route }) => route));
+  expect(ways).toEqual(new Set(["lan", "tunnel"]));
+});
