@@ -4,7 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
-import { openApplication } from "./support/application.ts";
+import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import { startApplication, userFolder } from "./support/application.ts";
 import { deviceForTest } from "./support/device-for-test.ts";
 
 const SECONDS = 120;
@@ -35,17 +36,17 @@ test("a player plays and seeks, and a page reads every byte, while the way to th
   const file = recording();
   await writeFile(join(files, "noise.wav"), file);
   const { device, token, world } = await deviceForTest({ files });
-  const { page, host, close } = await openApplication();
-  onTestFinished(close);
-  const { sn, port } = device;
+  const { sn, host, port } = device;
+  // The tunnel's end stands for another address of the device.
+  const addresses = [host, "127.0.0.1"].map((host, at) => ({ host, port: at ? device.tunnel.api : port }));
+  const application = await startApplication(userFolder(), { [SIMULATED_HOME_SETTING]: "1" });
+  const page = await application.page();
   await page.evaluate((listed) => globalThis.desktop?.deviceConnections?.syncBindings?.(0, 1, [listed]), {
     sn,
     shape: "device" as const,
-    addresses: [{ host: device.host, port }],
+    addresses,
     peerId: null,
   });
-  const baseUrl = `http://127.0.0.1:${device.tunnel.api}`;
-  const tunnel = { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl: async () => baseUrl };
   const address = servedAddress(`${DEVICE_MEDIA_SCHEME}://${sn}/api/v1/file/view?path=%2Fnoise.wav&token=${token}`);
 
   const seek = (seconds: number) =>
@@ -79,7 +80,6 @@ test("a player plays and seeks, and a page reads every byte, while the way to th
   expect(await seek(10)).toBe(SECONDS);
   device.fail("GET /api/v1/file/view", { cutAfter: 5_000_000 });
   const read = readAll();
-  host.devices.get(sn)?.pool.update("p2p", tunnel);
   device.lan = false;
   expect(await seek(100)).toBe(SECONDS);
   expect(await read).toBe(whole);

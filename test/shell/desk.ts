@@ -10,7 +10,10 @@ function obey(port: PagePort): void {
   port.on("do", (order) => {
     const { id, code, given } = order as { id: number; code: string; given: unknown };
     // oxlint-disable-next-line no-implied-eval, no-new-func
-    const run = new Function("port", "given", `return (${code})(port, given)`) as (port: PagePort, given: unknown) => unknown;
+    const run = new Function("port", "given", `return (${code})(port, given)`) as (
+      port: PagePort,
+      given: unknown,
+    ) => unknown;
     void (async () => run(port, given))().then(
       (value) => port.request("did", { id, value }),
       (error: unknown) => port.request("did", { id, error: String(error) }),

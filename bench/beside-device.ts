@@ -1,0 +1,37 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { pageRules, startHost, type Host } from "#main/host.ts";
+import type { PageFacts } from "#shared/bridge/kinds.ts";
+import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import type { Scope } from "#shared/scope.ts";
+import { startDesk } from "#test/shell/desk.ts";
+import { build, root } from "#tools/build.ts";
+import { startDeviceProcess } from "./device-process.ts";
+
+/** A window of the application that lists one device, which runs in a process of its own. */
+export async function openBesideDevice(scope: Scope, filmBytes = 0) {
+  await build();
+  const device = await startDeviceProcess(scope, filmBytes);
+  const bridge = readFileSync(join(root, "out/bridge/bridge.js"), "utf8");
+  const desk = await startDesk({ ...pageRules(() => host), bridge });
+  scope.add(() => void desk[Symbol.asyncDispose]());
+  const { shell, folder } = desk;
+  const settings = { ...process.env, [SIMULATED_HOME_SETTING]: "1" };
+  const host: Host = startHost({ shell, folder, settings, log: () => {}, edition: "", locale: "en" });
+  const start: PageFacts = {
+    role: "main",
+    platform: shell.platform,
+    nativeWindowControls: false,
+    onboardingShadow: false,
+    clouds: {},
+  };
+  const window = await desk.open({ start });
+  const { sn, host: address, port } = device;
+  await desk.inPage(window, (_, listed) => globalThis.desktop?.deviceConnections?.syncBindings?.(0, 1, [listed]), {
+    sn,
+    shape: "device" as const,
+    addresses: [{ host: address, port }],
+    peerId: null,
+  });
+  return { device, desk, window };
+}
