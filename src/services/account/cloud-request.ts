@@ -60,7 +60,7 @@ export const isApiError = (error: unknown): error is ApiError => error instanceo
 /** Asks the cloud's services below "/agent/v1/api/" and "/v1/api/". */
 export async function request(path: string, options: RequestOptions = {}): Promise<CloudAnswer> {
   const { authToken = "auto", markSessionExpiredOn401: marks = true, skipAuth = false } = options;
-  if (skipAuth) return read(await send(path, options));
+  if (skipAuth || !tokenStorage.hasSession()) return read(await send(path, options));
   const epoch = getSessionEpoch();
   const { kind, token } = await getInitialAuthToken(path, authToken, marks);
   requireSameSession(epoch);

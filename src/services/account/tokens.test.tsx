@@ -187,5 +187,7 @@ test("the cloud's other services get the token that fits, and a fresh one when t
   });
   cloud.revokeSessions(email);
   await expect(request("/v1/api/auth/login-records", { markSessionExpiredOn401: false })).rejects.toThrow();
+  clearAllAuthState();
+  await expect(request("/v1/api/auth/login-records")).rejects.toMatchObject({ status: 401 });
   expect(expired).toEqual([]);
 });

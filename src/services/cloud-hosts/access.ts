@@ -2,7 +2,7 @@ import { raceWithAbortSignal } from "#src/utils/qcap/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import type { DeviceBinding } from "../devices/binding.ts";
 
-const BUDGET_MS = 4000;
+const BUDGET_MS = 2000;
 
 export type CloudHostAccess = "allowed" | "retained" | "restricted" | "setup" | "unknown";
 

@@ -37,22 +37,21 @@ export const resetQcapSession = (): void => gateways.clear();
  */
 export async function qcapFetch(method: string, path: string, init: QcapInit = {}): Promise<Response> {
   const gateway = currentGateway();
-  const request = {
+  const url = addressOf(path, init.query);
+  const body = typeof init.body === "string" ? new TextEncoder().encode(init.body) : (init.body ?? new Uint8Array());
+  const signed = {
     method: method.toUpperCase(),
-    url: addressOf(path, init.query),
-    body: typeof init.body === "string" ? new TextEncoder().encode(init.body) : (init.body ?? new Uint8Array()),
+    path: upstreamQcapPath(url.pathname),
+    query: canonicalQuery(url.searchParams),
+    body,
   };
-  const send = async (session: QcapSession) => {
-    const { url, body, method } = request;
-    const [path, query] = [upstreamQcapPath(url.pathname), canonicalQuery(url.searchParams)];
-    const signature = await signatureHeaders(session, { method, path, query, body });
-    return httpFetch(url.href, {
-      method,
-      headers: mergeHeaders(init.headers, signature),
+  const send = async (session: QcapSession) =>
+    httpFetch(url.href, {
+      method: signed.method,
+      headers: mergeHeaders(init.headers, await signatureHeaders(session, signed)),
       body: body.length ? body : undefined,
       signal: init.signal,
     });
-  };
 
   const session = await raceWithAbortSignal(gateway.take(), init.signal);
   const response = await send(session);

@@ -14,7 +14,7 @@ import { isQcapSuccessEnvelope, parseEnvelope, QcapEnvelopeError } from "./envel
 import { hexNonce } from "./hex.ts";
 import { httpFetch } from "./http-fetch.ts";
 import { getWebInstallId } from "./install-id.ts";
-import { signCanonical, type SignedParts } from "./signature.ts";
+import { signCanonical, upstreamQcapPath, type SignedParts } from "./signature.ts";
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 const TOKEN_RENEW_AHEAD_MS = 60_000;
@@ -99,7 +99,7 @@ export class GatewaySession {
     };
     const body = new TextEncoder().encode(JSON.stringify(request));
     const url = this.#gateway + (old ? RENEW_PATH : HANDSHAKE_PATH);
-    const signature = old && (await signatureHeaders(old, { method: "POST", path: RENEW_PATH, query: "", body }));
+    const signature = old && (await signatureHeaders(old, { method: "POST", path: pathOf(url), query: "", body }));
     const response = await httpFetch(url, {
       method: "POST",
       headers: { "Content-Type": "application/json", ...signature },
@@ -122,6 +122,8 @@ export class GatewaySession {
     };
   }
 }
+
+const pathOf = (url: string) => upstreamQcapPath(new URL(url).pathname);
 
 export async function deriveSigningKey(
   privateKey: CryptoKey,

@@ -27,7 +27,7 @@ export const tokenStorage = {
   expiresIn: (): number => Math.max(0, ((access()?.expiresAt ?? 0) - Date.now()) / 1000),
   isTokenExpiringSoon: (): boolean => access() !== undefined && tokenStorage.expiresIn() <= REFRESH_AHEAD_S,
 
-  /** False when this computer has no key store: the user then signs in again after a restart. */
+  /** False after a sign-in on a computer without a key store: the user signs in again after a restart. */
   outlivesRestart: (): boolean => outlivesRestart,
 
   /**
