@@ -23,7 +23,8 @@ export default defineConfig({
     tailwindcss(),
     firstLoad({
       most: 326_000,
-      screens: /\/src\/components\/workspace\//,
+      screens:
+        /\/src\/components\/workspace\/(layout\/workspace-shell|chat\/(index|panel\/chat-panel|surface\/conversation-surface))\./,
       never: /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/,
     }),
   ],

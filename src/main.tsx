@@ -8,6 +8,7 @@ import { startCrashReporting } from "./services/crash-reporting/index.ts";
 import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.ts";
 import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.ts";
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
+import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
 import { handleConnectionNetworkChange } from "./stores/connection/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { initTheme } from "./utils/theme/index.ts";
@@ -22,6 +23,7 @@ installAutoHideScrollbars();
 document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.platform === "darwin");
 startDesktopFullScreenSync();
 startConnectionNetworkMonitor(handleConnectionNetworkChange);
+observePageVisibleMetric(desktop()?.window?.role ?? "browser");
 
 await startLanguage();
 const root = document.getElementById("root");
