@@ -64,9 +64,12 @@ async function tests(script: string): Promise<Outcome> {
     passed: report.numPassedTests,
     failed: worked ? failed : Math.max(1, failed),
     remark: `${report.numPassedTests} tests${skipped}`,
-    details: worked ? "" : err || out,
+    details: worked ? "" : afterTheNoise(err || out),
   };
 }
+
+/** The failures stand at the end, behind whatever passing tests said. */
+const afterTheNoise = (output: string): string => output.slice(Math.max(0, output.search(/^\S*⎯{6}/m)));
 
 async function browserTests(): Promise<Outcome> {
   if (await ensureBrowser()) return tests("e2e");

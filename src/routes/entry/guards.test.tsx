@@ -1,7 +1,7 @@
 import { RouterProvider, createMemoryHistory } from "@tanstack/react-router";
 import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 // Loaded on demand otherwise, while a test waits.
 import "#src/components/workspace/layout/workspace-shell.tsx";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
@@ -117,7 +117,9 @@ test("a decision that fails can be tried again", async () => {
   const retry = await screen.findByRole("button", { name: "Try again" });
   expect([screen.getByRole("status").textContent, state.asked]).toEqual(["Couldn’t load this", 2]);
   isAway = false;
+  const again = vi.spyOn(router, "invalidate");
   await userEvent.click(retry);
-  await expect.poll(() => screen.queryByRole("button", { name: "Try again" })).toBeNull();
+  await again.mock.results[0]?.value;
+  expect(screen.queryByRole("button", { name: "Try again" })).toBeNull();
   expect([router.state.location.href, state.asked]).toEqual(["/workspace/chat", 3]);
 });
