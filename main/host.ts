@@ -69,7 +69,7 @@ export function startHost({ shell, log, folder, settings, edition, locale }: Sta
   const refreshLock = new RefreshLock();
   const windows = new PageWindows(shell, refreshLock, cloudsForPages(settings), log);
   const main = mainWindowWithCalls(serve, { shell, windows, lock: refreshLock, log });
-  const { devices, end: endDevices } = serveDeviceConnections(serve, { settings });
+  const { devices, end: endDevices } = serveDeviceConnections(serve, { log, settings });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
   const launches = new Launches(() => main.focus(), log);

@@ -2,6 +2,8 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { deviceForTest } from "#test/support/device-for-test.ts";
+import { devicePageForTest } from "#test/support/device-page.ts";
 import { readBoundedBytes, readTextCapped } from "../read-bounded-bytes.ts";
 import { validateDeviceRequest } from "./download-address.ts";
 import { describeJsonErrorEnvelope } from "./json-error.ts";
@@ -74,6 +76,33 @@ test("a download takes its file's place only when it is whole and still wanted",
 
   await save(inPieces(["ab", "cd"]).response);
   expect([await readdir(folder), await readFile(path, "utf8")]).toEqual([["film.mp4"], "abcd"]);
+});
+
+test("a page saves a device's file where the user wants it, and learns why when it can't", async () => {
+  await writeFile(join(folder, "film.mp4"), "the film");
+  const { device, token } = await deviceForTest({ files: folder });
+  const { desktop, answers } = await devicePageForTest();
+  const { sn, host, port } = device;
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [
+    { sn, shape: "device", addresses: [{ host, port }], peerId: null },
+  ]);
+  const save = (name: string) => {
+    const baseUrl = `http://${host}:${port}`;
+    const path = `/api/v1/file/view?path=%2F${name}`;
+    const metadata = { baseUrl, deviceSn: sn, path };
+    return desktop.downloadFile?.({ url: `${baseUrl}${path}&token=${token}`, filename: name, device: metadata });
+  };
+  const target = join(folder, "saved.mp4");
+  answers.save.push(target, undefined, join(folder, "gone.mp4"));
+  expect(await save("film.mp4")).toEqual({ ok: true, canceled: false });
+  expect(await readFile(target, "utf8")).toBe("the film");
+  expect(await save("film.mp4")).toEqual({ ok: false, canceled: true });
+  expect(await save("gone.mp4")).toEqual({
+    ok: false,
+    canceled: false,
+    error: "server error code 65000: file not found",
+  });
+  expect((await readdir(folder)).sort()).toEqual(["film.mp4", "saved.mp4"]);
 });
 
 const url = "http://10.0.0.2:9090/api/v1/file/view?path=%2Fa+b&token=t";

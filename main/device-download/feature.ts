@@ -1,8 +1,8 @@
+import { downloadCalls } from "#shared/bridge/device-calls.ts";
+import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
 import { createDeviceMediaHandler } from "../device-media-stream/device-media-handler.ts";
 import type { Feature } from "../host.ts";
 import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
-import { downloadCalls } from "#shared/bridge/device-calls.ts";
-import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
 import { downloads } from "./save-file.ts";
 
 /** Files of devices, played in pages or saved on this computer. */

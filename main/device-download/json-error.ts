@@ -1,5 +1,5 @@
-import { readTextCapped } from "../read-bounded-bytes.ts";
 import { finite, or, readJson, record, text } from "#shared/readers.ts";
+import { readTextCapped } from "../read-bounded-bytes.ts";
 
 const LONGEST_ERROR = 64 * 1024;
 const envelope = record({ code: finite, msg: or(text(), "") });

@@ -48,6 +48,8 @@ test("a page reads and writes over the local network, and over another way when 
   // Nothing was there to see this write on the first way, so the second may have it.
   const body = JSON.stringify({ name: "Once" });
   expect(await ask(client, { method: "POST", body })).toMatchObject({ ok: true, status: 200 });
+  const firmware = { sn: client.device.sn, path: "/morvane/ota/v1/status", service: "firmware" } as const;
+  expect(await localHttp({ url: "", device: firmware })).toMatchObject({ ok: true, status: 401 });
 
   expect(journalOf(client)).toEqual([
     ["lan", true],
@@ -71,6 +73,19 @@ test("a write that was under way when the network died is never run twice", asyn
   expect(await write).toMatchObject({ ok: false, requestMayHaveReachedServer: true, errorStage: "request" });
   client.world.holds.release("write");
   await expect.poll(() => journalOf(client)).toEqual([["lan", true]]);
+});
+
+test("a read that the network swallows is answered over another way", { timeout: 15_000 }, async () => {
+  const client = await deviceForTest();
+  const { desktop, devices } = await devicePageForTest();
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  await ask(client);
+  devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
+  // Not even its health can be heard of over the local network.
+  for (const asked of [`GET ${AGENTS}`, "GET /health"]) client.device.fail(asked, { hold: "swallowed" });
+  expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
+  expect(journalOf(client).at(-1)).toEqual(["tunnel", true]);
+  client.world.holds.release("swallowed");
 });
 
 test("the whole call has one time limit, however many ways it tries", async () => {

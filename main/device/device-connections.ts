@@ -1,14 +1,14 @@
-import type { Serve } from "../bridge/serve.ts";
-import type { Caller, Page, ShellWindow } from "#platform/shell.ts";
+import type { Caller, Log, Page, ShellWindow } from "#platform/shell.ts";
 import { deviceCalls, lanDiscoveryCalls, tunnelCalls } from "#shared/bridge/device-calls.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import type { LocalHttpFailure } from "#shared/local-http.ts";
 import { isRecord } from "#shared/readers.ts";
+import type { Serve } from "../bridge/serve.ts";
 import { readRequestFields, validateRequest } from "./device-request.ts";
 import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";
 import { lanDiscovery } from "./lan-discovery.ts";
-import { sendLocalHttp } from "./local-http.ts";
+import { type LocalHttpRequest, sendLocalHttp } from "./local-http.ts";
 import { PageRequests } from "./page-requests.ts";
 import { DeviceRouteUnavailableError } from "./route-pool.ts";
 import { sendDeviceRequest } from "./send-device-request.ts";
@@ -16,6 +16,7 @@ import { sendDeviceRequest } from "./send-device-request.ts";
 export type Devices = DeviceRegistry<Page>;
 
 type Options = {
+  log: Log;
   settings: Readonly<Record<string, string | undefined>>;
   openTunnels?: OpenTunnels | undefined;
 };
@@ -23,7 +24,7 @@ type Options = {
 /** Answers what pages ask about devices, and keeps the ways to them. `end` waits for what pages still write. */
 export function serveDeviceConnections(
   serve: Serve,
-  { settings, openTunnels }: Options,
+  { log, settings, openTunnels }: Options,
 ): { devices: Devices; end: () => Promise<void> } {
   const simulated = settings[SIMULATED_HOME_SETTING] === "1";
   const discover = lanDiscovery(simulated ? { broadcast: "127.255.255.255", loopbackToo: true } : {});
@@ -33,7 +34,10 @@ export function serveDeviceConnections(
     discover,
     loopbackToo: simulated,
     openTunnels,
-    onRoute: (sn, route) => events.onRouteChanged({ sn, route }),
+    onRoute: (sn, route) => {
+      log("info", `[device] ${sn} is ${route ? `reached by "${route.kind}"` : "out of reach"}`);
+      events.onRouteChanged({ sn, route });
+    },
   });
 
   /** From its first word about devices on, the host follows whether the page can be seen, and when it goes. */
@@ -69,12 +73,19 @@ export function serveDeviceConnections(
       const request = validateRequest(given);
       const device = devices.get(request.sn);
       const begun = performance.now();
-      if (!device) return failure(new DeviceRouteUnavailableError(), begun);
-      return requests
-        .run(caller.page, request, (cancelled) =>
-          sendDeviceRequest(device, caller, request, cancelled, (_, sent, signal) => sendLocalHttp(sent, signal)),
-        )
-        .catch((error: unknown) => failure(error, begun));
+      let sent = false;
+      const send = (_: Caller, exchange: LocalHttpRequest, signal: AbortSignal) => {
+        sent = true;
+        return sendLocalHttp(exchange, signal);
+      };
+      try {
+        if (!device) throw new DeviceRouteUnavailableError();
+        return await requests.run(caller.page, request, (cancelled) =>
+          sendDeviceRequest(device, caller, request, cancelled, send),
+        );
+      } catch (error) {
+        return failure(error, sent, begun);
+      }
     },
     cancelRequest: (_, requestId, { page }) => requests.cancel(page, requestId),
   });
@@ -99,16 +110,19 @@ export function serveDeviceConnections(
   };
 }
 
-/** A detached chat may name only addresses of devices; the main window also what it finds on the local network. */
+/** A detached chat may name only addresses of devices; the others also what they find on the local network. */
 export const mayReach = (devices: Devices, { role }: ShellWindow, address: string): boolean =>
-  role === "main" || devices.deviceAt(new URL(address).origin) !== undefined;
+  role !== "detached-chat" || devices.deviceAt(new URL(address).origin) !== undefined;
 
 const currentRoute = (device: Device | undefined): DesktopRoute | undefined =>
   device?.pool.selected && shownRoute(device, device.pool.selected);
 
+const LONGEST_PREPARATION_MS = 120_000;
+
 /** Waits for a way until the deadline, or until there is no hope for one. A tunnel takes its time. */
 async function prepareRoute(device: Device, deadline: number): Promise<DesktopRoute | undefined> {
-  const signal = AbortSignal.any([device.lifetime.signal, AbortSignal.timeout(Math.max(1, deadline - Date.now()))]);
+  const left = Math.min(Math.max(1, deadline - Date.now()), LONGEST_PREPARATION_MS);
+  const signal = AbortSignal.any([device.lifetime.signal, AbortSignal.timeout(left)]);
   while (!signal.aborted) {
     try {
       return shownRoute(device, await device.pool.waitForRoute({ signal }));
@@ -123,14 +137,13 @@ const isHttpAddress = (address: unknown): address is string =>
   typeof address === "string" && URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
 
 /** What ended a request beside the transport: a cancel, or that there is no way to the device. */
-function failure(error: unknown, begun: number): LocalHttpFailure {
-  const noWay = error instanceof DeviceRouteUnavailableError;
+function failure(error: unknown, sent: boolean, begun: number): LocalHttpFailure {
   return {
     ok: false,
     error: error instanceof Error ? error.message : String(error),
-    errorCode: noWay ? "network_unreachable" : "unknown",
-    errorStage: noWay ? "connect" : "unknown",
-    requestMayHaveReachedServer: !noWay,
+    errorCode: error instanceof DeviceRouteUnavailableError ? "network_unreachable" : "unknown",
+    errorStage: sent ? "unknown" : "connect",
+    requestMayHaveReachedServer: sent,
     elapsedMs: Math.round(performance.now() - begun),
   };
 }

@@ -149,6 +149,7 @@ class KeptDevice implements Device {
     this.#options = options;
     this.pool = new DeviceRoutePool({
       onNeeded: () => this.direct.need(),
+      onLanSend: () => this.direct.use(),
       isProven: (route) => this.direct.isProven(route),
       onSelected: (route) => this.#tell(route),
     });
@@ -162,9 +163,11 @@ class KeptDevice implements Device {
     if (device.peerId === this.peerId) return;
     this.#closeTunnels?.();
     this.peerId = device.peerId;
-    this.#closeTunnels = device.peerId
-      ? this.#options.openTunnels?.({ sn: this.sn, peerId: device.peerId, pool: this.pool })
-      : undefined;
+    this.#closeTunnels = undefined;
+    const { openTunnels } = this.#options;
+    if (!device.peerId || !openTunnels) return;
+    this.pool.expect("p2p");
+    this.#closeTunnels = openTunnels({ sn: this.sn, peerId: device.peerId, pool: this.pool });
   }
 
   end(): void {

@@ -23,8 +23,9 @@ const WATCH = {
 };
 const VERIFY_MS = 3 * SECOND;
 const DISCOVERY_MS = 400;
-/** Waits between searches in vain; the last one stays. */
-const RETRIES = [1, 1, 1, 1, 2, 5, 10, 30].map((seconds) => seconds * SECOND);
+/** Waits between the first searches in vain, and between all later ones. */
+const RETRIES = [1, 1, 1, 1, 2, 5, 10].map((seconds) => seconds * SECOND);
+const LONGEST_RETRY = 30 * SECOND;
 /** A hundred requests in a hurry don't make a hundred searches. */
 const LEAST_PAUSE = 0.25 * SECOND;
 /** How long after a request the way is still looked after when no window shows the device. */
@@ -82,11 +83,17 @@ export class DirectRoute {
     if (begins) this.#hurry();
   }
 
-  /** A request waits for the way, or doubts it. */
-  readonly need = (): void => {
+  /** A request uses the way. */
+  use(): void {
     this.#neededUntil = Date.now() + REQUESTED_FOR;
+    if (!this.#running) void this.#run();
+  }
+
+  /** A request waits for the way, or doubts it. */
+  need(): void {
+    this.use();
     this.#hurry();
-  };
+  }
 
   /** Bytes go or come over the way; a late answer to a check doesn't mean then that it is lost. */
   hear(): void {
@@ -97,10 +104,10 @@ export class DirectRoute {
    * False when nobody has looked after the way for a while. The computer may have slept since and woken in another
    * network, where the device's address belongs to somebody else.
    */
-  readonly isProven = (route: DeviceRoute): boolean => {
+  isProven(route: DeviceRoute): boolean {
     const { every, silence } = WATCH[this.#kind];
     return route.kind !== this.#kind || Date.now() - this.#provenAt < every + silence + 2 * SECOND;
-  };
+  }
 
   end(): void {
     this.#life.abort(new Error("The device is no longer bound"));
@@ -125,13 +132,16 @@ export class DirectRoute {
   async #run(): Promise<void> {
     this.#running = true;
     let inVain = 0;
-    while (!this.#life.signal.aborted && (this.#watched || Date.now() < this.#neededUntil)) {
-      this.#hurried = false;
-      const stands = (await this.#check()) || (await this.#search());
-      inVain = stands ? 0 : inVain + 1;
-      await this.#pause(stands ? WATCH[this.#kind].every : (RETRIES[inVain - 1] ?? RETRIES.at(-1) ?? 0));
+    try {
+      while (!this.#life.signal.aborted && (this.#watched || Date.now() < this.#neededUntil)) {
+        this.#hurried = false;
+        const stands = (await this.#check()) || (await this.#search());
+        inVain = stands ? 0 : inVain + 1;
+        await this.#pause(stands ? WATCH[this.#kind].every : (RETRIES[inVain - 1] ?? LONGEST_RETRY));
+      }
+    } finally {
+      this.#running = false;
     }
-    this.#running = false;
   }
 
   async #pause(ms: number): Promise<void> {

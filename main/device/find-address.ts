@@ -20,13 +20,10 @@ export async function findAddress(
     Promise.any(addresses.map((address) => verify(address, signal).then(() => address))).catch(() => undefined);
   try {
     const atKnown = first(known);
-    const early = await Promise.race([atKnown, after(HEAD_START_MS, undefined, { signal })]);
+    const early = await Promise.race([atKnown, after(HEAD_START_MS, undefined, { signal }).catch(() => undefined)]);
     if (early || !askNetwork) return early ?? (await atKnown);
     const elsewhere = askNetwork().then(first);
     return (await Promise.race([atKnown, elsewhere])) ?? (await atKnown) ?? (await elsewhere);
-  } catch (error) {
-    if (ended.aborted) return undefined;
-    throw error;
   } finally {
     over.abort();
   }

@@ -94,6 +94,8 @@ function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
     request.on("response", (response) => {
       clearTimeout(headersTimer);
       onLife?.();
+      // A reader hears of a broken body by itself; a body that nobody reads may break unheard.
+      response.on("error", () => {});
       resolve(response);
     });
     request.on("error", (error) => {

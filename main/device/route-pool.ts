@@ -22,6 +22,8 @@ type Waiting = Choice & { signal?: AbortSignal | undefined; startedAt?: number |
 type PoolEvents = {
   /** A request needs a way, or doubts the one over the local network. */
   onNeeded?: (() => void) | undefined;
+  /** A request leaves over the local network; its way has to be looked after until the answer is there. */
+  onLanSend?: (() => void) | undefined;
   /** False while a way has to prove itself before anything is sent over it. */
   isProven?: ((route: DeviceRoute) => boolean) | undefined;
   onSelected?: ((route: DeviceRoute | undefined) => void) | undefined;
@@ -100,8 +102,9 @@ export class DeviceRoutePool {
     return { lan: this.#states.get("lan"), p2pRebuilding: p2p !== undefined && !p2p.route };
   }
 
-  /** Fires when the way over the local network is given up. */
+  /** For a request that leaves over the local network now: fires when that way is given up. */
   lanSendSignal(): AbortSignal | undefined {
+    this.#events.onLanSend?.();
     return this.#states.get("lan")?.lost.signal;
   }
 

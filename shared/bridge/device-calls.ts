@@ -19,6 +19,8 @@ import {
 } from "../readers.ts";
 import { chatWindows, group, request, subscription, viewerWindows } from "./kinds.ts";
 
+/** Every window that shows something of a device. */
+const from = [...chatWindows, ...viewerWindows];
 const serial: Reader<string> = (value) => canonicalSn(value);
 const peerId = filledText(512);
 
@@ -68,11 +70,11 @@ export type BoundDevice = ReadBy<typeof boundDevice>;
  * older list is dropped.
  */
 export const deviceCalls = group("deviceConnections", {
-  syncBindings: request({ accepts: [count, count, list(boundDevice, 1000)], from: chatWindows }),
+  syncBindings: request({ accepts: [count, count, list(boundDevice, 1000)], from }),
   /** A peer id that was learnt after the list had been sent. */
-  setPeerId: request({ accepts: [count, count, serial, peerId], from: chatWindows }),
+  setPeerId: request({ accepts: [count, count, serial, peerId], from }),
   /** The devices that the page uses or switches to; they are watched while the page can be seen. */
-  select: request({ accepts: list(serial, 16), from: chatWindows }),
+  select: request({ accepts: list(serial, 16), from }),
   /** Finds a way until the deadline (milliseconds since 1970). Null when there is none. */
   prepare: request({
     accepts: [serial, finite, optional(flag)],
@@ -81,20 +83,20 @@ export const deviceCalls = group("deviceConnections", {
       /** The local network was tried in vain. Only said when it was asked for. */
       attemptedLan: flag,
     }),
-    from: chatWindows,
+    from,
   }),
-  currentRoute: request({ accepts: serial, answers: nullable(desktopRoute), from: chatWindows }),
+  currentRoute: request({ accepts: serial, answers: nullable(desktopRoute), from }),
   /** An address that the device itself named. */
-  reportLanAddress: request({ accepts: [serial, text(64), port], from: chatWindows }),
+  reportLanAddress: request({ accepts: [serial, text(64), port], from }),
   request: request({
     accepts: readByTheHost<DeviceRequest>(),
     answers: localHttpResult,
     inOrder: false,
-    from: chatWindows,
+    from,
   }),
-  cancelRequest: request({ accepts: [serial, text(64)], from: chatWindows }),
+  cancelRequest: request({ accepts: [serial, text(64)], from }),
   /** The way that is used from now on, or null when none is left. */
-  onRouteChanged: subscription({ gives: record({ sn: serial, route: nullable(desktopRoute) }), to: chatWindows }),
+  onRouteChanged: subscription({ gives: record({ sn: serial, route: nullable(desktopRoute) }), to: from }),
 });
 
 export const downloadCalls = group("", {
@@ -102,7 +104,7 @@ export const downloadCalls = group("", {
   downloadFile: request({
     accepts: record({ url: text(65_536), filename: text(1024), device: optional(anything) }),
     answers: record({ ok: flag, canceled: flag, error: optional(text()) }),
-    from: [...chatWindows, ...viewerWindows],
+    from,
   }),
 });
 
@@ -112,7 +114,7 @@ export const lanDiscoveryCalls = group("lanDiscovery", {
     accepts: optional(finite),
     answers: list(record({ deviceSn: serial, host: text(64), port }), 64),
     refused: [],
-    from: chatWindows,
+    from,
   }),
 });
 
@@ -122,6 +124,6 @@ export const tunnelCalls = group("peertun", {
     accepts: readByTheHost<LocalFetchRequest>(),
     answers: localHttpResult,
     inOrder: false,
-    from: chatWindows,
+    from,
   }),
 });
