@@ -1,28 +1,13 @@
 import { request } from "node:http";
 import { readFile } from "node:fs/promises";
-import { extname, join, normalize, sep } from "node:path";
+import { join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { CLOUD_PROXY_PREFIXES } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { pageFileHeaders } from "#shared/page-files.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
-
-const TYPES: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".json": "application/json; charset=utf-8",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".webp": "image/webp",
-  ".ico": "image/x-icon",
-  ".woff2": "font/woff2",
-  ".wasm": "application/wasm",
-  ".mp3": "audio/mpeg",
-  ".mp4": "video/mp4",
-};
 
 /** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
 const USUAL_PORT = 18_283;
@@ -54,16 +39,7 @@ async function file(folder: string, path: string): Promise<Reply> {
   if (!place?.startsWith(normalize(folder + sep))) return { status: 404 };
   const bytes = await readFile(place).catch(() => undefined);
   if (!bytes) return { status: 404 };
-  // Built files carry a hash in their name; the entry page must always be the newest.
-  const lasting = /-[\w-]{8}\.\w+$/.test(place);
-  return {
-    status: 200,
-    headers: {
-      "content-type": TYPES[extname(place)] ?? "application/octet-stream",
-      "cache-control": lasting ? "max-age=31536000, immutable" : "no-cache",
-    },
-    bytes,
-  };
+  return { status: 200, headers: pageFileHeaders(place), bytes };
 }
 
 function decoded(path: string): string | undefined {

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { expect, test } from "vitest";
 import { createLog } from "./log.ts";
-import { addressWithoutContent } from "./without-secrets.ts";
+import { addressWithoutContent } from "./address-without-content.ts";
 
 test.each([
   ["a header", "sent Authorization: Bearer abc.def-1", "abc.def"],

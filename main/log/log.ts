@@ -1,6 +1,8 @@
 import { inspect } from "node:util";
 import type { Log } from "#platform/shell.ts";
-import { withoutSecrets } from "./without-secrets.ts";
+import { sanitizeCrashText } from "#shared/crash-text.ts";
+
+const LONGEST = 8192;
 
 /**
  * The host's log. Each message begins with its area in brackets, as in `log("warning", "[connectors] …")`. What looks
@@ -9,6 +11,8 @@ import { withoutSecrets } from "./without-secrets.ts";
 export function createLog(write: (line: string) => void): Log {
   return (level, message, detail) => {
     const more = detail === undefined ? "" : ` ${typeof detail === "string" ? detail : inspect(detail, { depth: 3 })}`;
-    write(`${new Date().toISOString()} ${level} ${withoutSecrets(message + more)}\n`);
+    // Quotes within quotes within quotes would hide where a secret ends.
+    const text = (message + more).replaceAll(/\\{2,}/g, "\\");
+    write(`${new Date().toISOString()} ${level} ${sanitizeCrashText(text, LONGEST)}\n`);
   };
 }

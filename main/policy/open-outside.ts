@@ -1,5 +1,5 @@
 import type { Log, Shell } from "#platform/shell.ts";
-import { addressWithoutContent } from "../log/without-secrets.ts";
+import { addressWithoutContent } from "../log/address-without-content.ts";
 import { checkedExternalAddress, isAllowedExternalUrl, type LinkSource } from "./external-addresses.ts";
 import { hasMailProgram, type ApplicationNameLookup } from "./mail-program.ts";
 

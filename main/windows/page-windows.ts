@@ -2,7 +2,7 @@ import type { Log, Shell, ShellWindow, WindowOptions } from "#platform/shell.ts"
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import type { PageClouds } from "#shared/cloud-addresses.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
-import { addressWithoutContent } from "../log/without-secrets.ts";
+import { addressWithoutContent } from "../log/address-without-content.ts";
 
 export type PageWindowOptions = Omit<WindowOptions, "role" | "start"> & {
   role: WindowRole;

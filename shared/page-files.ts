@@ -1,0 +1,26 @@
+const TYPES: Readonly<Record<string, string>> = {
+  html: "text/html; charset=utf-8",
+  js: "text/javascript; charset=utf-8",
+  mjs: "text/javascript; charset=utf-8",
+  css: "text/css; charset=utf-8",
+  json: "application/json; charset=utf-8",
+  svg: "image/svg+xml",
+  png: "image/png",
+  jpg: "image/jpeg",
+  webp: "image/webp",
+  ico: "image/x-icon",
+  woff2: "font/woff2",
+  wasm: "application/wasm",
+  mp3: "audio/mpeg",
+  mp4: "video/mp4",
+};
+
+/** How a file of the built pages is answered, whoever serves them. */
+export function pageFileHeaders(path: string): { "content-type": string; "cache-control": string } {
+  // Built files carry a hash in their name; the entry page must always be the newest.
+  const lasting = /-[\w-]{8}\.\w+$/.test(path);
+  return {
+    "content-type": TYPES[path.slice(path.lastIndexOf(".") + 1)] ?? "application/octet-stream",
+    "cache-control": lasting ? "max-age=31536000, immutable" : "no-cache",
+  };
+}
