@@ -5,10 +5,18 @@ export type FileKind = { name: string; endings: readonly string[] };
 export type Dialogs = {
   /** Answers the index of the chosen button; closing the box counts as `cancel`. */
   message(question: MessageQuestion): Promise<number>;
-  /** Answers the chosen path, or undefined when the user cancelled. */
-  save(question: { name: string; kinds?: readonly FileKind[]; parent?: ShellWindow }): Promise<string | undefined>;
+  /** Answers the chosen place, or undefined when the user cancelled. Nothing is written there. */
+  save(question: { name: string; parent?: ShellWindow }): Promise<SavePlace | undefined>;
   /** Answers the chosen paths; empty when the user cancelled. */
   choose(question: ChooseQuestion): Promise<string[]>;
+  /** Absent where no dialog for folders is offered. */
+  chooseFolder?: (question: { title?: string; parent?: ShellWindow }) => Promise<string | undefined>;
+};
+
+export type SavePlace = {
+  path: string;
+  /** Whether the dialog asks by itself before a file that exists may be replaced. */
+  asksToReplace: boolean;
 };
 
 export type MessageQuestion = {
@@ -25,8 +33,7 @@ export type MessageQuestion = {
 };
 
 export type ChooseQuestion = {
-  what: "file" | "files" | "folder";
-  title?: string;
+  what: "file" | "files";
   kinds?: readonly FileKind[];
   parent?: ShellWindow;
 };
@@ -70,11 +77,21 @@ export type Secrets = {
 };
 
 export type Notifications = {
-  show(notification: { id: string; title: string; body: string; buttons?: readonly string[]; silent?: boolean }): void;
+  show(notification: Notification): void;
   dismiss(id: string): void;
   /** `button` is the index of the pressed button; absent for a click on the notification itself. */
   onPressed(listener: (pressed: { id: string; button?: number }) => void): Off;
   onDismissed(listener: (id: string) => void): Off;
+};
+
+export type Notification = {
+  id: string;
+  title: string;
+  body: string;
+  buttons?: readonly string[];
+  silent?: boolean;
+  /** PNG */
+  icon?: Uint8Array;
 };
 
 export type Idle = {

@@ -4,16 +4,16 @@ import type { Off, Size } from "./shell.ts";
 export type Sessions = {
   /** Forgets everything when it ends. */
   temporary(): Promise<Session>;
-  /** Keeps cookies and storage under this name over restarts. */
-  kept(name: string): Promise<Session>;
+  /** Keeps cookies and storage under this name over restarts. Absent where the browser can't do that. */
+  kept?: (name: string) => Promise<Session>;
 };
 
 export type Session = {
-  open(page: { address: string; size?: Size }): Promise<ForeignPage>;
+  /** Windows that its pages open belong to the session too. */
+  readonly pages: readonly ForeignPage[];
+  open(address: string, size?: Size): Promise<ForeignPage>;
   /** Asked for every document that a page of this session wants to load; false refuses it. */
   setFilter(allows: (address: string) => boolean): void;
-  cookies(): Promise<Cookie[]>;
-  setCookies(cookies: readonly Cookie[]): Promise<void>;
   /** Closes the session's pages. */
   end(): Promise<void>;
 };
@@ -21,7 +21,9 @@ export type Session = {
 export type ForeignPage = {
   readonly address: string;
   readonly closed: boolean;
-  load(address: string): Promise<void>;
+  /** The cookies of the whole session. */
+  cookies(): Promise<Cookie[]>;
+  setCookies(cookies: readonly Cookie[]): Promise<void>;
   onAddress(listener: (address: string) => void): Off;
   onClosed(listener: () => void): Off;
   screenshot(): Promise<Uint8Array>;

@@ -1,15 +1,16 @@
 import { join } from "node:path";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
-import type { Display, Log, Permission } from "../shell.ts";
+import type { Display, Log, Off, Permission, ShellWindow } from "../shell.ts";
 import { Browser, type NewTarget } from "./browser.ts";
 import { ChromiumWindow, type WindowSurroundings } from "./chromium-window.ts";
+import { ForeignSessions } from "./foreign-sessions.ts";
 import { Helper } from "./helper.ts";
 import { listDisplays, listWindows, openWindow, type HelperEvent, type SystemDisplay } from "./helper-world.ts";
-import type { BrowserLaunch } from "./launch.ts";
+import { openInProfile, type BrowserLaunch } from "./launch.ts";
 import { setPermissions } from "./permissions.ts";
 import { placeOf } from "./placement.ts";
-import { BrowserGone } from "./protocol.ts";
+import { BrowserGone, type Parameters } from "./protocol.ts";
 
 /** How often the browser may be lost within a minute before it isn't started again. */
 const LOSSES_PER_MINUTE = 3;
@@ -20,17 +21,24 @@ const A_YEAR = 365 * 24 * 3600;
 
 export type ShellSettings = {
   launch: BrowserLaunch;
+  /** The application's */
+  name: string;
   /** For the files of the helper. */
   folder: string;
   origin: string;
   cookie: { name: string; value: string };
   permits: (permission: Permission) => boolean;
+  /** Where pages save files without a display; with one the user's own setting holds. */
+  downloads: string | undefined;
+  /** Hears what concerns no single page. */
+  happened: (method: string, params: Parameters) => void;
   log: Log;
 };
 type Life = { browser: Browser; helper: Helper };
 
 /** Holds the application's windows through the lives of the browser. */
 export class ChromiumShell {
+  readonly sessions: ForeignSessions;
   readonly #settings: ShellSettings;
   readonly #model: () => ShellModel;
   readonly #windows = new Set<ChromiumWindow>();
@@ -40,6 +48,7 @@ export class ChromiumShell {
   #making: Promise<void> = Promise.resolve();
   /** The window whose page must appear next. Any other page came by itself and is refused. */
   #awaited: { window: ChromiumWindow; address: string; came: () => void } | undefined;
+  readonly #helperListeners = new Set<(event: HelperEvent) => void>();
   #looks: NodeJS.Timeout[] = [];
   #losses: number[] = [];
   #ending = false;
@@ -48,6 +57,12 @@ export class ChromiumShell {
     this.#settings = settings;
     this.#model = model;
     this.#life = this.#begin();
+    const { launch } = settings;
+    this.sessions = new ForeignSessions(
+      async () => (await this.#life).browser,
+      // Without a display no second start reaches the running browser.
+      launch.headless ? undefined : (profile, address) => openInProfile(launch, profile, address),
+    );
   }
 
   get life(): Promise<Life> {
@@ -74,15 +89,16 @@ export class ChromiumShell {
     this.#ending = true;
     for (const look of this.#looks) clearTimeout(look);
     await (await this.#life).browser.end();
+    for (const window of this.#windows) window.vanished();
   }
 
   async #begin(): Promise<Life> {
-    const { launch, folder, origin, cookie, permits } = this.#settings;
+    const { launch, name, folder, origin, cookie, permits, downloads } = this.#settings;
     const browser = await Browser.start(launch, {
       appeared: (target) => this.#appeared(target),
       gone: (target) => this.#gone(target),
-      mayLoad: (address, frame) => this.#windowOf(frame)?.mayLoad(address) ?? true,
-      happened: () => {},
+      mayLoad: (address, frame) => this.#windowOf(frame)?.mayLoad(address) ?? this.sessions.mayLoad(address, frame),
+      happened: this.#settings.happened,
     });
     const helper = new Helper(browser, (event) => this.#helperTells(event));
     this.#browser = browser;
@@ -90,12 +106,16 @@ export class ChromiumShell {
     void browser.ended.then((reason) => this.#lost(reason));
     await Promise.all([
       browser.watch(),
-      helper.load(join(folder, "helper")),
+      helper.load(join(folder, "helper"), name),
       browser.send("Storage.setCookies", {
         // With the last window the browser forgets cookies that have no date.
         cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict", expires: Date.now() / 1000 + A_YEAR }],
       }),
       setPermissions(browser, origin, permits),
+      browser.send("Browser.setDownloadBehavior", {
+        ...(downloads === undefined ? { behavior: "default" } : { behavior: "allow", downloadPath: downloads }),
+        eventsEnabled: true,
+      }),
     ]);
     return { browser, helper };
   }
@@ -135,6 +155,7 @@ export class ChromiumShell {
       if (!this.#helper?.takes(target)) quietly(browser.resume(target));
       return;
     }
+    if (this.sessions.takes(browser, target)) return;
     const awaited = this.#awaited;
     if (awaited?.address !== target.address || target.opener !== undefined) {
       quietly(browser.refuse(target));
@@ -146,6 +167,7 @@ export class ChromiumShell {
   }
 
   #gone(target: string): void {
+    this.sessions.gone(target);
     const window = this.#windowOf(target);
     if (!window) return;
     this.#windows.delete(window);
@@ -158,6 +180,7 @@ export class ChromiumShell {
     this.#losses = [...this.#losses.filter((loss) => now - loss < 60_000), now];
     const returns = this.#losses.length <= LOSSES_PER_MINUTE;
     this.#settings.log("error", `[shell] the browser was lost: ${reason}`);
+    this.sessions.lost();
     for (const window of this.#windows) window.lost();
     if (returns) this.#life = this.#begin();
     this.#model().report("browser-lost", { reason, returns });
@@ -167,7 +190,28 @@ export class ChromiumShell {
     }
   }
 
+  onHelper(listener: (event: HelperEvent) => void): Off {
+    this.#helperListeners.add(listener);
+    return () => void this.#helperListeners.delete(listener);
+  }
+
+  /** For wishes that nobody waits for. */
+  quietly(work: (life: Life) => Promise<unknown>): void {
+    quietly(this.#life.then(work));
+  }
+
+  /** The window that stands for the application when none is named. */
+  windowFor(model: ShellWindow | undefined): ChromiumWindow | undefined {
+    const windows = [...this.#windows];
+    return (
+      windows.find((window) => window.model === model) ??
+      windows.find((window) => window.model.state.focused) ??
+      windows[0]
+    );
+  }
+
   #helperTells(event: HelperEvent): void {
+    for (const listener of this.#helperListeners) listener(event);
     if (event.kind === "windows") {
       for (const look of this.#looks) clearTimeout(look);
       this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.#lookAtWindows()), after));

@@ -1,8 +1,10 @@
 import type { WindowDriver, WindowModel } from "../common/window-model.ts";
+import type { ChooseQuestion } from "../services.ts";
 import type { WindowLooks, WindowState } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import type { Helper } from "./helper.ts";
 import { zoomWindow, type SystemWindow } from "./helper-world.ts";
+import { chooseFiles } from "./choose-files.ts";
 import { PageChannel, type Surroundings } from "./page-channel.ts";
 import { wantsToStay } from "./page-script.ts";
 import { Placement } from "./placement.ts";
@@ -140,7 +142,11 @@ export class ChromiumWindow implements WindowDriver {
   }
 
   focus(): void {
-    this.#do(({ placement }) => placement.focus());
+    this.#do(async ({ placement }) => {
+      await placement.focus();
+      // A window that was hidden comes forward without giving its page the keyboard.
+      await this.#send("Page.bringToFront");
+    });
   }
 
   draw({ background, title, zoom }: Partial<WindowLooks>): void {
@@ -166,6 +172,10 @@ export class ChromiumWindow implements WindowDriver {
     await this.#standing.promise;
     const { data } = await this.#send<{ data: string }>("Page.captureScreenshot", { format: "png" });
     return Buffer.from(data, "base64");
+  }
+
+  chooseFiles(question: ChooseQuestion): Promise<string[]> {
+    return chooseFiles(question, (method, params) => this.#send(method, params));
   }
 
   async followTheme(): Promise<void> {

@@ -45,14 +45,14 @@ declare const chrome: {
   power: { requestKeepAwake(level: "system" | "display"): void; releaseKeepAwake(): void };
   downloads: {
     download(options: { url: string; filename: string; saveAs: true }): Promise<number>;
-    search(query: { id: number }): Promise<{ state: string; filename: string }[]>;
+    cancel(id: number): Promise<void>;
     erase(query: { id: number }): Promise<number[]>;
     onChanged: Event<(change: DownloadChange) => void> & {
       removeListener(listener: (change: DownloadChange) => void): void;
     };
   };
 };
-type DownloadChange = { id: number; state?: { current: string } };
+type DownloadChange = { id: number; filename?: { current: string }; state?: { current: string } };
 declare const tellHost: (message: string) => void;
 
 export type HelperEvent =
@@ -93,23 +93,26 @@ export const idleState = (seconds: number) => chrome.idle.queryState(seconds);
 export const keepAwake = (level: "system" | "display") => chrome.power.requestKeepAwake(level);
 export const maySleep = () => chrome.power.releaseKeepAwake();
 
-/** The save dialog of downloads is the only one that tells the chosen path. It leaves an empty file there. */
-export async function askWhereToSave(filename: string): Promise<string | undefined> {
-  const over = Promise.withResolvers<void>();
-  const ended = new Set<number>();
+/**
+ * The save dialog of downloads is the only one that tells the chosen path. `url` never ends, so the download is broken
+ * off before it touches a file that may be there.
+ */
+export async function askWhereToSave(url: string, filename: string): Promise<string | undefined> {
+  const settled = new Map<number, string | undefined>();
+  const decided = Promise.withResolvers<void>();
   let asked: number | undefined;
-  const hear = ({ id, state }: DownloadChange) => {
-    if (!state || state.current === "in_progress") return;
-    ended.add(id);
-    if (id === asked) over.resolve();
+  const hear = ({ id, filename, state }: DownloadChange) => {
+    if (filename?.current) settled.set(id, filename.current);
+    else if (state?.current === "interrupted" && !settled.has(id)) settled.set(id, undefined);
+    if (asked !== undefined && settled.has(asked)) decided.resolve();
   };
   chrome.downloads.onChanged.addListener(hear);
   try {
-    asked = await chrome.downloads.download({ url: "data:application/octet-stream,", filename, saveAs: true });
-    if (!ended.has(asked)) await over.promise;
-    const [download] = await chrome.downloads.search({ id: asked });
+    asked = await chrome.downloads.download({ url, filename, saveAs: true });
+    if (!settled.has(asked)) await decided.promise;
+    await chrome.downloads.cancel(asked);
     await chrome.downloads.erase({ id: asked });
-    return download?.state === "complete" ? download.filename : undefined;
+    return settled.get(asked);
   } finally {
     chrome.downloads.onChanged.removeListener(hear);
   }

@@ -5,7 +5,6 @@ import { reportEvents, type HelperEvent } from "./helper-world.ts";
 
 const manifest = {
   manifest_version: 3,
-  name: "Window helper",
   version: "1",
   background: { service_worker: "worker.js" },
   permissions: ["downloads", "idle", "notifications", "power", "system.display"],
@@ -28,9 +27,10 @@ export class Helper {
     this.#onEvent = onEvent;
   }
 
-  async load(folder: string): Promise<void> {
+  /** The system shows the name beside notifications. */
+  async load(folder: string, name: string): Promise<void> {
     await mkdir(folder, { recursive: true });
-    await writeFile(join(folder, "manifest.json"), JSON.stringify(manifest));
+    await writeFile(join(folder, "manifest.json"), JSON.stringify({ name, ...manifest }));
     await writeFile(join(folder, "worker.js"), `(${reportEvents.toString()})();`);
     await this.#browser.send("Extensions.loadUnpacked", { path: folder });
   }
@@ -46,7 +46,7 @@ export class Helper {
       if (method !== "Runtime.bindingCalled") return;
       const event = JSON.parse(params["payload"] as string) as HelperEvent;
       if (event.kind === "ready") this.#session.resolve(session);
-      else this.#onEvent(event);
+      this.#onEvent(event);
     });
     Promise.all([
       this.#browser.send("Runtime.enable", {}, session),

@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
@@ -30,10 +30,13 @@ export class PageServer {
   readonly answers = new Meeting<string>();
   /** Pages by the key that their port sends. */
   readonly callers = new Meeting<Caller>();
+  /** An address for the browser itself whose answer begins and never ends. */
+  readonly endless: string;
   readonly end: () => void;
 
   private constructor(port: number, secret: string, end: () => void) {
     this.port = port;
+    this.endless = `http://127.0.0.1:${port}${endlessPath(secret)}`;
     this.cookie = { name: COOKIE, value: secret };
     this.end = end;
   }
@@ -41,6 +44,12 @@ export class PageServer {
   static async start({ origin, respond, log }: Options): Promise<PageServer> {
     const secret = randomBytes(32).toString("hex");
     const server = createServer((incoming, outgoing) => {
+      if (incoming.url === endlessPath(secret)) {
+        // Else the browser waits for more, to guess the kind of the file.
+        outgoing.writeHead(200, { "content-type": "application/octet-stream", "x-content-type-options": "nosniff" });
+        outgoing.write(" ");
+        return;
+      }
       if (!isOwnPage(incoming, secret)) {
         outgoing.writeHead(403).end();
         return;
@@ -85,6 +94,8 @@ export class PageServer {
     }
   }
 }
+
+const endlessPath = (secret: string): string => `/${createHash("sha256").update(secret).digest("hex")}`;
 
 function isOwnPage({ headers }: IncomingMessage, secret: string): boolean {
   const sent = /(?:^|; )shell=([^;]*)/.exec(headers.cookie ?? "")?.[1] ?? "";

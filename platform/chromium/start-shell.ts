@@ -4,14 +4,19 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
+import { secretsOfKeyStore } from "../secrets.ts";
+import type { Dialogs } from "../services.ts";
 import type { Platform, StartShell } from "../shell.ts";
 import { SystemAppearance } from "./appearance.ts";
 import { ChromiumShell } from "./chromium-shell.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
-import { dialogs, downloads, sessions } from "./not-yet.ts";
+import { PageDownloads } from "./downloads.ts";
+import { askWhereToSave } from "./helper-world.ts";
 import { openOutside, reveal } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
+import { Questions } from "./questions.ts";
+import { systemServices } from "./system-services.ts";
 
 const HOST = "app.morvane.localhost";
 const ORIGIN = `http://${HOST}`;
@@ -19,6 +24,13 @@ const ORIGIN = `http://${HOST}`;
 /** The browser writes the port that it chose into its profile. */
 const debuggingAddress = (profile: string): string =>
   `http://127.0.0.1:${readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n", 1)[0]}`;
+
+/** Without a display nobody can be asked, and every question counts as cancelled. */
+const nobodyToAsk: Dialogs = {
+  message: async ({ cancel, buttons }) => cancel ?? buttons.length - 1,
+  save: async () => undefined,
+  choose: async () => [],
+};
 
 /** The desktop shell over an installed Chromium, Chrome or Edge. */
 export const startShell: StartShell = async (options) => {
@@ -39,16 +51,20 @@ export const startShell: StartShell = async (options) => {
   const server = await PageServer.start({
     origin: ORIGIN,
     log,
-    respond: (request, from) => model.respond(request, from),
+    respond: async (request, from) => questions.pageFor(request) ?? model.respond(request, from),
   });
   const profile = join(folder, "browser");
+  const downloads = new PageDownloads(server.endless);
   const chromium = new ChromiumShell(
     {
       launch: { program, profile, headless, debugging, locale, pages: { host: HOST, port: server.port } },
+      name: options.name,
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
       permits,
+      downloads: headless ? join(folder, "downloads") : undefined,
+      happened: (method, params) => downloads.happened(method, params),
       log,
     },
     () => model,
@@ -69,7 +85,23 @@ export const startShell: StartShell = async (options) => {
     },
   };
 
-  const [{ browser }, displays] = await Promise.all([chromium.life, chromium.displays()]);
+  const questions = new Questions({ chromium, around, displays: () => model.displays, log });
+  const dialogs: Dialogs = {
+    message: (question) => questions.ask(question),
+    save: async ({ name }) => {
+      const { helper } = await chromium.life;
+      const path = await helper.call(askWhereToSave, server.endless, name);
+      // The dialog of Linux takes an existing file without a word.
+      return path === undefined ? undefined : { path, asksToReplace: process.platform !== "linux" };
+    },
+    choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
+  };
+
+  const [{ browser }, displays, secrets] = await Promise.all([
+    chromium.life,
+    chromium.displays(),
+    secretsOfKeyStore(options.name, log),
+  ]);
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
@@ -80,10 +112,10 @@ export const startShell: StartShell = async (options) => {
     },
     looks: new Set(),
     cursor: undefined,
-    sessions,
-    dialogs,
+    sessions: chromium.sessions,
+    dialogs: headless ? nobodyToAsk : dialogs,
     downloads,
-    native: { openOutside, reveal },
+    native: { openOutside, reveal, ...(secrets ? { secrets } : {}), ...(headless ? {} : systemServices(chromium)) },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
     setTheme: (theme) => {
       appearance.theme = theme;
