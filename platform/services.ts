@@ -5,18 +5,15 @@ export type FileKind = { name: string; endings: readonly string[] };
 export type Dialogs = {
   /** Answers the index of the chosen button; closing the box counts as `cancel`. */
   message(question: MessageQuestion): Promise<number>;
-  /** Answers the chosen place, or undefined when the user cancelled. Nothing is written there. */
-  save(question: { name: string; parent?: ShellWindow }): Promise<SavePlace | undefined>;
+  /**
+   * Answers the chosen path, or undefined when the user cancelled. Nothing is written there. Where a file exists, the
+   * user has agreed to replace it.
+   */
+  save(question: { name: string; parent?: ShellWindow }): Promise<string | undefined>;
   /** Answers the chosen paths; empty when the user cancelled. */
   choose(question: ChooseQuestion): Promise<string[]>;
   /** Absent where no dialog for folders is offered. */
   chooseFolder?: (question: { title?: string; parent?: ShellWindow }) => Promise<string | undefined>;
-};
-
-export type SavePlace = {
-  path: string;
-  /** Whether the dialog asks by itself before a file that exists may be replaced. */
-  asksToReplace: boolean;
 };
 
 export type MessageQuestion = {

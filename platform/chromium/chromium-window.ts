@@ -2,6 +2,7 @@ import type { WindowDriver, WindowModel } from "../common/window-model.ts";
 import type { ChooseQuestion } from "../services.ts";
 import type { WindowLooks, WindowState } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
+import { Emulation } from "./emulation.ts";
 import type { Helper } from "./helper.ts";
 import { zoomWindow, type SystemWindow } from "./helper-world.ts";
 import { chooseFiles } from "./choose-files.ts";
@@ -34,6 +35,7 @@ export class ChromiumWindow implements WindowDriver {
   readonly model: WindowModel;
   readonly #around: WindowSurroundings;
   readonly #start: unknown;
+  readonly #emulation = new Emulation((method, params) => this.#send(method, params));
   #browser: Browser | undefined;
   #target: NewTarget | undefined;
   #channel: PageChannel | undefined;
@@ -81,9 +83,9 @@ export class ChromiumWindow implements WindowDriver {
       this.#send("Page.setLifecycleEventsEnabled", { enabled: true }),
       this.#send("Runtime.addBinding", { name: this.#around.binding }),
       this.#send("Page.addScriptToEvaluateOnNewDocument", { source: this.#around.scriptFor(this.#start) }),
-      this.#paintBackground(looks.background),
+      this.#emulation.paint(looks.background),
       this.followTheme(),
-      this.#hidden ? this.#seemVisible(state) : undefined,
+      this.#hidden ? this.#emulation.seemVisible(state.normalBounds) : undefined,
       browser.resume(target),
     ]);
   }
@@ -135,7 +137,7 @@ export class ChromiumWindow implements WindowDriver {
     this.#do(async ({ placement }) => {
       if (this.#hidden === state.visible) {
         this.#hidden = !state.visible;
-        await (this.#hidden ? this.#seemVisible(state) : this.#beAsItIs());
+        await (this.#hidden ? this.#emulation.seemVisible(state.normalBounds) : this.#emulation.beAsItIs());
       }
       await placement.place(state);
     });
@@ -151,7 +153,7 @@ export class ChromiumWindow implements WindowDriver {
 
   draw({ background, title, zoom }: Partial<WindowLooks>): void {
     this.#do(async ({ helper, placement }) => {
-      if (background !== undefined) await this.#paintBackground(background);
+      if (background !== undefined) await this.#emulation.paint(background);
       if (title !== undefined) await this.#evaluate(`document.title = ${JSON.stringify(title)}`);
       if (zoom !== undefined) await helper.call(zoomWindow, placement.id, zoom);
     });
@@ -178,10 +180,8 @@ export class ChromiumWindow implements WindowDriver {
     return chooseFiles(question, (method, params) => this.#send(method, params));
   }
 
-  async followTheme(): Promise<void> {
-    const theme = this.#around.theme();
-    const features = theme === "system" ? [] : [{ name: "prefers-color-scheme", value: theme }];
-    await this.#send("Emulation.setEmulatedMedia", { features });
+  followTheme(): Promise<void> {
+    return this.#emulation.follow(this.#around.theme());
   }
 
   systemReports(windows: readonly SystemWindow[]): void {
@@ -317,33 +317,6 @@ export class ChromiumWindow implements WindowDriver {
     });
     return result.value;
   }
-
-  async #paintBackground(background: string): Promise<void> {
-    const color = colorOf(background);
-    if (color) await this.#send("Emulation.setDefaultBackgroundColorOverride", { color });
-  }
-
-  /** A hidden window is a minimised one whose page works at its full size, as if somebody looked. */
-  async #seemVisible({ normalBounds: { width, height } }: WindowState): Promise<void> {
-    await Promise.all([
-      this.#send("Emulation.setFocusEmulationEnabled", { enabled: true }),
-      this.#send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 0, mobile: false }),
-    ]);
-  }
-
-  async #beAsItIs(): Promise<void> {
-    await Promise.all([
-      this.#send("Emulation.setFocusEmulationEnabled", { enabled: false }),
-      this.#send("Emulation.clearDeviceMetricsOverride"),
-    ]);
-  }
 }
 
 const withoutHash = (address: string): string => address.split("#", 1)[0] ?? "";
-
-function colorOf(css: string): { r: number; g: number; b: number; a: number } | undefined {
-  const [, r, g, b, a = "ff"] = /^#(..)(..)(..)(..)?$/.exec(css) ?? [];
-  if (r === undefined || g === undefined || b === undefined) return undefined;
-  const part = (hex: string) => Number.parseInt(hex, 16);
-  return { r: part(r), g: part(g), b: part(b), a: part(a) / 255 };
-}

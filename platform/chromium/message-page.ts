@@ -29,10 +29,11 @@ const signs: Record<MessageQuestion["kind"], string> = {
   error: `<circle cx="12" cy="12" r="9"/><path d="m9 9 6 6M15 9l-6 6"/>`,
 };
 
-export function messagePage({ kind, title, message, detail, buttons, preferred = 0 }: MessageQuestion): string {
+export function messagePage(question: MessageQuestion, locale: string): string {
+  const { kind, title, message, detail, buttons, preferred = 0 } = question;
   const button = (label: string, at: number) =>
     `<button${at === preferred ? ' class="preferred" autofocus' : ""}>${plain(label)}</button>`;
-  return `<!doctype html><meta charset="utf-8"><title>${plain(title)}</title><style>${style}</style>
+  return `<!doctype html><html lang="${plain(locale)}"><meta charset="utf-8"><title>${plain(title)}</title><style>${style}</style>
 <main class="${kind}"><svg viewBox="0 0 24 24" aria-hidden="true">${signs[kind]}</svg>
 <div role="alertdialog" aria-labelledby="message"><h1 id="message">${plain(message)}</h1>${detail ? `<p>${plain(detail)}</p>` : ""}</div></main>
 <footer>${buttons.map(button).join("")}</footer>`;

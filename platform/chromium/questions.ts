@@ -18,6 +18,7 @@ type Surroundings = {
   chromium: ChromiumShell;
   displays: () => readonly Display[];
   around: WindowSurroundings;
+  locale: string;
   log: Log;
 };
 
@@ -36,7 +37,9 @@ export class Questions {
     if (!pathname.startsWith(PATH)) return undefined;
     const question = this.#asked.get(pathname.slice(PATH.length));
     if (!question) return new Response(null, { status: 404 });
-    return new Response(messagePage(question), { headers: { "content-type": "text/html; charset=utf-8" } });
+    return new Response(messagePage(question, this.#here.locale), {
+      headers: { "content-type": "text/html; charset=utf-8" },
+    });
   }
 
   ask(question: MessageQuestion): Promise<number> {

@@ -16,6 +16,7 @@ import { openOutside, reveal } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
 import { Questions } from "./questions.ts";
+import { saveDialog } from "./save-dialog.ts";
 import { systemServices } from "./system-services.ts";
 
 const HOST = "app.morvane.localhost";
@@ -38,7 +39,7 @@ export const startShell: StartShell = async (options) => {
     folder,
     headless = false,
     debugging = false,
-    locale,
+    locale = "en",
     bridge = "",
     permits = () => false,
     log = () => {},
@@ -85,15 +86,14 @@ export const startShell: StartShell = async (options) => {
     },
   };
 
-  const questions = new Questions({ chromium, around, displays: () => model.displays, log });
+  const questions = new Questions({ chromium, around, locale, displays: () => model.displays, log });
   const dialogs: Dialogs = {
     message: (question) => questions.ask(question),
-    save: async ({ name }) => {
-      const { helper } = await chromium.life;
-      const path = await helper.call(askWhereToSave, server.endless, name);
-      // The dialog of Linux takes an existing file without a word.
-      return path === undefined ? undefined : { path, asksToReplace: process.platform !== "linux" };
-    },
+    save: saveDialog(
+      async (name) => (await chromium.life).helper.call(askWhereToSave, server.endless, name),
+      (question) => questions.ask(question),
+      locale,
+    ),
     choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
   };
 

@@ -1,10 +1,10 @@
-import type { Dialogs, Downloads, Native, SavePlace } from "../services.ts";
+import type { Dialogs, Downloads, Native } from "../services.ts";
 import type { Sessions } from "../sessions.ts";
 import type { Service } from "./manners.ts";
 
 type Note = (what: string, value?: unknown) => void;
 
-export type PlayedAnswers = { message: number[]; save: (SavePlace | undefined)[]; choose: string[][] };
+export type PlayedAnswers = { message: number[]; save: (string | undefined)[]; choose: string[][] };
 
 type Pressed = { id: string; button?: number };
 type RecordedServices = {

@@ -26,9 +26,13 @@ test("foreign pages live apart from the application's own", async () => {
   };
   await expect.poll(() => run("document.title")).toBe("Outside");
   expect(await run("names.filter((name) => name.startsWith('shell-'))")).toEqual([]);
-  expect(await run(`fetch("${shell.origin}/", { mode: "no-cors" }).then(() => "answered", () => "refused")`)).toBe(
-    "refused",
-  );
+  const served: string[] = [];
+  shell.serve("/secret", (request) => {
+    served.push(request.url);
+    return new Response("secret");
+  });
+  await run(`fetch("${shell.origin}/secret", { mode: "no-cors" }).then(() => "", () => "")`);
+  expect(served).toEqual([]);
   expect(await page.cookies()).toMatchObject([{ name: "visit", value: "1", domain: "127.0.0.1" }]);
 
   session.setFilter((target) => !target.endsWith("/forbidden"));
