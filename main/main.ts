@@ -10,8 +10,12 @@ import { createLog } from "./log/log.ts";
 import { servePages } from "./pages/serve-pages.ts";
 
 const log = createLog((line) => process.stderr.write(line));
-// One feature's mistake must not end a recording or an upload of another.
-process.on("uncaughtException", (error) => log("error", "[host] an error that nobody handled", error));
+let stands = false;
+process.on("uncaughtException", (error) => {
+  log("error", "[host] an error that nobody handled", error);
+  // Once the application stands, one feature's mistake must not end a recording or an upload of another.
+  if (!stands) process.exit(1);
+});
 
 const { values: options } = parseArgs({
   options: { headless: { type: "boolean" }, control: { type: "boolean" } },
@@ -69,6 +73,7 @@ shell.on("browser-lost", ({ reason, returns }) => {
 });
 
 const window = main.open();
+stands = true;
 // Whoever started this process waits for the first picture.
 window.on("ready", () => process.send?.({ browser: shell.browser.debugging }));
 

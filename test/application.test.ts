@@ -4,10 +4,10 @@ import { expect, test } from "vitest";
 import manifest from "../package.json" with { type: "json" };
 import { startApplication, userFolder } from "./support/application.ts";
 
-const launch = (folder: string, ...more: string[]) =>
+const launch = (settings: Record<string, string>, ...more: string[]) =>
   spawnSync(process.execPath, ["out/host/main.js", "--headless", ...more], {
     encoding: "utf8",
-    env: { ...process.env, MORVANE_DESKTOP_USER_DATA_DIR: folder },
+    env: { ...process.env, ...settings },
   });
 
 const processesOf = (folder: string) => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.trim();
@@ -26,7 +26,7 @@ test("the application opens its window on the welcome page, runs once, and leave
   }));
   expect(facts).toEqual({ role: "main", version: manifest.version });
 
-  const second = launch(folder, "--some-argument");
+  const second = launch({ MORVANE_DESKTOP_USER_DATA_DIR: folder }, "--some-argument");
   expect([second.status, second.stdout]).toEqual([0, ""]);
   expect(await (await application.page()).evaluate(() => document.visibilityState)).toBe("visible");
 
@@ -60,8 +60,11 @@ test("a frame, a foreign page and another window of the browser get no way to th
   expect(application.log()).not.toMatch(/s3cr3t|secret-page/);
 });
 
-test("a relative folder for the user's data opens no window and says what is wrong", () => {
-  const { status, stderr } = launch("relative/folder");
+test.each([
+  [{ MORVANE_DESKTOP_USER_DATA_DIR: "relative/folder" }, "MORVANE_DESKTOP_USER_DATA_DIR"],
+  [{ MORVANE_BROWSER: "/nowhere/browser" }, "/nowhere/browser"],
+])("an application that can't start ends and says why: %s", (settings, reason) => {
+  const { status, stderr } = launch({ MORVANE_DESKTOP_USER_DATA_DIR: userFolder(), ...settings });
   expect(status).toBe(1);
-  expect(stderr).toContain("MORVANE_DESKTOP_USER_DATA_DIR");
+  expect(stderr).toContain(reason);
 });

@@ -4,6 +4,7 @@ import type { Log } from "#platform/shell.ts";
 import type { CredentialKey } from "#shared/bridge/credential-calls.ts";
 import { constant, dictionary, readJson, record, text } from "#shared/readers.ts";
 import { writeAtomicNow } from "../files/atomic-file.ts";
+import { setAside } from "../files/state-file.ts";
 
 const credentialFile = record({ version: constant(1), values: dictionary(text()) });
 
@@ -70,10 +71,12 @@ export class CredentialStore {
     return undefined;
   }
 
-  /** A missing or damaged file holds nothing. */
+  /** A missing or damaged file holds nothing; what was in a damaged one is kept beside it. */
   #read(): Record<string, string> {
     try {
-      return readJson(readFileSync(this.#path, "utf8"), credentialFile)?.values ?? {};
+      const stored = readJson(readFileSync(this.#path, "utf8"), credentialFile);
+      if (!stored) setAside(this.#path, this.#log);
+      return stored?.values ?? {};
     } catch {
       return {};
     }

@@ -93,7 +93,7 @@ test("a newer token that can't be written holds for the run", async () => {
   expect(page.get("refreshToken")).toBe("rt_2");
 });
 
-test("a damaged or newer file reads as empty and is replaced; other windows and keys get nothing", async () => {
+test("a damaged or newer file reads as empty and is set aside; other windows and keys get nothing", async () => {
   const { folder } = run();
   for (const content of ["{", '{"version":2,"values":{"refreshToken":"eA=="}}', '{"version":1,"values":[]}']) {
     await writeFile(join(folder, "credentials.json"), content);
@@ -107,5 +107,6 @@ test("a damaged or newer file reads as empty and is replaced; other windows and 
     expect(page.get("password" as "idToken")).toBeNull();
     expect(page.set("idToken", 5 as never)).toBe(false);
   }
+  expect((await readdir(folder)).filter((name) => name.includes(".damaged-"))).toHaveLength(3);
   expect(await run().open("preview")).toBeUndefined();
 });

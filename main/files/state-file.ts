@@ -1,4 +1,6 @@
-import { readFile, rename } from "node:fs/promises";
+import { randomBytes } from "node:crypto";
+import { renameSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import type { Log } from "#platform/shell.ts";
 import { readJson, type Reader } from "#shared/readers.ts";
 import { writeJsonAtomic } from "./atomic-file.ts";
@@ -20,13 +22,16 @@ export function stateFile<T>(path: string, reader: Reader<T>, log: Log): StateFi
       });
       if (stored === undefined) return undefined;
       const value = readJson(stored, reader);
-      if (value === undefined) {
-        const aside = `${path}.damaged-${Date.now()}`;
-        await rename(path, aside);
-        log("error", `[files] a damaged state file was set aside as ${aside}`);
-      }
+      if (value === undefined) setAside(path, log);
       return value;
     },
     write: (value) => writeJsonAtomic(path, value),
   };
+}
+
+/** Keeps the content of a damaged file from the next write. */
+export function setAside(path: string, log: Log): void {
+  const aside = `${path}.damaged-${Date.now()}-${randomBytes(2).toString("hex")}`;
+  renameSync(path, aside);
+  log("error", `[files] a damaged state file was set aside as ${aside}`);
 }

@@ -88,7 +88,9 @@ export class ChromiumShell {
   async end(): Promise<void> {
     this.#ending = true;
     for (const look of this.#looks) clearTimeout(look);
-    await (await this.#life).browser.end();
+    // A browser that couldn't start again has nothing to end.
+    const life = await this.#life.catch(() => undefined);
+    await life?.browser.end();
     for (const window of this.#windows) window.vanished();
   }
 
