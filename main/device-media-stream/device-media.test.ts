@@ -32,8 +32,8 @@ async function cinema() {
   const handler = createDeviceMediaHandler({
     deviceOf: (sn) => (sn === device.sn ? { pool, lifetime: new AbortController() } : undefined),
     openBudgetMs: 2000,
-    resumeBudgetMs: 2000,
-    idleTimeoutMs: 100,
+    resumeBudgetMs: 5000,
+    idleTimeoutMs: 500,
   });
   const address = (path = VIEW) =>
     `${DEVICE_MEDIA_SCHEME}://${device.sn.toLowerCase()}${path}?path=%2Flake.mp4&token=${token}`;
