@@ -13,7 +13,7 @@ const hostEntries = () => globSync(["main/main.ts", "main/**/*.worker.ts"], { cw
 const parts: Part[] = [
   {
     name: "pages",
-    from: ["src", "shared", "vite.config.ts"],
+    from: ["src", "shared", "vite.config.ts", "tools/first-load.ts"],
     async build() {
       const { build } = await import("vite");
       await build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
@@ -51,7 +51,7 @@ const parts: Part[] = [
 
 /** Names, sizes and times of everything that the part is made of. */
 function stateOf({ from }: Part): string {
-  const files = ["package-lock.json", "tools/build.ts", ...from].flatMap((path) =>
+  const files = ["package.json", "package-lock.json", "tools/build.ts", ...from].flatMap((path) =>
     globSync([path, `${path}/**/*.*`], { cwd: root }),
   );
   const hash = createHash("sha256");
