@@ -11,9 +11,13 @@ export function registerPrivilegedSchemes(
 ): () => void {
   const ends = Object.entries(schemes).map(([scheme, answer]) => {
     const served = `${SCHEMES_PATH}/${scheme}`;
-    return shell.serve(served, (request, from) => {
+    return shell.serve(served, async (request, from) => {
       const { pathname, search } = new URL(request.url);
-      return answer(new Request(`${scheme}://${pathname.slice(served.length + 1)}${search}`, request), from);
+      const asked = new Request(`${scheme}://${pathname.slice(served.length + 1)}${search}`, request);
+      const response = await answer(asked, from);
+      // What comes from elsewhere must not become a document of the pages' own origin, with scripts that reach the host.
+      response.headers.set("content-security-policy", "sandbox");
+      return response;
     });
   });
   return () => {

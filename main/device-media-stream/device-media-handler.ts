@@ -1,6 +1,6 @@
 import type { IncomingMessage } from "node:http";
-import { readBoundedBytes } from "../read-bounded-bytes.ts";
 import type { RoutedDevice } from "../device/send-device-request.ts";
+import { readBoundedBytes } from "../read-bounded-bytes.ts";
 import { parseDeviceMediaUrl } from "./media-address.ts";
 import { openOnRoute, openUpstream, type OpenOptions } from "./open-on-route.ts";
 import { isPlaylist, LONGEST_PLAYLIST, withRelativeAddresses } from "./playlist.ts";

@@ -56,7 +56,8 @@ test("a film plays and seeks whole while its way is lost, breaks and falls silen
     "access-control-allow-origin": "*",
   });
   expect((await bytesOf(whole)).equals(film)).toBe(true);
-  expect(world.journal.entries.at(-1)?.headers?.range).toBe("bytes=1500000-4999999");
+  // Whatever had arrived when the connection broke isn't asked for again.
+  expect(world.journal.entries.at(-1)?.headers?.range).toMatch(/^bytes=[1-9]\d*-4999999$/);
 
   device.fail(`GET ${VIEW}`, { silentAfter: 100_000 });
   const sought = await play({ range: "bytes=2000000-" });
@@ -113,6 +114,7 @@ test("pages reach our own scheme below their origin, playlists included", async 
   const [segment = ""] = playlist.split("\n").filter((line) => line && !line.startsWith("#"));
   const film = await ask(new URL(segment, new URL(playlistAt, "http://app.localhost")).href);
   expect(film?.headers.get("content-type")).toBe("video/mp4");
+  expect(film?.headers.get("content-security-policy")).toBe("sandbox");
   expect((await ask(servedAddress(address("/api/v1/agent/agents"))))?.status).toBe(400);
   expect(servedAddress("https://example.com/a")).toBe("https://example.com/a");
 });

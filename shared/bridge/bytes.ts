@@ -3,8 +3,8 @@ import { isRecord, text } from "../readers.ts";
 
 /**
  * Between page and host values travel as JSON. Bytes may stand as an argument or answer, or directly in a record that
- * is one. Short ones travel inside the JSON, long ones over a stream with a ticket in their place. Long texts at these
- * places take the stream, too: as JSON a megabyte costs many times as much.
+ * is one. Short ones travel inside the JSON, long ones over a stream with a ticket in their place. So do long texts at
+ * these places: as part of a message they would hold up every short one behind it.
  */
 export const BYTES_PATH = "/@bridge/bytes";
 const LONGEST_INLINE = 32_768;
