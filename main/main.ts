@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { startShell } from "#platform/chromium/start-shell.ts";
 import { acquireInstance } from "#platform/instance.ts";
@@ -63,7 +64,9 @@ instance.onLaunch((launch) => {
   if (ending) shell.startAgainAfterEnd([...process.argv.slice(1, 2), ...launch.arguments]);
   else void launches.arrived(launch);
 });
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shell.end());
+/** Whoever sends a signal waits a little, but not for ever. */
+const endSoon = () => Promise.race([host.refreshLock.busy, pause(2000)]).then(() => shell.end());
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void endSoon());
 shell.on("browser-lost", ({ reason, returns }) => {
   log(
     "error",

@@ -139,7 +139,8 @@ export class ChromiumWindow implements WindowDriver {
         this.#hidden = !state.visible;
         await (this.#hidden ? this.#emulation.seemVisible(state.normalBounds) : this.#emulation.beAsItIs());
       }
-      await placement.place(state);
+      // What was wished while this one waited counts.
+      await placement.place(this.model.state);
     });
   }
 
