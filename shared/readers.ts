@@ -175,6 +175,20 @@ export function record<S extends Shape>(shape: S): Reader<RecordOf<S>> {
   };
 }
 
+/** The record as it came, other fields included; these fields can be trusted. It isn't copied unless one was mended. */
+export function openRecord<S extends Shape>(shape: S): Reader<RecordOf<S> & Readonly<Record<string, unknown>>> {
+  const named = record(shape);
+  const names = Object.keys(shape);
+  return (value) => {
+    const read: Record<string, unknown> | undefined = named(value);
+    if (!read || !isRecord(value)) return undefined;
+    const isUntouched = names.every((name) => value[name] === read[name]);
+    return (
+      isUntouched ? value : { ...value, ...Object.fromEntries(names.map((name) => [name, read[name]])) }
+    ) as RecordOf<S>;
+  };
+}
+
 export type Place = Reader<unknown> | Field<unknown, boolean>;
 export type PlacesOf<S extends readonly unknown[]> = S extends readonly [infer First, ...infer Rest]
   ? First extends Field<infer T, true>

@@ -4,6 +4,7 @@ import type { Reply } from "../../http/serve.ts";
 import { changeGoal } from "../chat/goals.ts";
 import { activityPage, historyDelta, historyPage } from "../chat/history.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
+import { searchSessions } from "../chat/search.ts";
 import { type ChatSession, createSession } from "../chat/state.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
@@ -50,6 +51,13 @@ export const chatEndpoints: Endpoint[] = [
     const sessions = sessionViews(device).slice(0, numberIn(query, "limit") || undefined);
     const bare = query.get("preview") === "0";
     return ok({ sessions: bare ? sessions.map((view) => ({ ...view, last_message: "" })) : sessions });
+  }),
+
+  endpoint("GET", "/api/v1/chat/search", noBody, ({ query }, { chat }) => {
+    const agent = query.get("agent_id");
+    const asked = [...chat.sessions.values()].filter(({ view }) => agent === null || view.agent_id === agent);
+    const hits = searchSessions(asked, query.get("query") ?? "", rowLimit(query, "limit_per_agent") ?? 20);
+    return ok({ agents: [...new Set(hits.map(({ agent_id }) => agent_id))], sessions: hits, skipped: [] });
   }),
 
   endpoint("GET", AGENT, noBody, ({ params }, device) => ok({ sessions: sessionViews(device, params.agent) })),

@@ -1,30 +1,12 @@
-/** A session that the device's search found. */
-export type SessionHit = {
-  session_id: string;
-  agent_id?: string | undefined;
-  title?: string | undefined;
-  /** Around the match; hits stand between "<mark>" and "</mark>". */
-  snippet?: string | undefined;
-  updated_at?: number | undefined;
-  /** History id of the message that matched. */
-  message_id?: number | undefined;
-};
+import { createLocalServerCore } from "./core.ts";
+import { createChatDomain } from "./domains/chat.ts";
 
-export type SessionSearch = { query: string; scope: "current" | "all"; agentId?: string; limitPerAgent: number };
-
-export type HistoryPage = {
-  messages: readonly { id?: number | undefined; turn_id?: string | undefined; role?: string | undefined }[];
-  has_more: boolean;
-  oldest_id?: number | undefined;
-};
-
-/** The methods of one device's API that the workspace's frame calls. */
-export type LocalServerClient = {
-  searchSessions: (search: SessionSearch) => Promise<{ agents?: unknown; sessions?: unknown; skipped?: unknown }>;
-  getChatSessionHistory: (
-    agentId: string,
-    sessionId: string,
-    options: { limit: number; before?: number },
-  ) => Promise<HistoryPage>;
-  getThumbnailUrl: (path: string, size: number) => string;
-};
+/** The one object through which features reach a device. Building it sends nothing. */
+export function createLocalServerClient(ipOrBaseUrl: string, deviceSn: string, port?: number, managed = false) {
+  const core = createLocalServerCore(ipOrBaseUrl, deviceSn, port, managed);
+  return {
+    ...core,
+    ...createChatDomain(core),
+  };
+}
+export type LocalServerClient = ReturnType<typeof createLocalServerClient>;

@@ -80,6 +80,7 @@ test("a page is reported once per epoch, and not after its end", () => {
     },
     beginPerformanceOperation: () => ({ begun: 1 }),
     finishPerformanceOperation: (...report) => reports.push(report),
+    recordPerformanceCount: () => {},
   });
   for (const epoch of [1, null, 2]) change(epoch);
   vi.runAllTimers();

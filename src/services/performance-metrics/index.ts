@@ -12,3 +12,6 @@ export function finishPerformanceOperation(
   _operation: PerformanceOperation,
   _properties: Record<string, string>,
 ): void {}
+
+/** One more of what is counted. Without an operation nothing is. */
+export function recordPerformanceCount(_measurement: string, _operation: PerformanceOperation | undefined): void {}

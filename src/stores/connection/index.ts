@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { DesktopRoute, RouteKind } from "#shared/device-route.ts";
-import type { LocalServerClient } from "#src/services/local-server/client.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { NetworkChange } from "#src/services/page/network-monitor.ts";
 
 export type ConnectionPhase =

@@ -40,4 +40,7 @@ export const STORAGE_KEYS = {
   chatScrollMemory: "morvane_chat_scroll_memory",
   agentImportInflight: "morvane_agent_import_inflight",
   agentImportOrphans: "morvane_agent_import_orphans",
+  appInstanceId: "morvane_app_instance_id",
+  plannerGrants: "morvane_planner_grants",
+  plannerGrantRevokes: "morvane_planner_grant_revokes",
 } as const;

@@ -1,0 +1,186 @@
+import { expect, onTestFinished, test } from "vitest";
+import { clearAllAuthState } from "#src/services/account/index.ts";
+import { SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { createLocalServerClient } from "./client.ts";
+import { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
+import { activateDeviceSession, invalidateDeviceSession } from "./device-session.ts";
+import { ContractVersionMismatchError, DeviceUnboundError, LocalServerError, LocalTransportError } from "./errors.ts";
+import { offerWebService } from "./web-service.ts";
+
+const EXCHANGE = "POST /api/v1/auth/exchange";
+const SESSIONS = "GET /api/v1/chat/sessions";
+const CREATE = "POST /api/v1/chat/agents/main/sessions";
+
+async function connected() {
+  const page = await signedInPage();
+  const { host, sn } = page.device;
+  const client = createLocalServerClient(host, sn);
+  activateDeviceSession(client, tokenStorage.getUserSub());
+  return { ...page, client };
+}
+
+test("one exchange gives a token to all clients of the device", async () => {
+  const { device, client, asked } = await connected();
+  const other = createLocalServerClient(device.host, device.sn);
+  await Promise.all([client.listAllChatSessions(), other.listAllChatSessions()]);
+  await other.listAllChatSessions();
+  expect(asked()).toEqual([`${EXCHANGE} 200`, ...Array<string>(3).fill(`${SESSIONS} 200`)]);
+  expect(client.getAuthToken()).toBe(other.getAuthToken());
+});
+
+test("a read outlasts a device that is busy for a moment; a write is sent once", async () => {
+  const { device, client, asked } = await connected();
+  await client.ensureAuth();
+  const busy = { status: 503, json: { error: { code: "DRAINING" } }, headers: { "retry-after": "2" } };
+  device.fail(SESSIONS, busy);
+  device.fail(SESSIONS, busy);
+  device.fail(CREATE, busy);
+  expect(await client.listAllChatSessions()).not.toHaveLength(0);
+  await expect(client.createChatSession("main")).rejects.toMatchObject({
+    name: "LocalServerError",
+    code: "DRAINING",
+    httpStatus: 503,
+    retryAfter: "2",
+  });
+  const sent = ["503", "503", "200"].map((status) => `${SESSIONS} ${status}`);
+  expect(asked().slice(1)).toEqual([...sent, `${CREATE} 503`]);
+});
+
+test.each([
+  ["a sign-out", clearAllAuthState],
+  ["a switch to another device", () => invalidateDeviceSession("device-switch", "MVT2")],
+])("%s drops what a read answers later, and says that nobody knows whether a write ran", async (_, end) => {
+  const { home, device, client } = await connected();
+  await client.ensureAuth();
+  device.fail(SESSIONS, { hold: "read" });
+  device.fail(CREATE, { hold: "write" });
+  const calls = [client.listAllChatSessions(), client.createChatSession("main")];
+  await Promise.all([home.world.holds.held("read"), home.world.holds.held("write")]);
+  end();
+  home.world.holds.release("read");
+  home.world.holds.release("write");
+  const [read, write] = await Promise.allSettled(calls);
+  expect(read).toMatchObject({ reason: new SessionBoundaryError() });
+  expect(write).toMatchObject({
+    reason: { message: "session boundary crossed after mutation dispatch", requestMayHaveReachedServer: true },
+  });
+});
+
+test("a device that forgot its tokens hands out a new one for the next call", async () => {
+  const { device, client, asked } = await connected();
+  await client.ensureAuth();
+  device.fail(SESSIONS, { status: 401, json: { code: 401, msg: "unauthorized" } });
+  await expect(client.listAllChatSessions()).rejects.toBeInstanceOf(LocalServerError);
+  await client.listAllChatSessions();
+  expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 401`, `${EXCHANGE} 200`, `${SESSIONS} 200`]);
+});
+
+test("what keeps a token from being handed out is told as what it is", async () => {
+  const { home, device, client, asked } = await connected();
+  const failed = () => client.listAllChatSessions().catch((error: unknown) => error);
+  device.fail(EXCHANGE, { status: 403, json: { code: 10_041, data: { reason: "device_unbound" } } });
+  expect(await failed()).toEqual(new DeviceUnboundError(device.sn));
+  device.fail(EXCHANGE, { status: 403, json: { code: 10_041, msg: "not yours" } });
+  expect(await failed()).toMatchObject({ name: "LocalServerError", code: 10_041 });
+  device.fail(EXCHANGE, { status: 200, json: { code: 200, data: { access_token: "t", expires_at: 5 } } });
+  expect(await failed()).toMatchObject({ transportCode: "invalid_response" });
+  device.lan = false;
+  await device.settled();
+  expect(await failed()).toMatchObject({ name: "LocalTransportError", requestMayHaveReachedServer: false });
+  device.lan = true;
+  await device.settled();
+  // The cloud token that the device refuses is replaced once.
+  device.fail(EXCHANGE, {
+    status: 401,
+    json: { code: 401 },
+    headers: { "x-morvane-cloud-auth-error": "token_missing" },
+  });
+  expect(await failed()).toBeInstanceOf(Array);
+  expect(asked().slice(-3)).toEqual([`${EXCHANGE} 401`, `${EXCHANGE} 200`, `${SESSIONS} 200`]);
+  expect(home.world.journal.entries.some(({ path }) => path.endsWith("/auth/refresh"))).toBe(true);
+});
+
+test("a caller waits for a token only as long as it likes", async () => {
+  const { home, device, client, asked } = await connected();
+  device.fail(EXCHANGE, { hold: "exchange" });
+  const patient = client.listAllChatSessions();
+  await home.world.holds.held("exchange");
+  await expect(client.ensureAuth({ timeoutMs: 1 })).rejects.toMatchObject({
+    transportCode: "timeout",
+    requestMayHaveReachedServer: false,
+  });
+  home.world.holds.release("exchange");
+  await patient;
+  expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 200`]);
+});
+
+test("conversations of a device with another chat contract can be read, not written", async () => {
+  const { device, client } = await connected();
+  device.contractVersion = 5;
+  expect(await client.listAllChatSessions()).not.toHaveLength(0);
+  expect(useContractMismatchStore.getState().mismatch).toEqual({ serverContractVersion: 5 });
+  await expect(client.createChatSession("main")).rejects.toEqual(new ContractVersionMismatchError(5));
+  device.contractVersion = 4;
+  await client.listAllChatSessions();
+  expect(isContractMismatchActive()).toBe(false);
+});
+
+test("the chat's socket opens at the address that the client builds", async () => {
+  const { client } = await connected();
+  const session = await client.createChatSession("main");
+  const address = await client.buildChatWsUrl("main", session.id);
+  expect(Object.fromEntries(new URL(address).searchParams)).toEqual({
+    token: client.getAuthToken(),
+    client: "desktop",
+    client_version: expect.any(String),
+    contract_version: "4",
+    session_id: session.id,
+  });
+  expect(await client.buildChatWsUrl("a b", "draft-1")).toMatch(/&agent_id=a\+b$/);
+  const socket = new WebSocket(address);
+  onTestFinished(() => socket.close());
+  const first = await new Promise<MessageEvent>((resolve) => socket.addEventListener("message", resolve));
+  expect(JSON.parse(String(first.data))).toMatchObject({ type: "capabilities", data: { contract_version: 4 } });
+});
+
+test("the device's web service carries requests, and repeats only what it refused before it ran", async () => {
+  const { device, client, asked } = await connected();
+  device.bridge = true;
+  const rejections: string[] = [];
+  onTestFinished(
+    offerWebService({
+      admits: () => Promise.resolve(true),
+      carry: async ({ client: { baseUrl }, path, method, headers, body, onDispatch }) => {
+        onDispatch();
+        const response = await fetch(`${baseUrl}/bridge${path}`, { method, headers, ...(body && { body }) });
+        return { response, authRejectedBeforeExecution: response.headers.has("x-morvane-auth-rejection") };
+      },
+    }),
+  );
+  const create = () =>
+    client.rawFetch({
+      path: "/api/v1/chat/agents/main/sessions",
+      method: "post",
+      body: {},
+      withAuth: true,
+      onDispatch: () => rejections.push("dispatched"),
+      onAuthRejected: () => rejections.push("rejected"),
+    });
+  await client.ensureAuth();
+  const bridged = "POST /bridge/api/v1/chat/agents/main/sessions";
+  device.fail(bridged, "reject-before-execution");
+  device.fail(bridged, "reject-before-execution");
+  await Promise.all([create(), create()]);
+  expect(rejections.filter((step) => step === "rejected")).toHaveLength(2);
+  expect(asked().filter((line) => line.startsWith(EXCHANGE))).toHaveLength(2);
+  expect(
+    asked()
+      .filter((line) => line.startsWith(bridged))
+      .toSorted(),
+  ).toEqual(["200", "200", "401", "401"].map((status) => `${bridged} ${status}`));
+  device.fail(bridged, { status: 401, json: { code: 401 } });
+  await expect(create()).rejects.toMatchObject({ httpStatus: 401 });
+  device.fail(bridged, "reset");
+  await expect(create()).rejects.toBeInstanceOf(LocalTransportError);
+});

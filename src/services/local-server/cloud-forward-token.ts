@@ -1,0 +1,41 @@
+import {
+  getAiAccessTokenOptional,
+  getVornDeviceAccessToken,
+  hasAgentAccessToken,
+  refreshAiAccessTokenOptional,
+  refreshTokenViaAuthProxy,
+} from "#src/services/account/index.ts";
+import { getSessionEpoch, requireSameSession, tokenStorage } from "#src/utils/session/index.ts";
+
+/** "agent" for the AI services, "vorn" for the account and its devices. */
+export type CloudAudience = "agent" | "vorn";
+
+/**
+ * The account's cloud token for a device that has to call the cloud in the user's name; sent along in the header
+ * "X-Cloud-Authorization". Undefined when the account has none.
+ */
+export async function getCloudForwardAuthToken(
+  forceRefresh = false,
+  audience: CloudAudience = "agent",
+): Promise<string | undefined> {
+  const epoch = getSessionEpoch();
+  const token = await (audience === "vorn" ? deviceFamilyToken(forceRefresh) : agentToken(forceRefresh));
+  requireSameSession(epoch);
+  return token;
+}
+
+async function deviceFamilyToken(forceRefresh: boolean): Promise<string> {
+  const epoch = getSessionEpoch();
+  if (forceRefresh) await refreshTokenViaAuthProxy();
+  requireSameSession(epoch);
+  return getVornDeviceAccessToken();
+}
+
+async function agentToken(forceRefresh: boolean): Promise<string | undefined> {
+  if (hasAgentAccessToken()) return forceRefresh ? refreshAiAccessTokenOptional() : getAiAccessTokenOptional();
+  if (forceRefresh && tokenStorage.getRefreshToken()) return (await refreshTokenViaAuthProxy())?.access_token;
+  return tokenStorage.getIdToken() ?? tokenStorage.getAccessToken();
+}
+
+export const cloudAuthorization = (token: string | undefined): Record<string, string> =>
+  token ? { "X-Cloud-Authorization": `Bearer ${token}` } : {};

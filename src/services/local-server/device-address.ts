@@ -1,0 +1,34 @@
+import type { DeviceTarget } from "#src/utils/http/local-http/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import type { SessionClient } from "./device-session.ts";
+
+/** Where one client sends its requests. */
+export type ClientAddress = SessionClient & {
+  /** The host knows the ways to this device and carries every request over the best one. */
+  readonly managed: boolean;
+};
+
+/** `address` is a whole address or a bare host. */
+export function baseUrlOf(address: string, port: number): string {
+  if (/^https?:\/\//i.test(address)) return address;
+  const host = address.includes(":") && !address.startsWith("[") ? `[${address}]` : address;
+  return `http://${host}:${port}`;
+}
+
+export const joinedUrl = (baseUrl: string, path: string): string => baseUrl.replace(/\/+$/, "") + path;
+
+/** Where a request goes, as the page's exit wants it. */
+export function routed(
+  { deviceSn, baseUrl, managed }: ClientAddress,
+  path: string,
+  disableFailover?: boolean,
+): { url: string; device?: DeviceTarget } {
+  const url = joinedUrl(baseUrl, path);
+  return managed ? { url, device: { sn: deviceSn, path, disableFailover } } : { url };
+}
+
+/** For what pages open themselves: the address at which the device answers right now. */
+export async function liveBaseUrl({ deviceSn, baseUrl, managed }: ClientAddress): Promise<string> {
+  const route = managed ? await desktop()?.deviceConnections?.currentRoute?.(deviceSn) : undefined;
+  return route?.baseUrl ?? baseUrl;
+}

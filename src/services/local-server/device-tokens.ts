@@ -1,0 +1,54 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { canonicalSn } from "#shared/device-serial.ts";
+import { getRegion, getSessionEpoch, signOutSteps, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+
+/** A token that ends sooner is replaced before its next use. */
+const REFRESH_AHEAD_S = 60;
+/** How long a device's word that the account may use it is taken without asking again. */
+const PRESENCE_MS = 60_000;
+
+type KeptToken = { token: string; expiresAt: number; sessionEpoch: SessionEpoch };
+
+// One device hands out one token for all clients in this page. Both hold only in the session in which they were got.
+const tokens = new BoundedMap<string, KeptToken>(64);
+const presences = new BoundedMap<string, { account: string; validUntil: number }>(64);
+
+const keyOf = (deviceSn: string) => canonicalSn(deviceSn) ?? deviceSn;
+const nowInSeconds = () => Math.floor(Date.now() / 1000);
+
+export const livesLongEnough = (expiresAt: number): boolean => expiresAt - nowInSeconds() > REFRESH_AHEAD_S;
+
+export function usableToken(deviceSn: string): string | undefined {
+  const kept = tokens.get(keyOf(deviceSn));
+  return kept?.sessionEpoch === getSessionEpoch() && livesLongEnough(kept.expiresAt) ? kept.token : undefined;
+}
+
+export function keepToken(deviceSn: string, token: string, expiresAt: number): void {
+  tokens.set(keyOf(deviceSn), { token, expiresAt, sessionEpoch: getSessionEpoch() });
+}
+
+/** With a token given, one that has taken its place meanwhile stays. */
+export function dropToken(deviceSn: string, refused?: string): void {
+  const key = keyOf(deviceSn);
+  if (refused === undefined || tokens.get(key)?.token === refused) tokens.delete(key);
+}
+
+const accountNow = () => JSON.stringify([getSessionEpoch(), getRegion(), tokenStorage.getUserSub()?.trim() ?? ""]);
+
+export function isPresenceProven(deviceSn: string): boolean {
+  const presence = presences.get(keyOf(deviceSn));
+  return presence !== undefined && presence.account === accountNow() && presence.validUntil > Date.now();
+}
+
+export function keepPresence(deviceSn: string): void {
+  presences.set(keyOf(deviceSn), { account: accountNow(), validUntil: Date.now() + PRESENCE_MS });
+}
+
+/** Of one device, or of all. */
+export function clearLocalServerTokens(deviceSn?: string): void {
+  for (const kept of [tokens, presences]) {
+    if (deviceSn === undefined) kept.clear();
+    else kept.delete(keyOf(deviceSn));
+  }
+}
+signOutSteps.fill("clearDeviceTokens", () => clearLocalServerTokens());

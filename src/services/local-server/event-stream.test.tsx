@@ -1,0 +1,78 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { deviceForTest } from "#test/support/device-for-test.ts";
+import { keepToken } from "./device-tokens.ts";
+import { createLocalServerClient } from "./client.ts";
+
+const DELETE = "DELETE /api/v1/file/delete";
+
+/** A device with one file, and a client that holds a token. */
+async function withFile() {
+  const files = await mkdtemp(join(tmpdir(), "device-files-"));
+  onTestFinished(() => rm(files, { recursive: true, force: true }));
+  await writeFile(join(files, "a.txt"), "a");
+  const { device, token, world } = await deviceForTest({ files });
+  const client = createLocalServerClient(device.host, device.sn);
+  keepToken(device.sn, token, Date.now() / 1000 + 3600);
+  const heard: unknown[] = [];
+  const hear = (name: string) => (data: unknown) => void heard.push([name, data]);
+  const remove = (signal?: AbortSignal) =>
+    client.sseRequest(
+      "DELETE",
+      "/api/v1/file/delete",
+      { paths: ["/a.txt"] },
+      { onScan: hear("scan"), onProgress: hear("progress"), signal },
+    );
+  return { device, world, client, heard, remove };
+}
+
+test("a long operation tells how far it is, and then its result", async () => {
+  const { device, client, heard, remove } = await withFile();
+  device.fail(DELETE, "split-data");
+  expect(await remove()).toEqual({ deleted: 1 });
+  expect(heard).toEqual([
+    ["scan", { total: 1 }],
+    ["progress", { done: 1, total: 1 }],
+  ]);
+  await expect(client.sseRequest("DELETE", "/api/v1/file/delete", {})).rejects.toMatchObject({ httpStatus: 400 });
+});
+
+test.each([
+  ["breaks off", { cutAfter: 40 }, { transportCode: "connection_reset" }],
+  ["never begins", "reset", { transportCode: "browser_blocked_or_offline" }],
+] as const)("an operation that %s has failed, and may have run", async (_, fault, failure) => {
+  const { device, remove } = await withFile();
+  device.fail(DELETE, fault);
+  await expect(remove()).rejects.toMatchObject({ ...failure, requestMayHaveReachedServer: true });
+});
+
+test("a device that falls silent isn't waited for longer than its heartbeat allows", async () => {
+  const { device, heard, remove } = await withFile();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  device.fail(DELETE, { silentAfter: 40 });
+  const removal = expect(remove()).rejects.toMatchObject({ transportCode: "timeout", stage: "response_body" });
+  await vi.waitFor(() => expect(heard).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(45_000);
+  await removal;
+});
+
+test("an operation ends for its caller when it is cancelled, or when the user signs out", async () => {
+  const { device, world, remove } = await withFile();
+  device.fail(DELETE, { hold: "cancelled" });
+  device.fail(DELETE, { hold: "signed out" });
+  const cancel = new AbortController();
+  const cancelled = remove(cancel.signal);
+  await world.holds.held("cancelled");
+  cancel.abort();
+  await expect(cancelled).rejects.toMatchObject({ name: "AbortError" });
+  const late = remove();
+  await world.holds.held("signed out");
+  localStorage.setItem("morvane_session_epoch", "9");
+  world.holds.release("signed out");
+  await expect(late).rejects.toBeInstanceOf(SessionBoundaryError);
+  localStorage.clear();
+});

@@ -1,0 +1,172 @@
+import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
+import { localHttp } from "#src/utils/http/local-http/index.ts";
+import { getSessionEpoch, SessionBoundaryError, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+import { dataOf } from "./answer.ts";
+import { clientDeviceMetadata } from "./client-metadata.ts";
+import { cloudAuthorization, getCloudForwardAuthToken } from "./cloud-forward-token.ts";
+import { type ClientAddress, routed } from "./device-address.ts";
+import { keepPresence, keepToken } from "./device-tokens.ts";
+import {
+  CloudForwardAuthError,
+  DeviceUnboundError,
+  invalidAnswer,
+  LocalServerError,
+  LocalTransportError,
+} from "./errors.ts";
+import { getAppInstanceId } from "./planner-grants/app-instance.ts";
+import { LONGEST_TOKEN } from "./planner-grants/claims.ts";
+import { readRevokeRecord, type RevokeRecord } from "./planner-grants/records.ts";
+import { keepPlannerGrant, relinquishPlannerGrant, replayPlannerGrantRevokes } from "./planner-grants/revoke.ts";
+
+const PATH = "/api/v1/auth/exchange";
+const TIMEOUT_MS = 15_000;
+/** The device knows the account, but it isn't one of its owner's. */
+export const ACCESS_DENIED = 10_041;
+
+export type ExchangeOptions = {
+  /** The account session that the result must still match. */
+  sessionEpoch?: SessionEpoch;
+  expectedAccountId?: string;
+  isCurrent?: () => boolean;
+  /** Stores the token only while the caller's own scope stands. */
+  credentialCommit?: (write: () => void) => boolean;
+  /** Proves that the account may use the device and keeps no token. */
+  presenceOnly?: boolean;
+  timeoutMs?: number | undefined;
+};
+
+const credential = record({
+  access_token: text(LONGEST_TOKEN),
+  expires_at: whole,
+  iam_user_id: optional(text(768)),
+});
+
+export type ExchangeCredential = { accessToken: string; expiresAt: number; iamUserId: string | undefined };
+
+/** Undefined unless the answer holds a token that is still good. */
+export function parseRequiredExchangeCredential(value: unknown, nowMs = Date.now()): ExchangeCredential | undefined {
+  const read = credential(value);
+  if (!read?.access_token || read.expires_at <= Math.floor(nowMs / 1000)) return undefined;
+  return { accessToken: read.access_token, expiresAt: read.expires_at, iamUserId: read.iam_user_id || undefined };
+}
+
+/** Trades the account's cloud token for one of this device. */
+export async function exchangeToken(client: ClientAddress, options: ExchangeOptions = {}): Promise<void> {
+  const epoch = options.sessionEpoch ?? getSessionEpoch();
+  const isCurrent = () => getSessionEpoch() === epoch && options.isCurrent?.() !== false;
+  const requireCurrent = () => {
+    if (!isCurrent()) throw new SessionBoundaryError();
+  };
+  requireCurrent();
+  const answer = await askWithFreshToken(client, options, requireCurrent);
+  const got = parseRequiredExchangeCredential(answer);
+  const grant = grantIn(answer, client);
+
+  const isTheirs = !options.expectedAccountId || !got?.iamUserId || got.iamUserId === options.expectedAccountId;
+  const keep = () => {
+    if (!got) return;
+    if (options.presenceOnly) keepPresence(client.deviceSn);
+    else keepToken(client.deviceSn, got.accessToken, got.expiresAt);
+  };
+  const isKept = got !== undefined && isTheirs && isCurrent() && (options.credentialCommit ?? commit)(keep);
+  if (isKept) {
+    if (grant) rememberGrant(grant, got.expiresAt);
+    return;
+  }
+  if (grant) await relinquishPlannerGrant(grant);
+  if (!got) throw invalidAnswer("invalid token exchange response");
+  throw new SessionBoundaryError();
+}
+
+const flights = new Map<string, Promise<void>>();
+
+/** One exchange for all clients that reach the device at the same address. Each caller waits as long as it likes. */
+export function coalescedExchange(client: ClientAddress, timeoutMs = TIMEOUT_MS): Promise<void> {
+  const key = JSON.stringify([client.deviceSn, client.baseUrl, client.managed, getSessionEpoch()]);
+  let flight = flights.get(key);
+  if (!flight) {
+    flight = exchangeToken(client).finally(() => flights.delete(key));
+    flights.set(key, flight);
+  }
+  return within(timeoutMs, flight);
+}
+
+function within(timeoutMs: number, work: Promise<void>): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const timeUp = new Promise<never>((_, reject) => {
+    const late = () =>
+      reject(new LocalTransportError(`timeout ${timeoutMs}ms`, "timeout", "connect", timeoutMs, false));
+    timer = setTimeout(late, timeoutMs);
+  });
+  return Promise.race([work, timeUp]).finally(() => clearTimeout(timer));
+}
+
+const commit = (write: () => void) => {
+  write();
+  return true;
+};
+
+/** A cloud token can end before its time. One fresh one is tried before the user hears of it. */
+async function askWithFreshToken(client: ClientAddress, options: ExchangeOptions, requireCurrent: () => void) {
+  const token = await getCloudForwardAuthToken(false, "vorn");
+  try {
+    requireCurrent();
+    return await ask(client, options, token);
+  } catch (error) {
+    if (!(error instanceof CloudForwardAuthError) || !tokenStorage.getRefreshToken()) throw error;
+    const fresh = await getCloudForwardAuthToken(true, "vorn");
+    requireCurrent();
+    if (fresh === token) throw error;
+    return ask(client, options, fresh);
+  }
+}
+
+async function ask(client: ClientAddress, options: ExchangeOptions, token: string | undefined): Promise<unknown> {
+  const presence_only = options.presenceOnly ?? false;
+  const result = await localHttp({
+    ...routed(client, PATH),
+    method: "POST",
+    headers: { "Content-Type": "application/json", ...cloudAuthorization(token) },
+    body: JSON.stringify({ ...clientDeviceMetadata(), app_instance_id: getAppInstanceId(), presence_only }),
+    timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
+    maxBytes: 65_536,
+  });
+  try {
+    // What the caller wants to do hasn't begun yet, however far this got.
+    return dataOf(result.ok ? result : { ...result, requestMayHaveReachedServer: false });
+  } catch (error) {
+    const isUnbound =
+      error instanceof LocalServerError &&
+      error.code === ACCESS_DENIED &&
+      isRecord(error.data) &&
+      error.data["reason"] === "device_unbound";
+    throw isUnbound ? new DeviceUnboundError(client.deviceSn) : error;
+  }
+}
+
+const issuedGrant = record({
+  planner_grant: record({ grant_id: text(64), revoke_secret: text(128), auth_generation: optional(whole) }),
+});
+
+function grantIn(answer: unknown, { baseUrl, deviceSn }: ClientAddress): RevokeRecord | undefined {
+  const issued: ReadBy<typeof issuedGrant> | undefined = issuedGrant(answer);
+  return (
+    issued &&
+    readRevokeRecord({
+      deviceUrl: baseUrl,
+      deviceSn,
+      grantId: issued.planner_grant.grant_id,
+      revokeSecret: issued.planner_grant.revoke_secret,
+      authGeneration: issued.planner_grant.auth_generation,
+      createdAt: Date.now(),
+    })
+  );
+}
+
+/** The token is good either way; a grant that can't be noted down ends with it. */
+function rememberGrant(grant: RevokeRecord, expiresAt: number): void {
+  const life = expiresAt * 1000 - grant.createdAt;
+  keepPlannerGrant(grant, grant.createdAt - 2 * life)
+    .then(() => replayPlannerGrantRevokes(grant.deviceUrl, grant.deviceSn))
+    .catch((error: unknown) => console.warn("[device] a grant couldn't be noted down:", error));
+}

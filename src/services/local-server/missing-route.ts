@@ -1,0 +1,23 @@
+import { LocalHttpError, LocalServerError, LocalTransportError } from "./errors.ts";
+
+const MISSING_STATUS: readonly unknown[] = [404, 405, 501];
+const MISSING_TYPE: readonly unknown[] = ["unsupported", "capability_not_supported"];
+
+/** The device is too old for the call: it has no such address. */
+export function isMissingRouteError(error: unknown): boolean {
+  // A port number in its text isn't an answer.
+  if (error instanceof LocalTransportError) return false;
+  if (error instanceof LocalHttpError) return MISSING_STATUS.includes(error.httpStatus);
+  if (error instanceof LocalServerError) {
+    if (MISSING_TYPE.includes(error.errorType) || error.code === 404) return true;
+    // With a code of its own the device knows the address, but not the thing that was asked for.
+    return MISSING_STATUS.includes(error.httpStatus) && error.code === error.httpStatus;
+  }
+  return error instanceof Error && /^HTTP 404\b|page not found/i.test(error.message);
+}
+
+/** For the `failure` of a call that older devices don't have. */
+export const whenMissing =
+  (NotSupported: new () => Error) =>
+  (error: unknown): unknown =>
+    isMissingRouteError(error) ? new NotSupported() : error;

@@ -1,0 +1,146 @@
+import { snMatches } from "#shared/device-serial.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { localHttp } from "#src/utils/http/local-http/index.ts";
+import { signOutSteps } from "#src/utils/session/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { joinedUrl } from "../device-address.ts";
+import {
+  isTooMany,
+  isValidDeviceUrl,
+  mergeRecord,
+  readRecords,
+  readRevokeRecord,
+  type RevokeRecord,
+  withoutVersionsOf,
+  writeRecords,
+} from "./records.ts";
+
+const REVOKE_TIMEOUT_MS = 10_000;
+const AT_ONCE = 4;
+
+/** Where a reset of the application finds what must survive it. */
+export const PLANNER_GRANT_REVOKE_OUTBOX_KEY = STORAGE_KEYS.plannerGrantRevokes;
+
+/** The grants that are still to be revoked, to be written back after the page's storage was wiped. */
+export const serializePlannerGrantRevokeOutboxForReset = (): string | undefined =>
+  storage.getString(PLANNER_GRANT_REVOKE_OUTBOX_KEY) ?? undefined;
+
+/** Remembers a grant that this page uses from now on. What it replaces on its device is given back. */
+export async function keepPlannerGrant(grant: RevokeRecord, replacedBefore: number): Promise<void> {
+  const active = readRecords("plannerGrants", Date.now());
+  const replaced = active.filter(
+    ({ deviceSn, createdAt }) => snMatches(deviceSn, grant.deviceSn) && createdAt < replacedBefore,
+  );
+  if (replaced.length) await queueForRevocation(replaced);
+  const kept = withoutVersionsOf(readRecords("plannerGrants", Date.now()), replaced);
+  writeRecords("plannerGrants", mergeRecord(kept, grant));
+}
+
+export async function queuePlannerGrantRevoke(grant: RevokeRecord): Promise<void> {
+  const valid = readRevokeRecord(grant);
+  if (!valid) throw new Error("INVALID_PLANNER_GRANT_RECORD");
+  await queueForRevocation([valid]);
+  writeRecords("plannerGrants", withoutVersionsOf(readRecords("plannerGrants", Date.now()), [valid]));
+}
+
+async function queueForRevocation(grants: RevokeRecord[]): Promise<void> {
+  const merged = () => grants.reduce(mergeRecord, readRecords("plannerGrantRevokes", Date.now()));
+  let outbox = merged();
+  if (isTooMany(outbox)) {
+    await replayPlannerGrantRevokes();
+    outbox = merged();
+  }
+  if (isTooMany(outbox)) throw new Error("PLANNER_GRANT_OUTBOX_FULL");
+  writeRecords("plannerGrantRevokes", outbox);
+}
+
+/** Gives up a grant that nobody will use. Fails only when it can neither be kept for later nor revoked now. */
+export async function relinquishPlannerGrant(grant: RevokeRecord): Promise<void> {
+  try {
+    await queuePlannerGrantRevoke(grant);
+  } catch {
+    if (!(await sendRevoke(grant))) throw new Error("PLANNER_GRANT_CLEANUP_FAILED");
+    return;
+  }
+  replayPlannerGrantRevokes(grant.deviceUrl, grant.deviceSn).catch(() => {});
+}
+
+/** Revokes everything that the ending session holds. */
+export async function revokeAllPlannerGrantsForSession(): Promise<void> {
+  await queueForRevocation(readRecords("plannerGrants", Date.now()));
+  writeRecords("plannerGrants", []);
+  await replayPlannerGrantRevokes();
+}
+signOutSteps.fill("revokePlannerGrants", revokeAllPlannerGrantsForSession);
+
+export async function revokePlannerGrantsForDevice(deviceSn: string, reachableDeviceUrl?: string): Promise<void> {
+  const sn = deviceSn.trim();
+  if (!sn || sn.length > 128) return;
+  const active = readRecords("plannerGrants", Date.now());
+  const ofDevice = active.filter((record) => snMatches(record.deviceSn, sn));
+  if (ofDevice.length) {
+    await queueForRevocation(ofDevice);
+    writeRecords("plannerGrants", withoutVersionsOf(readRecords("plannerGrants", Date.now()), ofDevice));
+  }
+  await replayPlannerGrantRevokes(isValidDeviceUrl(reachableDeviceUrl) ? reachableDeviceUrl : undefined, sn);
+}
+
+type ReplayScope = { deviceUrl?: string | undefined; deviceSn?: string | undefined };
+
+const waiting = new Map<string, ReplayScope>();
+let flight: Promise<void> | undefined;
+
+/** Sends what is still to be revoked: for one device, for one address, or everything. */
+export function replayPlannerGrantRevokes(deviceUrl?: string, deviceSn?: string): Promise<void> {
+  waiting.set(JSON.stringify([deviceUrl, deviceSn]), { deviceUrl, deviceSn });
+  flight ??= drain();
+  return flight;
+}
+
+async function drain(): Promise<void> {
+  const failures: unknown[] = [];
+  for (const [key, scope] of waiting) {
+    waiting.delete(key);
+    await replayScope(scope).catch((error: unknown) => failures.push(error));
+  }
+  // Whoever asks from now on needs a flight of its own.
+  flight = undefined;
+  if (failures.length) throw failures[0];
+}
+
+async function replayScope({ deviceUrl, deviceSn }: ReplayScope): Promise<void> {
+  const wanted = readRecords("plannerGrantRevokes", Date.now()).filter((record) =>
+    deviceSn ? snMatches(record.deviceSn, deviceSn) : !deviceUrl || record.deviceUrl === deviceUrl,
+  );
+  const revoked: RevokeRecord[] = [];
+  const next = wanted.values();
+  const work = async () => {
+    for (const record of next) if (await sendRevoke(record, deviceUrl)) revoked.push(record);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, work));
+  // Read again: others may have been added meanwhile.
+  writeRecords("plannerGrantRevokes", withoutVersionsOf(readRecords("plannerGrantRevokes", Date.now()), revoked));
+}
+
+async function sendRevoke({ deviceSn, deviceUrl, grantId, revokeSecret }: RevokeRecord, current?: string) {
+  const address = current ?? (await currentAddress(deviceSn, deviceUrl));
+  if (!isValidDeviceUrl(address)) return false;
+  const result = await localHttp({
+    url: joinedUrl(address, "/api/v1/planner/grants/revoke"),
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ grant_id: grantId, revoke_secret: revokeSecret }),
+    timeoutMs: REVOKE_TIMEOUT_MS,
+    maxBytes: 8192,
+  }).catch(() => undefined);
+  return result?.ok === true && result.status === 200;
+}
+
+/** A tunnel ends at a port of this computer, which may lead to anything by now. The secret goes to the device only. */
+async function currentAddress(deviceSn: string, deviceUrl: string): Promise<string | undefined> {
+  if (!["127.0.0.1", "localhost", "[::1]"].includes(new URL(deviceUrl).hostname)) return deviceUrl;
+  const route = await desktop()
+    ?.deviceConnections?.currentRoute?.(deviceSn)
+    .catch(() => undefined);
+  return route?.baseUrl;
+}

@@ -1,0 +1,43 @@
+import { isRecord, readJson, record, text, wholeList } from "#shared/readers.ts";
+import { constant } from "#shared/readers.ts";
+import { localHttp } from "#src/utils/http/local-http/index.ts";
+import { type ClientAddress, routed } from "./device-address.ts";
+
+const PROBE_MS = 3000;
+
+type ProbeOptions = { timeoutMs?: number | undefined };
+
+/** "gateway_only": the device is there, but its services are still starting. */
+export type GatewayReadiness = "ready" | "gateway_only" | "unreachable";
+
+const stillStarting = record({ error: record({ code: constant("UPSTREAM_UNAVAILABLE") }) });
+
+export async function probeGatewayReadiness(
+  client: ClientAddress,
+  { timeoutMs = PROBE_MS }: ProbeOptions = {},
+): Promise<GatewayReadiness> {
+  const result = await localHttp({ ...routed(client, "/health"), timeoutMs });
+  if (!result.ok) return "unreachable";
+  if (result.status === 200) return "ready";
+  return result.status === 503 && readJson(result.body, stillStarting) ? "gateway_only" : "unreachable";
+}
+
+const capabilityList = record({ capabilities: wholeList(text(128), 64) });
+
+export type CapabilityOptions = ProbeOptions & {
+  /** An older device that names no capabilities has none. */
+  allowLegacyHealth?: boolean;
+  /** A damaged list fails instead of being read as far as possible. */
+  strict?: boolean;
+};
+
+/** Reads the capabilities out of a device's answer to "/health". */
+export function capabilitiesIn(health: unknown, { allowLegacyHealth, strict }: CapabilityOptions = {}): string[] {
+  const sent = isRecord(health) ? health["capabilities"] : undefined;
+  const isLegacy = isRecord(health) && health["status"] === "ok" && !("capabilities" in health);
+  if (allowLegacyHealth && isLegacy) return [];
+  if (!strict) return Array.isArray(sent) ? sent.filter((name) => typeof name === "string") : [];
+  const read = capabilityList(health);
+  if (!read) throw new Error("runtime_capabilities_unknown");
+  return read.capabilities;
+}

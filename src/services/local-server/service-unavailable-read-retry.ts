@@ -1,0 +1,72 @@
+import type { LocalHttpResult } from "#shared/local-http.ts";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+
+const BACKOFF_MS = [250, 750, 1500];
+const JITTER_MS = 150;
+
+export type UnavailableRead = {
+  /** For all attempts and waits together. */
+  timeoutMs: number;
+  attempt: (remainingMs: number) => Promise<LocalHttpResult>;
+  retry?: boolean | undefined;
+  authenticated?: boolean | undefined;
+  method: string;
+  isCurrent: () => boolean;
+  signal?: AbortSignal | undefined;
+};
+
+export const isRead = (method: string): boolean => method === "GET" || method === "HEAD";
+
+/**
+ * A device that starts or is busy answers 503 for a moment. Reads wait that out; a write that was answered 503 may
+ * have run.
+ */
+export async function retryUnavailableRead(read: UnavailableRead): Promise<LocalHttpResult> {
+  const deadline = Date.now() + read.timeoutMs;
+  let result = await read.attempt(read.timeoutMs);
+  if (!read.authenticated || read.retry === false || !isRead(read.method)) return result;
+  for (const backoff of BACKOFF_MS) {
+    if (!result.ok || result.status !== 503) break;
+    requireCurrent(read);
+    const delay = backoff + Math.floor(Math.random() * JITTER_MS);
+    if (Date.now() + delay >= deadline) break;
+    await pause(delay, read.signal).finally(() => requireCurrent(read));
+    const remaining = deadline - Date.now();
+    if (remaining <= 0) break;
+    result = await read.attempt(remaining);
+  }
+  return result;
+}
+
+function requireCurrent({ isCurrent }: UnavailableRead): void {
+  if (!isCurrent()) throw new SessionBoundaryError();
+}
+
+/** Ends early, and then fails, when the signal fires. */
+export function pause(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    const stop = () => {
+      clearTimeout(timer);
+      reject(signal?.reason as Error);
+    };
+    const timer = setTimeout(() => {
+      signal?.removeEventListener("abort", stop);
+      resolve();
+    }, ms);
+    signal?.addEventListener("abort", stop, { once: true });
+  });
+}
+
+/** The delay that a "Retry-After" header asks for: seconds, or an HTTP date. Undefined for anything else. */
+export function parseRetryAfter(value: string | undefined, nowMs: number): number | undefined {
+  const text = value?.trim();
+  if (!text || !Number.isSafeInteger(nowMs)) return undefined;
+  if (/^\d+$/.test(text)) {
+    const delay = Number(text) * 1000;
+    return Number.isSafeInteger(delay) && Number.isSafeInteger(nowMs + delay) ? delay : undefined;
+  }
+  if (!/^[a-z]{3,9}[, ]/i.test(text)) return undefined;
+  const date = Date.parse(text);
+  return Number.isNaN(date) ? undefined : Math.max(0, date - nowMs);
+}
