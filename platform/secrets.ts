@@ -44,7 +44,8 @@ export async function secretsOfKeyStore(application: string, log: Log): Promise<
     if (key.length !== KEY_BYTES) throw new Error("the key store doesn't give back what it got");
     return secretsWithKey(key);
   } catch (error) {
-    log("warning", "[shell] no key store: credentials last only until the application ends", error);
+    const reason = error instanceof Error ? error.message : "unknown reason";
+    log("warning", `[shell] no key store, so credentials last only until the application ends: ${reason}`);
     return undefined;
   }
 }

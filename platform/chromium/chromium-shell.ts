@@ -11,6 +11,7 @@ import { openInProfile, type BrowserLaunch } from "./launch.ts";
 import { setPermissions } from "./permissions.ts";
 import { placeOf } from "./placement.ts";
 import { BrowserGone, type Parameters } from "./protocol.ts";
+import { sealStorage, setDamagedStorageAside } from "./storage-seal.ts";
 
 /** How often the browser may be lost within a minute before it isn't started again. */
 const LOSSES_PER_MINUTE = 3;
@@ -21,8 +22,6 @@ const A_YEAR = 365 * 24 * 3600;
 
 export type ShellSettings = {
   launch: BrowserLaunch;
-  /** The application's */
-  name: string;
   /** For the files of the helper. */
   folder: string;
   origin: string;
@@ -56,8 +55,9 @@ export class ChromiumShell {
   constructor(settings: ShellSettings, model: () => ShellModel) {
     this.#settings = settings;
     this.#model = model;
-    this.#life = this.#begin();
     const { launch } = settings;
+    setDamagedStorageAside(launch.profile, settings.log);
+    this.#life = this.#begin();
     this.sessions = new ForeignSessions(
       async () => (await this.#life).browser,
       // Without a display no second start reaches the running browser.
@@ -90,12 +90,15 @@ export class ChromiumShell {
     for (const look of this.#looks) clearTimeout(look);
     // A browser that couldn't start again has nothing to end.
     const life = await this.#life.catch(() => undefined);
-    await life?.browser.end();
+    if (life) {
+      await life.browser.end();
+      sealStorage(this.#settings.launch.profile);
+    }
     for (const window of this.#windows) window.vanished();
   }
 
   async #begin(): Promise<Life> {
-    const { launch, name, folder, origin, cookie, permits, downloads } = this.#settings;
+    const { launch, folder, origin, cookie, permits, downloads } = this.#settings;
     const browser = await Browser.start(launch, {
       appeared: (target) => this.#appeared(target),
       gone: (target) => this.#gone(target),
@@ -108,7 +111,7 @@ export class ChromiumShell {
     void browser.ended.then((reason) => this.#lost(reason));
     await Promise.all([
       browser.watch(),
-      helper.load(join(folder, "helper"), name),
+      helper.load(join(folder, "helper"), launch.name),
       browser.send("Storage.setCookies", {
         // With the last window the browser forgets cookies that have no date.
         cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict", expires: Date.now() / 1000 + A_YEAR }],

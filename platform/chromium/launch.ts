@@ -15,6 +15,8 @@ export type BrowserProcess = {
 
 export type BrowserLaunch = {
   program: string;
+  /** The application's */
+  name: string;
   profile: string;
   headless: boolean;
   debugging: boolean;
@@ -27,7 +29,15 @@ export type BrowserLaunch = {
  * Starts a browser without a window. It lives no longer than this process: when the pipes close, it ends, also when
  * the host was killed.
  */
-export function launchBrowser({ program, profile, headless, debugging, locale, pages }: BrowserLaunch): BrowserProcess {
+export function launchBrowser({
+  program,
+  name,
+  profile,
+  headless,
+  debugging,
+  locale,
+  pages,
+}: BrowserLaunch): BrowserProcess {
   forgetLockOfRenamedComputer(profile);
   const child = spawn(
     program,
@@ -36,6 +46,8 @@ export function launchBrowser({ program, profile, headless, debugging, locale, p
       "--enable-unsafe-extension-debugging",
       "--no-startup-window",
       `--user-data-dir=${profile}`,
+      // Desktops of Linux group windows by this.
+      `--class=${name}`,
       `--host-resolver-rules=MAP ${pages.host}:80 127.0.0.1:${pages.port}`,
       "--no-first-run",
       "--no-default-browser-check",
@@ -50,7 +62,8 @@ export function launchBrowser({ program, profile, headless, debugging, locale, p
       "--disable-renderer-backgrounding",
       "--disable-backgrounding-occluded-windows",
       "--disable-features=BackForwardCache,Translate,MediaRouter",
-      ...(locale ? [`--lang=${locale}`] : []),
+      // The second is for the pages: on Linux the browser takes its own language from the environment alone.
+      ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
       ...(debugging ? ["--remote-debugging-port=0"] : []),
       ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
       ...(process.platform === "linux" ? linuxFlags(headless) : []),

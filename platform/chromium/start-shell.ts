@@ -58,8 +58,15 @@ export const startShell: StartShell = async (options) => {
   const downloads = new PageDownloads(server.endless);
   const chromium = new ChromiumShell(
     {
-      launch: { program, profile, headless, debugging, locale, pages: { host: HOST, port: server.port } },
-      name: options.name,
+      launch: {
+        program,
+        name: options.name,
+        profile,
+        headless,
+        debugging,
+        locale,
+        pages: { host: HOST, port: server.port },
+      },
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
