@@ -1,17 +1,15 @@
+import { isExternalAddress } from "#shared/external-addresses.ts";
 import { isConnectorDesktopCallbackURL } from "../connectors/callback-address.ts";
 
 /** Who wants to open an address: a page through the bridge, a page that opens a window, or one that navigates away. */
 export type LinkSource = "ipc" | "window-open" | "navigation";
-
-const ACCEPTED = ["http://", "https://", "mailto:", "morvane://", "morvanedesktop://", "morvanedesktop-global://"];
 
 /** Whether the operating system may get this address. It then starts whatever application has it. */
 export function isAllowedExternalUrl(address: string, source: LinkSource, connectorScheme: string): boolean {
   const lower = address.toLowerCase();
   // One-time password set-up opens only where the user pressed a button for it.
   if (lower.startsWith("otpauth:")) return source === "ipc";
-  if (lower.startsWith("tg://resolve?")) return true;
-  if (!ACCEPTED.some((start) => lower.startsWith(start))) return false;
+  if (!isExternalAddress(address)) return false;
   if (lower.startsWith(`${connectorScheme}://`)) return isConnectorDesktopCallbackURL(address);
   return true;
 }
