@@ -14,7 +14,7 @@ export default {
   name: "Reading 20,000 conversations from outside",
   unit: "ms",
   reference: "zod",
-  goal: { ratio: 1.25 },
+  goal: { ratio: 1.5 },
   rounds: 15,
   async prepare() {
     const ours = list(
