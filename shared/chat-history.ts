@@ -59,6 +59,7 @@ export type HistoryRow = {
   activity_id?: number;
   canonical_omitted?: boolean;
   call_id?: string;
+  error_code?: string;
   name?: string;
   arguments?: string;
   source?: ToolSource;

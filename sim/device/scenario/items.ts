@@ -80,7 +80,7 @@ export function* callTool(turn: Turn, step: StepWith<"tool">): Play {
   };
   const failed = status === "error" && { error_code: "tool_failed" };
   const end = chatFrame(turn, "tool.end", { call_id, ...place, status, output, ...failed, display: display_result });
-  changeRow(turn, row, { status, content: output, display_result, finished_at: turn.now() });
+  changeRow(turn, row, { status, content: output, ...failed, display_result, finished_at: turn.now() });
   yield end;
 }
 
