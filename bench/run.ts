@@ -11,7 +11,7 @@ const files = globSync("rows/*.ts", { cwd: here })
   .sort()
   .filter((file) => !wanted.length || wanted.some((word) => basename(file).includes(word)));
 
-const short = (value: number): string => value.toPrecision(3).replace(/\.?0+$/, "");
+const short = (value: number): string => String(Number(value.toPrecision(3)));
 
 async function measure(row: Row): Promise<{ ours: number; reference: number | undefined }> {
   const scope = new Scope();
