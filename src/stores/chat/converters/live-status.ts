@@ -67,7 +67,7 @@ export function deriveSessionLiveStatus(
 /** Rows stand in order of arrival; their index says their place in the turn. */
 function lastRow(host: Message): AppActivity | undefined {
   let last: AppActivity | undefined;
-  for (const row of host.activityMap?.values() ?? host.activities ?? []) {
+  for (const row of host.activities ?? []) {
     if (!last || (row.index ?? Infinity) >= (last.index ?? Infinity)) last = row;
   }
   return last;

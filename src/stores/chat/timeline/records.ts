@@ -85,6 +85,8 @@ export type SteerActivity = ActivityBase & {
   text: string;
   phase?: "admitted" | "applied";
   status?: "superseded";
+  /** Rows of older devices name the user's message itself. */
+  userMessageId?: string;
 };
 export type CompactionActivity = ActivityBase & {
   kind: "context_compaction";
@@ -101,14 +103,13 @@ export type AppActivity =
   | SubagentActivity
   | SteerActivity
   | CompactionActivity;
-export type ActivityMap = ReadonlyMap<string, AppActivity>;
 
 export type CardAction = { id: string; style?: string; disabled?: boolean } & Record<string, unknown>;
 
 /** A structured card of a reply: a question, an approval, produced files and the like. */
 export type ChatAttachment = {
   id: string;
-  category: "interactive" | "content";
+  category?: "interactive" | "content";
   kind: string;
   v: number;
   state: string;
@@ -217,6 +218,12 @@ export type Message = {
   visible?: boolean;
   updatedSeq?: number;
   lastFanoutSeq?: number;
+  /** The stored rows that this message was made from. They count only while `messageId` is the message's own id. */
+  historySources?: { messageId: string; rowIds: readonly string[] };
+  /** The device holds messages right before this one that aren't in the list. */
+  olderMissing?: boolean;
+  /** The device holds messages right after this one that aren't in the list. */
+  newerMissing?: boolean;
 
   // What the user sent
   userStatus?: UserStatus;
@@ -245,14 +252,18 @@ export type Message = {
   historyStatus?: string;
   aborted?: boolean;
   streamingContent?: string;
+  /** The highest fan-out number folded into `streamingContent`. */
+  streamingFanoutSeq?: number;
+  /** How far the screen itself has followed the turn's frames; a replay brings again what lies before. */
+  followedUpTo?: number;
   historyBodyAuthority?: BodyAuthority;
+  /** The steps of the turn, in the order in which they are shown. */
   activities?: AppActivity[];
-  /** The reducer's working form of the rows, by identity key. */
-  activityMap?: ActivityMap;
   activitiesTruncated?: boolean;
   turnStartedAt?: number;
   turnFinishedAt?: number;
   turnFinishedAtSource?: "server" | "estimated";
+  /** How much the device's clock is ahead of this computer's. All times of a turn are the device's. */
   turnClockOffsetMs?: number;
   awaitingApproval?: AwaitingApproval;
   awaitingClarify?: { clarifyId: string };
@@ -288,7 +299,8 @@ export type Message = {
   fileReference?: Record<string, unknown>;
   fileReferences?: Record<string, unknown>[];
   mediaRefs?: Record<string, unknown>[];
-  media?: Record<string, unknown>[];
+  /** Addresses of pictures that came with the message. */
+  media?: string[];
   suggestions?: string[];
   chips?: unknown[];
   optionChips?: unknown[];
@@ -298,6 +310,9 @@ export type Message = {
   inboundMediaUnavailable?: boolean;
   inboundAttachmentUnavailable?: boolean;
 };
+
+/** Changes to a message; undefined takes a field away. */
+export type MessagePatch = { [Field in keyof Message]?: Message[Field] | undefined };
 
 export type AttachmentUpsert = { attachment: ChatAttachment; turnId?: string; hostId?: string };
 
@@ -318,7 +333,7 @@ export type TurnItem = {
   hostStatus?: "streaming" | "done" | "error";
   /** The row was superseded and leaves. */
   tombstone?: boolean;
-  turn?: Partial<Message>;
+  turn?: MessagePatch;
 };
 
 export type SteerFact = {
@@ -331,6 +346,10 @@ export type SteerFact = {
   lastFanoutSeq?: number;
 };
 
+/**
+ * One streamed increment. Keep them as they came, one for each frame: what a replay repeats is told by the number
+ * of each. Text without an item is the reply's whole body, as older devices send it.
+ */
 export type ActivityDelta = {
   kind?: "text" | "thinking";
   itemId?: string;
@@ -338,7 +357,7 @@ export type ActivityDelta = {
   index?: number;
   text: string;
   startedAt?: number;
-  /** Highest fan-out number among the frames that this increment was made from. */
+  /** The frame's fan-out number. */
   lastFanoutSeq?: number;
 };
 
@@ -349,17 +368,20 @@ export type WindowContext = { maxRows: number; preserveTurnId?: string; currentT
 export type LiveBatch = {
   source: "live" | "resume" | "local";
   host?: { id: string; create?: Message };
-  turn?: Partial<Message>;
-  replace?: Partial<Message>;
+  turn?: MessagePatch;
+  /** Written over the host whatever its state, to settle it for good. */
+  replace?: MessagePatch;
   items?: AppActivity[];
   started?: AppActivity;
   completed?: {
     startRow: AppActivity;
-    patch: { text?: string; finishedAt?: number; canonicalOmitted?: boolean };
+    patch: { text?: string; finishedAt?: number; canonicalOmitted?: boolean; lastFanoutSeq?: number };
   };
   deltas?: ActivityDelta[];
+  /** The device took back what the turn had said up to this frame; the answer starts over. */
+  withdrawText?: { lastFanoutSeq?: number };
   reopen?: string[];
-  seal?: { at: number; aborted?: boolean; text?: boolean; tools?: boolean };
+  seal?: { at?: number; aborted?: boolean; text?: boolean; tools?: boolean };
   steer?: SteerFact;
   approvalSettled?: string;
   clarifySettled?: string;
@@ -375,12 +397,27 @@ export type HistoryBatch = {
   source: "delta" | "pagination";
   messages?: Message[];
   turnItems?: TurnItem[];
+  /** Cards that the device stored as rows of their own. */
+  attachmentUpserts?: AttachmentUpsert[];
   truncated?: boolean;
   page?: "around" | "older" | "newer" | "latest";
+  /** What the device holds beyond this page. */
+  more?: { older?: boolean; newer?: boolean };
   appended?: Message[];
   activeTurn?: ActiveTurnMeta | null;
   activityPage?: { turnId: string; complete: boolean; truncated: boolean };
   context?: WindowContext;
+};
+
+/** What the store knows of running and ended turns and the stored page can't. */
+export type LiveKnowledge = {
+  /** The user's message whose send is in flight. */
+  sendingMessageId?: string;
+  recentlyEndedTurnIds?: ReadonlySet<string>;
+  /** A turn that the device gave up while idle and whose shown output the store keeps. */
+  keptReclaimedTurnId?: string;
+  /** Summaries of scheduled tasks that were appended after a turn, in order. */
+  flushedCron?: { ids: string[]; afterMsgId?: string; afterTurnId?: string };
 };
 
 /** The newest stored page, merged over what the screen already shows of it. */
@@ -389,10 +426,10 @@ export type TailBatch = {
   snapshot: Message[];
   turnItems?: TurnItem[];
   truncated?: boolean;
+  more?: { older?: boolean };
   activeTurn?: ActiveTurnMeta | null;
   context?: WindowContext;
-  /** What the store knows of running turns and the stored page can't. */
-  live?: Record<string, unknown>;
+  live?: LiveKnowledge;
 };
 
 /** The one input of the timeline reducer. */
