@@ -1,0 +1,39 @@
+import { isSequence, validTime } from "#shared/chat-protocol.ts";
+import { rowsOf } from "../timeline/host-rows.ts";
+import type { ActiveTurnMeta, Message } from "../timeline/records.ts";
+import { filledText, plainRecord, validItemId } from "./wire-items.ts";
+
+/** The turn in flight as the answer to a resume tells of it. */
+export function resumeAckTurnMeta(raw: unknown): ActiveTurnMeta | undefined {
+  const data = plainRecord(raw);
+  return data?.["in_flight"] === true ? turnMeta(data, data["latest_fanout_seq"]) : undefined;
+}
+
+/** The turn in flight as a history answer tells of it. */
+export function activeTurnMeta(raw: unknown): ActiveTurnMeta | undefined {
+  const data = plainRecord(raw);
+  return data && turnMeta(data, data["live_seq"]);
+}
+
+function turnMeta(data: Record<string, unknown>, liveSeq: unknown): ActiveTurnMeta | undefined {
+  const turnId = filledText(data["turn_id"]);
+  const question = data["awaiting_question_item_id"];
+  const startedAt = data["started_at"];
+  return turnId === undefined
+    ? undefined
+    : {
+        turnId,
+        startedAt: validTime(startedAt) ? startedAt : "unknown",
+        awaitingInteraction: data["awaiting_interaction"] === true || validItemId(question),
+        ...(validItemId(question) && { awaitingQuestionItemId: question }),
+        ...(isSequence(liveSeq) && { liveSeq }),
+      };
+}
+
+/** How far the list has followed a turn. */
+export function maxFanoutSeqForTurn(messages: readonly Message[], turnId: string): number {
+  return messages
+    .filter((message) => message.turnId === turnId)
+    .flatMap((message) => [message, ...rowsOf(message).filter((row) => (row.turnId ?? turnId) === turnId)])
+    .reduce((highest, { lastFanoutSeq = 0 }) => Math.max(highest, lastFanoutSeq), 0);
+}

@@ -1,0 +1,125 @@
+import { isSequence } from "#shared/chat-protocol.ts";
+import { count, oneOf, optional, record, text } from "#shared/readers.ts";
+import { attachmentFromWire } from "../timeline/card-from-wire.ts";
+import { rowsOf } from "../timeline/host-rows.ts";
+import type { AppActivity, ChatAttachment, LiveBatch, Message, TextActivity, TurnItem } from "../timeline/records.ts";
+import { sameActivityRow } from "../timeline/row-identity.ts";
+import { userCreditsErrorPresentation } from "./errors/index.ts";
+import { activityFromRow } from "./history-items.ts";
+import { toAppMessages } from "./history-messages.ts";
+import { historyRow } from "./history-row.ts";
+import { plainRecord } from "./wire-items.ts";
+
+const absentOr = (value: unknown, holds: (value: unknown) => boolean) =>
+  value === undefined || value === null || holds(value);
+const MESSAGE_STATUSES: readonly unknown[] = ["done", "error", "aborted", "streaming"];
+
+/** A changed message row. Rows that contradict themselves are left to the next full page. */
+export function deltaMessageToAppMessage(raw: unknown, offset = 0): Message | undefined {
+  const row = plainRecord(raw);
+  const holds =
+    row &&
+    isSequence(row["id"]) &&
+    typeof row["turn_id"] === "string" &&
+    row["turn_id"] !== "" &&
+    ["updated_seq", "last_fanout_seq", "persist_truncated_after_fanout_seq"].every((key) =>
+      absentOr(row[key], isSequence),
+    ) &&
+    absentOr(row["visible"], (value) => typeof value === "boolean") &&
+    absentOr(row["status"], (value) => MESSAGE_STATUSES.includes(value));
+  if (!holds) return undefined;
+  const isKnownRole = historyRow(row) !== undefined;
+  if (!isKnownRole && row["visible"] !== false) return undefined;
+  return toAppMessages([isKnownRole ? row : { ...row, role: "assistant" }], offset)[0];
+}
+
+/** Changed rows of turns. A row that the device took back comes as a tombstone. */
+export function deltaActivityItems(rows: readonly unknown[]): TurnItem[] {
+  return rows.flatMap((raw, index): TurnItem[] => {
+    const row = historyRow(raw);
+    const activity = row && activityFromRow(row, index);
+    if (!activity || row.turn_id === undefined) return [];
+    const { status, turn_completed_at: turnFinishedAt } = row;
+    return [
+      {
+        turnId: row.turn_id,
+        activity,
+        hostStatus: status === "streaming" || status === "error" ? status : "done",
+        tombstone: status === "superseded",
+        ...(turnFinishedAt !== undefined && { turn: { turnFinishedAt, turnFinishedAtSource: "server" } }),
+      },
+    ];
+  });
+}
+
+const cardRow = record({
+  kind: oneOf("attachment"),
+  activity_id: count,
+  turn_id: (value) => (typeof value === "string" && value !== "" ? value : undefined),
+  status: oneOf("streaming", "running", "success", "error", "aborted", "done", "accepted"),
+  call_id: optional(text()),
+  attachment: attachmentFromWire,
+});
+
+/** A card that the device stored as a row of its own. */
+export function attachmentActivity(raw: unknown): ChatAttachment | undefined {
+  const row = cardRow(raw);
+  const sequences = ["created_seq", "updated_seq", "last_fanout_seq"];
+  if (!row || !sequences.every((key) => absentOr(plainRecord(raw)?.[key], isSequence))) return undefined;
+  return row.call_id === undefined || row.call_id === row.attachment.id ? row.attachment : undefined;
+}
+
+/**
+ * That the user's credits are used up can stand in a row alone, below a reply that ended without text. Such replies
+ * get the error's card, once: a row that was known before the page doesn't count again.
+ */
+export function deltaCreditErrorPatches(
+  rows: readonly unknown[],
+  messages: readonly Message[],
+  previousMessages: readonly Message[],
+): LiveBatch[] {
+  const diagnostics = deltaActivityItems(rows)
+    .map(({ activity }) => activity)
+    .filter((row): row is TextActivity => row.kind === "text" && creditsError(row.text) !== undefined);
+  if (diagnostics.length === 0) return [];
+  return messages.flatMap((host) => {
+    if (host.role !== "agent" || host.visible === false) return [];
+    const before = previousMessages.findLast(({ role, turnId }) => role === "agent" && turnId === host.turnId);
+    const found = rowsOf(host).find(
+      (row): row is TextActivity =>
+        row.kind === "text" &&
+        row.status !== "streaming" &&
+        diagnostics.some((diagnostic) => isSameText(row, diagnostic)) &&
+        !(before && rowsOf(before).some((known) => isSameText(known, row))),
+    );
+    return found ? [creditErrorPatch(host, found)] : [];
+  });
+}
+
+const creditsError = (message: string) => userCreditsErrorPresentation({ message });
+
+function isSameText(a: AppActivity, b: TextActivity): boolean {
+  return (
+    a.kind === "text" &&
+    sameActivityRow(a, b) &&
+    a.text === b.text &&
+    a.status === b.status &&
+    a.updatedSeq === b.updatedSeq
+  );
+}
+
+function creditErrorPatch(host: Message, diagnostic: TextActivity): LiveBatch {
+  const error = creditsError(diagnostic.text);
+  const keepsBody = host.content !== "" && !creditsError(host.content);
+  return {
+    source: "local",
+    host: { id: host.id },
+    turn: {
+      content: keepsBody ? host.content : error?.content,
+      historyBodyAuthority: (keepsBody && host.historyBodyAuthority) || { source: "legacy" },
+      agentStatus: "error",
+      historyStatus: "error",
+      errorRecovery: error?.errorRecovery,
+    },
+  };
+}

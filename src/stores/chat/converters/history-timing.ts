@@ -1,0 +1,38 @@
+import { validTime } from "#shared/chat-protocol.ts";
+import { i18n } from "#src/i18n/index.ts";
+import type { Message } from "../timeline/records.ts";
+import { isItemRow, type StoredRow } from "./history-row.ts";
+
+type Timing = { startedAt?: number; finishedAt?: number; durationMs?: number };
+
+export function historyActivityTiming({ started_at: startedAt, finished_at: finishedAt }: StoredRow): Timing {
+  if (startedAt === undefined) return {};
+  if (finishedAt === undefined || finishedAt < startedAt) return { startedAt };
+  return { startedAt, finishedAt, durationMs: finishedAt - startedAt };
+}
+
+/** Every row may know when its turn ended; start and older ends stand on the rows that speak for the whole turn. */
+export function historyTurnTiming(
+  row: StoredRow,
+): Pick<Message, "turnStartedAt" | "turnFinishedAt" | "turnFinishedAtSource"> {
+  const { started_at, completed_at, turn_completed_at } = row;
+  const speaksForTurn = !isItemRow(row) && row.item_id === undefined;
+  return {
+    ...(speaksForTurn && started_at !== undefined && { turnStartedAt: started_at }),
+    ...(speaksForTurn &&
+      completed_at !== undefined && { turnFinishedAt: completed_at, turnFinishedAtSource: "estimated" }),
+    ...(turn_completed_at !== undefined && { turnFinishedAt: turn_completed_at, turnFinishedAtSource: "server" }),
+  };
+}
+
+let format = { language: "", text: new Intl.DateTimeFormat() };
+
+export function historyCreatedAt(value: unknown): string | undefined {
+  const time = typeof value === "string" ? Date.parse(value) : value;
+  if (!validTime(time)) return undefined;
+  const { language } = i18n;
+  if (format.language !== language) {
+    format = { language, text: new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" }) };
+  }
+  return format.text.format(time);
+}

@@ -1,0 +1,151 @@
+import { expect, test } from "vitest";
+import { reduce } from "../timeline/reduce.ts";
+import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
+import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
+import { reduceDelta, tailBatch } from "./history.ts";
+import { toAppMessages } from "./history-messages.ts";
+
+const reply = { id: 2, role: "assistant", turn_id: "t", status: "done", content: "High tide." };
+
+test.each<[string, object, boolean]>([
+  ["as it should be", {}, true],
+  ["a negative id", { id: -1 }, false],
+  ["no turn", { turn_id: "" }, false],
+  ["half a write number", { updated_seq: 1.5 }, false],
+  ["a status of steps", { status: "superseded" }, false],
+  ["an unknown role that is shown", { role: "ghost" }, false],
+  ["an unknown role that is hidden", { role: "ghost", visible: false }, true],
+])("changed message row: %s", (_, fields, kept) => {
+  expect(deltaMessageToAppMessage({ ...reply, ...fields }) !== undefined).toBe(kept);
+});
+
+const step = { id: 3, role: "assistant", turn_id: "t", kind: "text", item_id: "i1", item_index: 1, content: "High" };
+
+test.each<[string, object, unknown]>([
+  ["text without an item", { item_id: "" }, []],
+  [
+    "thinking of an older device",
+    { kind: "reasoning", reasoning: "Hm." },
+    [{ kind: "thinking", text: "Hm.", status: "done" }],
+  ],
+  ["an end before the start", { started_at: 9, finished_at: 5 }, [{ startedAt: 9 }]],
+  ["a compaction in no known state", { kind: "context_compaction", context_compaction: { state: "?" } }, []],
+  [
+    "a tool with a wrong display",
+    { kind: "tool", role: "tool", source: { kind: "magic" }, display_result: { summary: 1 } },
+    [{ kind: "tool", tool: { status: "success" } }],
+  ],
+])("stored step: %s", (_, fields, rows) => {
+  const items = deltaActivityItems([{ ...step, ...fields }]);
+  expect(items.map(({ activity }) => activity)).toMatchObject(rows as object[]);
+  for (const { activity } of items) expect(activity).not.toHaveProperty("finishedAt");
+});
+
+test("rows of a turn are one reply, also those of a device that names no turns", () => {
+  const question = { role: "user", content: "?" };
+  const rows = [
+    question,
+    { role: "assistant", content: "One." },
+    { role: "tool", name: "look" },
+    { role: "assistant", content: "Two." },
+    7,
+    question,
+    { role: "assistant", reasoning: "Hm." },
+  ];
+  const shown = toAppMessages(rows, 100).map(({ id, content, activities = [] }) => [
+    id,
+    content,
+    activities.map(({ kind }) => kind).join(),
+  ]);
+  expect(shown).toEqual([
+    ["hist-row-100", "?", ""],
+    ["hist-row-101", "One.\n\nTwo.", "tool"],
+    ["hist-row-105", "?", ""],
+    ["hist-row-106", "", "thinking"],
+  ]);
+});
+
+test("a question comes with everything that was sent, a reply with six files at most", () => {
+  const files = (...names: string[]) => names.map((name) => ({ type: "file", name, path: `/${name}` }));
+  const [question, answer] = toAppMessages([
+    {
+      id: 1,
+      role: "user",
+      turn_id: "t",
+      content: "?",
+      client_msg_id: "m",
+      reply_to_item_id: "i0",
+      attachments: files("a"),
+    },
+    { ...reply, attachments: files("a", "b", "c", "d") },
+    { ...step, attachments: files("a", "e", "f", "g") },
+  ]);
+  expect(question).toMatchObject({ clientMsgId: "m", replyToItemId: "i0", attachments: [{ name: "a" }] });
+  expect(answer?.attachments?.map(({ name }) => name).join("")).toBe("abcdef");
+});
+
+test.each<[string, object, object]>([
+  ["nothing was said", { content: "" }, { content: expect.stringMatching(/\w/) }],
+  ["some text had come", { content: "High" }, { content: "High", errorRecovery: { code: "provider_timeout" } }],
+  ["the text is the failure", { content: "Error: boom" }, { content: expect.not.stringContaining("boom") }],
+])("a stored failure: %s", (_, fields, shown) => {
+  const error = { code: "provider_timeout", message: "boom", recoverable: true };
+  const [failed] = toAppMessages([{ ...reply, status: "error", error, ...fields }]);
+  expect(failed).toMatchObject({ agentStatus: "error", ...shown });
+});
+
+test("used-up credits that only a step tells of give the reply their card, once", () => {
+  const text = 'HTTP 402: {"success":false,"error":"insufficient credits"}';
+  const answer = {
+    messages: [{ ...reply, content: "", updated_seq: 4 }],
+    activities: [{ ...step, content: text, updated_seq: 5 }],
+  };
+  const [failed] = reduceDelta([], answer);
+  expect(failed).toMatchObject({ agentStatus: "error", errorRecovery: { cta: { kind: "top_up" } } });
+  const dismissed = [{ ...failed, errorRecovery: undefined } as never];
+  expect(reduceDelta(dismissed, answer)[0]?.errorRecovery).toBeUndefined();
+
+  const partial = reduce([], tailBatch({ messages: [reply] }));
+  expect(reduceDelta(partial, { activities: answer.activities })[0]).toMatchObject({
+    content: "High tide.",
+    errorRecovery: { code: "user_credits_insufficient" },
+  });
+});
+
+test("a card that was stored as a row of its own counts only under its own id", () => {
+  const attachment = { id: "card", kind: "x", state: "active", payload: {} };
+  const row = { kind: "attachment", activity_id: 1, turn_id: "t", status: "done", attachment };
+  expect(attachmentActivity(row)).toMatchObject({ id: "card" });
+  for (const wrong of [{ call_id: "other" }, { status: "superseded" }, { created_seq: -1 }, { attachment: {} }]) {
+    expect(attachmentActivity({ ...row, ...wrong })).toBeUndefined();
+  }
+});
+
+test("the turn in flight, as a resume and as the history tell of it", () => {
+  expect(resumeAckTurnMeta({ in_flight: false, turn_id: "t" })).toBeUndefined();
+  expect(
+    resumeAckTurnMeta({
+      in_flight: true,
+      turn_id: "t",
+      started_at: -1,
+      latest_fanout_seq: 9,
+      awaiting_question_item_id: "i1",
+    }),
+  ).toEqual({
+    turnId: "t",
+    startedAt: "unknown",
+    awaitingInteraction: true,
+    awaitingQuestionItemId: "i1",
+    liveSeq: 9,
+  });
+  expect(activeTurnMeta({ turn_id: "t", started_at: 7 })).toEqual({
+    turnId: "t",
+    startedAt: 7,
+    awaitingInteraction: false,
+  });
+  const messages = toAppMessages([
+    { ...reply, last_fanout_seq: 4 },
+    { ...step, last_fanout_seq: 9 },
+  ]);
+  expect([maxFanoutSeqForTurn(messages, "t"), maxFanoutSeqForTurn(messages, "u")]).toEqual([9, 0]);
+});

@@ -1,0 +1,87 @@
+import { reduce } from "../timeline/reduce.ts";
+import type {
+  AttachmentUpsert,
+  HistoryBatch,
+  LiveKnowledge,
+  Message,
+  TailBatch,
+  WindowContext,
+} from "../timeline/records.ts";
+import { activeTurnMeta } from "./history-active-turn.ts";
+import {
+  attachmentActivity,
+  deltaActivityItems,
+  deltaCreditErrorPatches,
+  deltaMessageToAppMessage,
+} from "./history-delta.ts";
+import { toAppMessages } from "./history-messages.ts";
+import { filledText, plainRecord } from "./wire-items.ts";
+
+/*
+ * The device's history answers as batches for the reducer. An answer may be late: what the screen has seen since
+ * stays. Held-back increments must have been reduced first.
+ */
+
+/** The newest page, which takes the place of the list. */
+export function tailBatch(answer: unknown, context?: WindowContext, live?: LiveKnowledge): TailBatch {
+  const page = plainRecord(answer) ?? {};
+  return {
+    source: "tail",
+    snapshot: toAppMessages(listOf(page["messages"])),
+    more: { older: page["has_more"] === true },
+    activeTurn: activeTurnMeta(page["active_turn"]) ?? null,
+    ...(context && { context }),
+    ...(live && { live }),
+  };
+}
+
+export function pageBatch(answer: unknown, page: "around" | "older" | "newer", context?: WindowContext): HistoryBatch {
+  const read = plainRecord(answer) ?? {};
+  return {
+    source: "pagination",
+    page,
+    messages: toAppMessages(listOf(read["messages"])),
+    more: { older: read["has_more"] === true, newer: read["has_more_newer"] === true },
+    activeTurn: activeTurnMeta(read["active_turn"]) ?? null,
+    ...(context && { context }),
+  };
+}
+
+/** A page of one turn's rows. It is complete when it is the turn's last and those before it are in the list. */
+export function activitiesBatch(answer: unknown, context?: WindowContext): HistoryBatch {
+  const read = plainRecord(answer) ?? {};
+  const rows = listOf(read["activities"]);
+  const truncated = read["truncated"] === true;
+  return {
+    source: "pagination",
+    activityPage: { turnId: filledText(read["turn_id"]) ?? "", complete: !truncated, truncated },
+    turnItems: deltaActivityItems(rows),
+    attachmentUpserts: cardsOf(rows),
+    ...(context && { context }),
+  };
+}
+
+/** What changed on the device since the last load. */
+export function reduceDelta(messages: Message[], answer: unknown, context?: WindowContext): Message[] {
+  const delta = plainRecord(answer) ?? {};
+  const rows = listOf(delta["activities"]);
+  const merged = reduce(messages, {
+    source: "delta",
+    messages: listOf(delta["messages"]).flatMap((row, at) => deltaMessageToAppMessage(row, at) ?? []),
+    turnItems: deltaActivityItems(rows),
+    attachmentUpserts: cardsOf(rows),
+    truncated: delta["truncated"] === true,
+    activeTurn: activeTurnMeta(delta["active_turn"]) ?? null,
+    ...(context && { context }),
+  });
+  return deltaCreditErrorPatches(rows, merged, messages).reduce(reduce, merged);
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function cardsOf(rows: readonly unknown[]): AttachmentUpsert[] {
+  return rows.flatMap((row) => {
+    const attachment = attachmentActivity(row);
+    return attachment ? [{ attachment, turnId: String(plainRecord(row)?.["turn_id"]) }] : [];
+  });
+}

@@ -1,0 +1,54 @@
+import { isShown } from "../timeline/body.ts";
+import type { Message, MessagePatch } from "../timeline/records.ts";
+import { chatErrorPresentation } from "./errors/index.ts";
+import { failedReply } from "./history-errors.ts";
+import type { Change, Told } from "./live-frames-batch.ts";
+import { filledText } from "./wire-items.ts";
+
+export function turnEnd({ data, host, at, reach }: Told): Change {
+  const aborted = data["reason"] === "interrupt";
+  const failed = data["reason"] === "error";
+  return {
+    turn: {
+      agentStatus: failed ? "error" : "done",
+      ...(aborted && { aborted }),
+      ...ended(filledText(data["final_text"]) ?? textSoFar(host), at, reach),
+    },
+    seal: { at, aborted: aborted || failed, text: true, tools: true },
+  };
+}
+
+export function turnFailure({ data, host, at, reach }: Told): Change {
+  const recoverable = typeof data["recoverable"] === "boolean" ? data["recoverable"] : undefined;
+  const [message, reason] = [data["message"], data["reason"]].map(filledText);
+  const presentation = chatErrorPresentation(data["code"], message, recoverable, reason);
+  const body = textSoFar(host);
+  return {
+    turn: { agentStatus: "error", ...ended(body, at, reach), ...failedReply(presentation, body, recoverable) },
+    seal: { at, aborted: true, text: true, tools: true },
+  };
+}
+
+/** What the reply has come to: its own body, or else the last text that it shows. */
+function textSoFar(host: Message): string {
+  const body = host.streamingContent ?? host.content;
+  if (body !== "") return body;
+  const last = host.activities?.findLast((row) => row.kind === "text" && isShown(row));
+  return last?.kind === "text" ? last.text : "";
+}
+
+function ended(content: string, at: number, reach: Told["reach"]): MessagePatch {
+  return {
+    content,
+    historyBodyAuthority: content === "" ? undefined : { source: "live", ...reach },
+    streamingContent: undefined,
+    streamingFanoutSeq: undefined,
+    willRetry: undefined,
+    awaitingApproval: undefined,
+    awaitingClarify: undefined,
+    awaitingQuestionItemId: undefined,
+    resumeQuestionTarget: undefined,
+    turnFinishedAt: at,
+    turnFinishedAtSource: "server",
+  };
+}
