@@ -9,7 +9,7 @@ import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.
 import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.ts";
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
-import { handleConnectionNetworkChange } from "./stores/connection/index.ts";
+import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { initTheme } from "./utils/theme/index.ts";
 import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
@@ -25,15 +25,21 @@ startDesktopFullScreenSync();
 startConnectionNetworkMonitor(handleConnectionNetworkChange);
 observePageVisibleMetric(desktop()?.window?.role ?? "browser");
 
+const router = createPageRouter();
+
+const Page = () => (
+  <KitProvider deviceOnline={useConnectionStore(selectIsConnected)}>
+    <RouterProvider router={router} />
+  </KitProvider>
+);
+
 await startLanguage();
 const root = document.getElementById("root");
 if (root) {
   createRoot(root).render(
     <RootCrashBoundary>
       <ThemeProvider>
-        <KitProvider>
-          <RouterProvider router={createPageRouter()} />
-        </KitProvider>
+        <Page />
       </ThemeProvider>
     </RootCrashBoundary>,
   );

@@ -3,6 +3,8 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
+import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
 import { LeftRail } from "./rail/left-rail.tsx";
 import { useRailMemory } from "./rail/rail-memory.ts";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
@@ -11,20 +13,25 @@ import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
 export function WorkspaceShell() {
   const { ref, ...resize } = useWorkspaceSidebarResize();
   useRailMemory();
+  const lookupDone = useAutomaticConnection();
   const host = desktop()?.window;
   return (
     <div
       ref={ref}
       className={cn(
-        "flex h-full bg-canvas text-primary",
+        "h-full bg-canvas text-primary",
         host?.usesNativeWindowControls ? "pt-10" : usesFramelessControls() && "pt-8",
       )}
     >
       <DesktopWindowTitlebar />
-      {host?.role !== "detached-chat" && <LeftRail resize={resize} />}
-      <main tabIndex={-1} className="min-w-0 flex-1 outline-none">
-        <Outlet />
-      </main>
+      <DeviceLookupDone value={lookupDone}>
+        <WorkspaceDeviceAccess>
+          {host?.role !== "detached-chat" && <LeftRail resize={resize} />}
+          <main tabIndex={-1} className="min-w-0 flex-1 outline-none">
+            <Outlet />
+          </main>
+        </WorkspaceDeviceAccess>
+      </DeviceLookupDone>
     </div>
   );
 }

@@ -1,0 +1,68 @@
+import { createContext, useEffect, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { trackSessionStartOnce } from "#src/services/tracking/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+
+const say = (text: string) => console.info(`[workspace] ${text}`);
+const sayListFailed = (error: unknown) => console.warn("[workspace] listBindings failed:", error);
+
+/** Connects to the device that the user prefers, else to the first one. Settles when that has ended, however. */
+export async function connectAutomatically(isOpen: () => boolean): Promise<void> {
+  if (!tokenStorage.hasSession()) return;
+  const { devices, connectToDevice, refreshDevices } = useRelayStore.getState();
+  const preferredSn = storage.getString(STORAGE_KEYS.preferredDeviceSn);
+  const preferredOf = (list: readonly DeviceBinding[]) => list.find(({ device_sn: sn }) => snMatches(sn, preferredSn));
+
+  const known = preferredOf(devices) ?? devices[0];
+  if (known) {
+    say(`auto-connect using known bindings: ${known.device_sn}`);
+    await connectToDevice(known.device_sn, { binding: known });
+    return;
+  }
+
+  const answer = await refreshDevices().catch(sayListFailed);
+  if (!isOpen() || !answer) return;
+  const { devicesError } = useRelayStore.getState();
+  if (devicesError) return sayListFailed(devicesError);
+  // Such an answer may be missing devices, so nothing is concluded from it.
+  if (!answer.authoritative) return;
+  const preferred = preferredOf(answer.bindings);
+  const binding = preferred ?? answer.bindings[0];
+  if (preferredSn && !preferred) {
+    say(`cached device ${preferredSn} no longer bound, clearing`);
+    storage.delete(STORAGE_KEYS.preferredDeviceSn);
+  }
+  if (binding) {
+    say(`auto-connect to ${preferred ? "cached" : "first"} device: ${binding.device_sn}`);
+    await connectToDevice(binding.device_sn, { binding });
+    return;
+  }
+  say("no device bound; skip auto-connect");
+  const { result, targetSn } = useConnectionStore.getState();
+  const isDetached = desktop()?.window?.role === "detached-chat";
+  if (!isDetached && !storage.contains(STORAGE_KEYS.lastBinding) && !result && !targetSn) trackSessionStartOnce();
+}
+
+/** Whether it is known by now which device the workspace belongs to. */
+export const DeviceLookupDone = createContext(false);
+
+/** The workspace connects once, when it opens, unless that has begun elsewhere. */
+export function useAutomaticConnection(): boolean {
+  const [done, setDone] = useState(false);
+  useEffect(() => {
+    let isOpen = true;
+    const { result, targetSn } = useConnectionStore.getState();
+    const connecting = result || targetSn ? Promise.resolve() : connectAutomatically(() => isOpen);
+    void connecting
+      .catch((error: unknown) => console.warn("[workspace] auto-connect failed:", error))
+      .finally(() => isOpen && setDone(true));
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+  return done;
+}

@@ -1,0 +1,146 @@
+import { createMemoryHistory, createRootRoute, createRouter, RouterProvider } from "@tanstack/react-router";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { KitProvider } from "#src/components/ui/kit-provider.tsx";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
+import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
+import { WorkspaceConnectionGate } from "./connection-gate.tsx";
+
+const stores = [useConnectionStore, useRelayStore, useDeviceOtaStore] as const;
+const route = { kind: "lan", baseUrl: "http://127.0.0.1:1", transferBaseUrl: "http://127.0.0.1:1" } as const;
+const hall = { device_sn: "hall-1", device_name: "Hallway" };
+const cabin = { device_sn: "CABIN-1", device_name: "Cabin" };
+
+/** What the device connection does as soon as it gets through. */
+const connectTo = (deviceSn: string) =>
+  useConnectionStore.setState({
+    phase: "connected",
+    targetSn: deviceSn,
+    result: { deviceSn, mode: "lan", baseUrl: route.baseUrl },
+    routesBySn: { [deviceSn.toUpperCase()]: route },
+  });
+const loseDevice = () => useConnectionStore.setState({ phase: "reconnecting", routesBySn: { "HALL-1": null } });
+
+async function openGate(): Promise<void> {
+  const root = createRootRoute({
+    component: () => (
+      <KitProvider>
+        <WorkspaceConnectionGate>
+          <textarea aria-label="Message" />
+        </WorkspaceConnectionGate>
+      </KitProvider>
+    ),
+  });
+  const router = createRouter({ routeTree: root, history: createMemoryHistory() });
+  await router.load();
+  render(<RouterProvider router={router as never} />);
+}
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const title = () => screen.queryByRole("heading")?.textContent;
+const press = async (name: string) => {
+  fireEvent.click(screen.getByRole("button", { name }));
+  await pass(0);
+};
+
+beforeEach(async () => {
+  globalThis.desktop = { platform: "linux", localNetworkSettingsName: "Local Network" } as never;
+  useRelayStore.setState({ devices: [hall, cabin] });
+  connectTo("hall-1");
+  await openGate();
+  vi.useFakeTimers();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  cleanup();
+  globalThis.desktop = undefined;
+  for (const store of stores) store.setState(store.getInitialState() as never, true);
+});
+
+test("what was being typed is still there after an outage, and so is the cursor", async () => {
+  const message = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Message" });
+  message.focus();
+  fireEvent.change(message, { target: { value: "Half a sen" } });
+  act(loseDevice);
+  await pass(2900);
+  expect([title(), document.activeElement]).toEqual([undefined, message]);
+  await pass(200);
+  await pass(20);
+  expect([title(), document.activeElement?.textContent]).toEqual(["Hallway isn’t answering", "Try again"]);
+  act(() => connectTo("hall-1"));
+  await pass(100);
+  expect([title(), message.isConnected, message.value, document.activeElement]).toEqual([
+    undefined,
+    true,
+    "Half a sen",
+    message,
+  ]);
+  expect(screen.getByText("Hallway is back")).toBeTruthy();
+});
+
+test("trying again says why it didn't work, runs once at a time, and opens the gate", async () => {
+  const attempts: ((works: boolean) => void)[] = [];
+  useConnectionStore.setState({
+    reconnect: (feedback) =>
+      new Promise((resolve) => {
+        attempts.push((works) => {
+          if (works) connectTo("hall-1");
+          else feedback?.onLocalNetworkFailure?.();
+          resolve();
+        });
+      }),
+  });
+  act(loseDevice);
+  await pass(3000);
+  await press("Try again");
+  await press("Try again");
+  expect([attempts.length, screen.getByRole("button", { name: "Try again" }).getAttribute("aria-busy")]).toEqual([
+    1,
+    "true",
+  ]);
+  await act(async () => attempts[0]?.(false));
+  expect(screen.getByRole("status").textContent).toContain("“Local Network”");
+  await press("Try again");
+  await act(async () => attempts[1]?.(true));
+  expect(title()).toBeUndefined();
+});
+
+test("another device can take over; one that belongs to somebody else by now says so", async () => {
+  const asked: unknown[] = [];
+  const switchToDevice = async (deviceSn: string, { binding, onBindingRejected }: DeviceHint = {}) => {
+    asked.push([deviceSn, binding]);
+    if (asked.length === 1) onBindingRejected?.();
+    else connectTo(deviceSn);
+    return asked.length > 1;
+  };
+  useRelayStore.setState({ switchToDevice });
+  act(loseDevice);
+  await pass(3000);
+  await press("Use this one");
+  expect(screen.getByText(/linked to another account/)).toBeTruthy();
+  expect(screen.getByRole("status").textContent).toBe("");
+  await press("Use this one");
+  expect([title(), asked]).toEqual([
+    undefined,
+    [
+      ["CABIN-1", cabin],
+      ["CABIN-1", cabin],
+    ],
+  ]);
+});
+
+test("a device that restarts for its upgrade is left to the upgrade, and its return is told once", async () => {
+  const clearCompletedRecovery = () => useDeviceOtaStore.setState({ bySn: {} });
+  useDeviceOtaStore.setState({ isUpgrading: (sn) => sn === "HALL-1", clearCompletedRecovery });
+  act(loseDevice);
+  await pass(9000);
+  expect(title()).toBeUndefined();
+  act(() => {
+    useDeviceOtaStore.setState({ isUpgrading: () => false, bySn: { "HALL-1": { completedRecovery: {} } } });
+    connectTo("hall-1");
+  });
+  await pass(0);
+  expect([useDeviceOtaStore.getState().bySn, screen.queryByText("Hallway is back")]).toEqual([{}, null]);
+});

@@ -1,0 +1,48 @@
+import { useLocation } from "@tanstack/react-router";
+import { type ReactNode, useEffect } from "react";
+import { MeetingRecordingPage, useMeetingRecorder } from "#src/components/workspace/meeting/meeting-recorder.tsx";
+import { ConnectDevicePage } from "#src/components/onboarding/connect-device-page.tsx";
+import { desktop } from "#src/utils/desktop.ts";
+import { WorkspaceConnectionGate } from "./connection-gate.tsx";
+
+const ACTIVE: ReadonlySet<string> = new Set(["starting", "recording", "paused", "finishing"]);
+
+/** The workspace behind its gate. A recording goes on without the device, and so does its page. */
+export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
+  const { phase, recordingPageDismissed } = useMeetingRecorder();
+  const { isMeetings, isConnecting } = useLocation({
+    select: ({ pathname, search }: { pathname: string; search: Record<string, unknown> }) => ({
+      isMeetings: pathname === "/workspace/meetings" && !search["meetingId"] && !search["settings"],
+      isConnecting: search["settings"] === "connect-device",
+    }),
+    structuralSharing: true,
+  });
+  if (isConnecting && (!desktop() || desktop()?.window?.role === "detached-chat")) {
+    // These windows have no settings dialog to show it in.
+    const page = (
+      <div data-workspace-connection-setup="" className="h-full">
+        <ConnectDevicePage />
+      </div>
+    );
+    return <WorkspaceConnectionGate recovery={page}>{page}</WorkspaceConnectionGate>;
+  }
+  const isRecording = isMeetings && ACTIVE.has(phase) && !recordingPageDismissed;
+  return (
+    <WorkspaceConnectionGate recovery={isRecording ? <WorkspaceRecordingRecovery /> : undefined}>
+      {children}
+    </WorkspaceConnectionGate>
+  );
+}
+
+function WorkspaceRecordingRecovery() {
+  const { setPillSuppressed, setRecordingPageDismissed } = useMeetingRecorder();
+  useEffect(() => {
+    setPillSuppressed(true);
+    return () => setPillSuppressed(false);
+  }, [setPillSuppressed]);
+  return (
+    <div data-workspace-offline-recorder="" className="h-full bg-canvas">
+      <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import { Server } from "lucide-react";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { Ring } from "#src/components/ui/ring.tsx";
+import { i18n, useTranslation } from "#src/i18n/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import type { useConnectAction } from "./use-connect-action.ts";
+
+/** What the user calls the device. */
+export const deviceNameOf = (deviceSn: string | null): string =>
+  useRelayStore.getState().devices.find(({ device_sn }) => snMatches(device_sn, deviceSn))?.device_name ||
+  i18n.t("device:outage.yourDevice");
+
+type OutageScreenProps = { deviceSn: string | null; action: ReturnType<typeof useConnectAction> };
+
+/** The wall in front of the house, while its device doesn't answer. */
+export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
+  const { t } = useTranslation("device");
+  const devices = useRelayStore((state) => state.devices);
+  const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
+  const { pending, failure, choosing, connect } = action;
+  const own = devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+  const others = devices.filter((device) => device !== own);
+  const isBusy = pending !== null || switchingSn !== null;
+  const isRetrying = pending === "retry" || (pending !== null && snMatches(pending, deviceSn));
+  return (
+    <div className="grid h-full grid-cols-1 items-center gap-12 overflow-y-auto bg-canvas px-6 py-12 text-primary md:grid-cols-2">
+      <section aria-labelledby="outage-title" className="w-full max-w-110 justify-self-center md:justify-self-end">
+        <h1 id="outage-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
+          {t("outage.title", { device: deviceNameOf(deviceSn) })}
+        </h1>
+        <p className="mt-3 text-body text-secondary">{t("outage.description")}</p>
+        <div className="mt-6 flex flex-wrap gap-2">
+          <Button data-device-reconnect-action="" busy={isRetrying} onClick={() => void connect()}>
+            {t("outage.retry")}
+          </Button>
+          <Button
+            variant="ghost"
+            busy={pending === "refresh"}
+            disabled={isBusy && pending !== "refresh"}
+            onClick={() => void connect("refresh")}
+          >
+            {t("outage.refresh")}
+          </Button>
+        </div>
+        <p role="status" className="mt-4 min-h-5 text-footnote text-secondary">
+          {choosing ? t(others.length ? "outage.choose" : "outage.noDevice") : failure && failureText(failure)}
+        </p>
+        {others.length > 0 && (
+          <ul className="mt-4 border-t border-line">
+            {others.map((other) => (
+              <OtherDevice
+                key={other.device_sn}
+                device={other}
+                busy={snMatches(pending, other.device_sn) || snMatches(switchingSn, other.device_sn)}
+                disabled={isBusy}
+                onUse={() => void connect("switch", other.device_sn)}
+              />
+            ))}
+          </ul>
+        )}
+      </section>
+      <Ring className="hidden w-[min(520px,44vw)] justify-self-center md:block" />
+    </div>
+  );
+
+  function failureText({ localNetworkSn }: { localNetworkSn?: string }): string {
+    const setting = desktop()?.localNetworkSettingsName;
+    return localNetworkSn && setting ? t("outage.localNetworkFailed", { setting }) : t("outage.failed");
+  }
+}
+
+type OtherDeviceProps = { device: DeviceBinding; busy: boolean; disabled: boolean; onUse: () => void };
+
+function OtherDevice({ device, busy, disabled, onUse }: OtherDeviceProps) {
+  const { t } = useTranslation("device");
+  const isReady = useConnectionStore((state) => Boolean(state.routesBySn[canonicalSn(device.device_sn) ?? ""]));
+  return (
+    <li className="flex h-14 items-center gap-3 border-b border-line text-small last:border-none">
+      <Server aria-hidden className="shrink-0 text-rest" />
+      <span className="min-w-0 truncate font-medium">{device.device_name || device.device_sn}</span>
+      {isReady && <span className="text-footnote text-tertiary">{t("outage.ready")}</span>}
+      <Button variant="outline" size="sm" className="ml-auto" busy={busy} disabled={disabled && !busy} onClick={onUse}>
+        {t("outage.use")}
+      </Button>
+    </li>
+  );
+}

@@ -1,0 +1,13 @@
+import { focusFirstInside, takeFocus } from "#src/components/ui/overlay/focus.ts";
+
+/** Marks the control that reconnects a device. */
+export const RECONNECT_ACTION = "data-device-reconnect-action";
+
+/** After a reconnect screen has come or gone, focus goes to where the user goes on. */
+export function handoffReconnectFocus(fallback?: Element | null): void {
+  requestAnimationFrame(() => {
+    if (takeFocus(document.querySelector(`[${RECONNECT_ACTION}]`)) || takeFocus(fallback)) return;
+    const main = document.querySelector("main,[role='main']");
+    if (main) focusFirstInside(main);
+  });
+}

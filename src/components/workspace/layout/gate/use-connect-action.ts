@@ -1,0 +1,109 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
+import { type ConnectFeedback, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { connectionSnapshot, isConnectionReady } from "./connection-snapshot.ts";
+
+export type ConnectKind = "retry" | "switch" | "refresh";
+
+type ConnectState = {
+  /** What the user waits for: the list, a device's serial number, or any device ("retry"). */
+  pending: string | null;
+  /** It didn't work; with a serial number, that device also didn't answer on the local network. */
+  failure: { localNetworkSn?: string } | null;
+  /** The user has to say which device is meant. */
+  choosing: boolean;
+};
+
+const bindingOf = (deviceSn: string) =>
+  useRelayStore.getState().devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+
+const refreshList = async (): Promise<Partial<ConnectState>> => {
+  const { authoritative } = await useRelayStore.getState().refreshDevices({ force: true });
+  return { failure: authoritative ? null : {} };
+};
+
+/** Tries to get to one device, and says what the user should see afterwards. */
+async function connectTo(
+  deviceSn: string,
+  kind: "retry" | "switch",
+  { isUsable, openChat }: { isUsable: () => boolean; openChat: () => Promise<void> },
+): Promise<Partial<ConnectState>> {
+  let [failedLocally, rejected] = [false, false];
+  const feedback: ConnectFeedback = {
+    onLocalNetworkFailure: () => {
+      failedLocally = true;
+    },
+    onBindingRejected: () => {
+      rejected = true;
+      if (isUsable()) notify.error(t("device:connection.bindingRejected"));
+    },
+  };
+  const { connectToDevice, switchToDevice } = useRelayStore.getState();
+  const { targetSn, result, reconnect } = useConnectionStore.getState();
+  if (kind === "switch") {
+    // What is open belongs to the other device.
+    await openChat();
+    if (!isUsable()) return {};
+    const binding = bindingOf(deviceSn);
+    if (!binding) return { failure: {} };
+    await switchToDevice(deviceSn, { binding, onBindingRejected: feedback.onBindingRejected });
+  } else if (snMatches(targetSn, deviceSn) || snMatches(result?.deviceSn, deviceSn)) {
+    await reconnect(feedback);
+  } else {
+    const binding = bindingOf(deviceSn);
+    if (!binding) return { choosing: true };
+    await connectToDevice(deviceSn, { binding, ...feedback });
+  }
+  const now = connectionSnapshot();
+  if (rejected || (isConnectionReady(now) && snMatches(now.result?.deviceSn, deviceSn))) return { failure: null };
+  return { failure: failedLocally ? { localNetworkSn: deviceSn } : {} };
+}
+
+/** What the user can do about a device that is away: one thing at a time, and only for the session that asked. */
+export function useConnectAction(presentedSn: string | null) {
+  const navigate = useNavigate();
+  const [epoch] = useState(getSessionEpoch);
+  const [state, setState] = useState<ConnectState>({ pending: null, failure: null, choosing: false });
+  const owner = useRef<object>(null);
+  const mounted = useRef(true);
+  useEffect(() => {
+    mounted.current = true;
+    return () => {
+      mounted.current = false;
+    };
+  }, []);
+
+  const connect = async (kind: ConnectKind = "retry", selectedSn?: string): Promise<void> => {
+    if (!mounted.current || owner.current || getSessionEpoch() !== epoch) return;
+    const { targetSn } = useConnectionStore.getState();
+    if (desktop() && targetSn && !snMatches(targetSn, presentedSn)) return;
+    const own = {};
+    owner.current = own;
+    const isUsable = () => mounted.current && owner.current === own && getSessionEpoch() === epoch;
+    const change = (next: Partial<ConnectState>) => isUsable() && setState((before) => ({ ...before, ...next }));
+
+    const deviceSn = selectedSn ?? presentedSn;
+    change({ pending: kind === "refresh" ? "refresh" : (deviceSn ?? "retry"), failure: null });
+    const openChat = () => navigate({ to: "/workspace/chat", search: {}, replace: true });
+    try {
+      if (kind === "refresh") change(await refreshList());
+      else if (deviceSn) change(await connectTo(deviceSn, kind, { isUsable, openChat }));
+      else change({ choosing: true });
+    } catch (error) {
+      console.warn("[workspace] connecting failed:", error);
+      change({ failure: {} });
+    }
+    const isReady = isConnectionReady(connectionSnapshot());
+    if (!isUsable()) return;
+    change({ pending: null, ...(isReady && { failure: null, choosing: false }) });
+    owner.current = null;
+  };
+  const isRunning = useCallback(() => owner.current !== null, []);
+  return { ...state, connect, isRunning };
+}
