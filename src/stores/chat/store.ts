@@ -14,6 +14,8 @@ export type ChatState = {
   messagesByConv: By<readonly Message[]>;
   lastConversationIdByAgent: By<string>;
   historyLoadFailureByConv: By<HistoryLoadFailure>;
+  /** Deleted in this window; no list brings them back. */
+  locallyDeletedSessionIds: readonly string[];
   connectorOverrideRevisionByConv: By<number>;
   connectorAuthorityEpoch: number;
   sessionsFetchedAtByAgent: By<number>;
@@ -48,6 +50,7 @@ export const useChatStore = create<ChatState & ChatActions>((set) => ({
   messagesByConv: {},
   lastConversationIdByAgent: {},
   historyLoadFailureByConv: {},
+  locallyDeletedSessionIds: [],
   connectorOverrideRevisionByConv: {},
   connectorAuthorityEpoch: 0,
   sessionsFetchedAtByAgent: {},

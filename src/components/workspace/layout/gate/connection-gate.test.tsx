@@ -7,7 +7,6 @@ import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
 
-const stores = [useConnectionStore, useRelayStore, useDeviceOtaStore] as const;
 const route = { kind: "lan", baseUrl: "http://127.0.0.1:1", transferBaseUrl: "http://127.0.0.1:1" } as const;
 const hall = { device_sn: "hall-1", device_name: "Hallway" };
 const cabin = { device_sn: "CABIN-1", device_name: "Cabin" };
@@ -56,7 +55,9 @@ afterEach(() => {
   vi.useRealTimers();
   cleanup();
   globalThis.desktop = undefined;
-  for (const store of stores) store.setState(store.getInitialState() as never, true);
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  useRelayStore.setState(useRelayStore.getInitialState(), true);
+  useDeviceOtaStore.setState(useDeviceOtaStore.getInitialState(), true);
 });
 
 test("what was being typed is still there after an outage, and so is the cursor", async () => {

@@ -17,6 +17,7 @@ import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/sessi
 import { connectionSnapshot, subscribeToConnection } from "./connection-snapshot.ts";
 import { type GatePresentation, WorkspaceDisconnectionObserver } from "./disconnection-observer.ts";
 import { firmwareOwnsRecovery, useOtaConnectionRecovery } from "./ota-recovery.ts";
+import { GateClosed } from "./gate-closed.ts";
 import { deviceNameOf, OutageScreen } from "./outage-screen.tsx";
 import { handoffReconnectFocus } from "./reconnect-focus.ts";
 import { useConnectAction } from "./use-connect-action.ts";
@@ -58,7 +59,7 @@ function SessionConnectionGate({ children, recovery }: GateProps) {
   return (
     <div className="relative h-full">
       <div className="flex h-full" inert={isClosed}>
-        {children}
+        <GateClosed value={isClosed}>{children}</GateClosed>
       </div>
       {isClosed && (
         <div data-workspace-outage="" className="motion-fade absolute inset-0 z-200 bg-canvas">

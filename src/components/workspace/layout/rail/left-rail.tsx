@@ -1,49 +1,76 @@
 import { useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { desktop } from "#src/utils/desktop.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { moveAlongConversations } from "../feed/move-along.ts";
+import { RailSearch } from "../feed/rail-search.tsx";
+import { useRailScrollOverflow } from "../feed/use-scroll-overflow.ts";
+import { RailWorkspaceFeed } from "../feed/workspace-feed.tsx";
+import { WindowsTitlebarControls } from "../history/windows-titlebar-controls.tsx";
 import { RailChatNav } from "./rail-chat-nav.tsx";
 import { type RailMode, RailModeTabs } from "./rail-mode-tabs.tsx";
 import { RailNav } from "./rail-nav.tsx";
-import { RailTop } from "./rail-top.tsx";
+import { railChrome, RailTop } from "./rail-top.tsx";
 import { RailUser } from "./rail-user.tsx";
 import { type SidebarResize, WorkspaceSidebarResizeHandle } from "./sidebar-resize.tsx";
 
 /** The column on the wall that leads everywhere else. */
 export function LeftRail({ resize }: { resize: SidebarResize }) {
   const expanded = useWorkspaceStore(({ railExpanded }) => railExpanded);
+  const isSearching = useConversationSearchStore((state) => state.open);
   const [mode, setMode] = useState<RailMode>("agent");
-  const host = desktop();
-  const isMac = host?.platform === "darwin";
+  const chrome = railChrome();
   return (
     // The sheet beside it brings 8 px of wall of its own.
     <aside
       data-workspace-rail=""
       className={cn(
         "relative flex min-h-0 shrink-0 flex-col pr-1 pl-3",
-        expanded ? "w-(--rail-width)" : isMac ? "w-20" : "w-14",
+        expanded ? "w-(--rail-width)" : chrome === "mac-buttons" ? "w-20" : "w-14",
       )}
     >
-      <RailTop expanded={expanded} toggle={!host?.window?.usesNativeWindowControls} name={!isMac} />
-      {expanded && (
-        <div className="mb-3 grid">
-          <RailModeTabs mode={mode} onModeChange={setMode} />
-        </div>
-      )}
-      {mode === "context" && expanded ? (
-        <RailContextSlot />
+      {chrome === "bar-with-toggle" && <WindowsTitlebarControls />}
+      <RailTop expanded={expanded} chrome={chrome} />
+      {expanded && isSearching ? (
+        <RailSearch />
       ) : (
         <>
-          <RailChatNav expanded={expanded} />
-          <div data-conversation-list-scroll="" className="-mx-1 min-h-0 flex-1 overflow-y-auto px-1">
-            <RailNav expanded={expanded} />
-          </div>
+          {expanded && (
+            <div className="mb-3 grid shrink-0">
+              <RailModeTabs mode={mode} onModeChange={setMode} />
+            </div>
+          )}
+          {expanded && mode === "context" ? <RailContextSlot /> : <RailPlaces expanded={expanded} />}
         </>
       )}
       <RailUser expanded={expanded} />
       {expanded && <WorkspaceSidebarResizeHandle resize={resize} />}
     </aside>
+  );
+}
+
+/** New chat stays in view; the places and conversations below it scroll. */
+function RailPlaces({ expanded }: { expanded: boolean }) {
+  const { ref, scrollRegionOverflowing, scrollRegionScrolled } = useRailScrollOverflow(true);
+  return (
+    <>
+      <RailChatNav expanded={expanded} />
+      <div aria-hidden className={cn("-mt-px h-px shrink-0 transition-colors", scrollRegionScrolled && "bg-line")} />
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- arrow keys of the rows in it */}
+      <div
+        ref={ref}
+        data-conversation-list-scroll=""
+        className={cn(
+          "-mx-1 min-h-0 flex-1 overflow-y-auto px-1 pb-6",
+          scrollRegionOverflowing && "mask-b-from-[calc(100%-24px)]",
+        )}
+        onKeyDown={moveAlongConversations}
+      >
+        <RailNav expanded={expanded} />
+        {expanded && <RailWorkspaceFeed />}
+      </div>
+    </>
   );
 }
 

@@ -1,10 +1,13 @@
 import { PanelLeft, Search } from "lucide-react";
+import { cn } from "#src/components/ui/class-names.ts";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
+import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 
 /** Opens and closes the rail; what it opens is what the user last had. */
 export function RailToggle() {
@@ -18,19 +21,35 @@ export function RailToggle() {
   );
 }
 
-type RailTopProps = { expanded: boolean; toggle: boolean; name: boolean };
+/**
+ * What the system or the page draws at the window's upper edge: nothing over the page, the buttons of macOS in the
+ * rail's corner, or a title bar above everything, which then may hold the rail's toggle.
+ */
+export type RailChrome = "none" | "mac-buttons" | "bar" | "bar-with-toggle";
+
+export function railChrome(host = desktop()): RailChrome {
+  if (host?.platform === "darwin") return "mac-buttons";
+  if (host?.window?.usesNativeWindowControls) return "bar-with-toggle";
+  return usesFramelessControls() ? "bar" : "none";
+}
 
 /** The rail's part of the window's top band. Its free space moves the window. */
-export function RailTop({ expanded, toggle, name }: RailTopProps) {
+export function RailTop({ expanded, chrome }: { expanded: boolean; chrome: RailChrome }) {
   const { t } = useTranslation();
   const isConnected = useConnectionStore(selectIsConnected);
   const show = useConversationSearchStore((state) => state.show);
+  const hasToggle = chrome !== "bar-with-toggle";
+  const hasBar = chrome.startsWith("bar");
   if (!expanded) {
-    return <div className="window-drag flex h-14 shrink-0 items-center justify-center">{toggle && <RailToggle />}</div>;
+    return (
+      <div className={cn("window-drag grid shrink-0 justify-center pb-2", chrome === "mac-buttons" ? "pt-14" : "pt-3")}>
+        {hasToggle && <RailToggle />}
+      </div>
+    );
   }
   return (
-    <div className="window-drag mt-2 flex h-14 shrink-0 items-center pl-3">
-      {name && (
+    <div className={cn("window-drag flex shrink-0 items-center pl-3", hasBar ? "h-12" : "mt-2 h-14")}>
+      {(chrome === "none" || chrome === "bar-with-toggle") && (
         <>
           <Mark state={isConnected ? "rest" : "away"} />
           <strong className="ml-2.75 min-w-0 truncate text-footnote font-semibold select-none">Morvane Tolv</strong>
@@ -40,7 +59,7 @@ export function RailTop({ expanded, toggle, name }: RailTopProps) {
       <IconButton label={t("rail.search")} onClick={show}>
         <Search aria-hidden />
       </IconButton>
-      {toggle && <RailToggle />}
+      {hasToggle && <RailToggle />}
     </div>
   );
 }

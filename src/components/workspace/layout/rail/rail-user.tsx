@@ -1,4 +1,5 @@
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import type { UserInfo } from "#src/utils/session/index.ts";
 
@@ -12,7 +13,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const name = accountName(user);
   if (!name) return <div className="h-3 shrink-0" />;
   return (
-    <div className="flex h-14 shrink-0 items-center gap-1.5 pl-2">
+    <div className={cn("flex h-14 shrink-0 items-center gap-1.5", expanded ? "pl-2" : "justify-center")}>
       <AccountAvatar
         avatarUrl={user?.avatar_url ?? user?.avatar}
         initial={(Array.from(name)[0] ?? "").toUpperCase()}

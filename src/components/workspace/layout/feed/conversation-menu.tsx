@@ -1,0 +1,71 @@
+import { Pencil, Pin, PinOff, Trash2 } from "lucide-react";
+import { Menu } from "#src/components/ui/menu/menu.tsx";
+import { takeFocus } from "#src/components/ui/overlay/focus.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { MenuAnchor } from "./conversation-row.tsx";
+
+export type ConversationChanges = {
+  onRename: (conversation: Conversation) => void;
+  onTogglePin: (conversation: Conversation) => void;
+  onDelete: (conversation: Conversation) => void;
+};
+
+type ConversationMenuProps = ConversationChanges & {
+  open: boolean;
+  conversation: Conversation;
+  anchor: MenuAnchor;
+  onClose: () => void;
+};
+
+/** What can be done with a conversation. One menu serves all rows of a group. */
+export function ConversationMenu({
+  open,
+  conversation,
+  anchor: { at, byKey },
+  onClose,
+  onRename,
+  onTogglePin,
+  onDelete,
+}: ConversationMenuProps) {
+  const { t } = useTranslation("chat");
+  const { isPinned = false, supportsPinning = false } = conversation;
+  const items = [
+    { key: "rename", label: t("session.rename"), icon: <Pencil />, onClick: () => onRename(conversation) },
+    ...(supportsPinning
+      ? [
+          {
+            key: "pin",
+            label: t(isPinned ? "session.unpin" : "session.pin"),
+            icon: isPinned ? <PinOff /> : <Pin />,
+            onClick: () => onTogglePin(conversation),
+          },
+        ]
+      : []),
+    {
+      key: "delete",
+      label: t("session.delete"),
+      icon: <Trash2 />,
+      danger: true,
+      onClick: () => onDelete(conversation),
+    },
+  ];
+  const close = () => {
+    if (at instanceof HTMLElement) takeFocus(at);
+    onClose();
+  };
+  return (
+    <Menu
+      open={open}
+      items={items}
+      anchor={() => at}
+      placement={at instanceof HTMLElement ? "bottomRight" : "bottomLeft"}
+      focusFirst={byKey}
+      onDismiss={close}
+      onSelect={(item) => {
+        close();
+        item.onClick?.();
+      }}
+    />
+  );
+}

@@ -1,0 +1,126 @@
+import { Ellipsis } from "lucide-react";
+import { type KeyboardEvent, memo, type MouseEvent, type PointerEvent, useRef } from "react";
+import { Input } from "#src/components/ui/input.tsx";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { isComposing } from "#src/utils/composing.ts";
+
+export const ROW_HEIGHT = 34;
+
+/** Where a row's menu opens, and whether a key opened it. */
+export type MenuAnchor = { at: HTMLElement | DOMRect; byKey: boolean };
+
+type ConversationRowProps = {
+  conversation: Conversation;
+  active: boolean;
+  isRunning: boolean;
+  menuOpen: boolean;
+  /** Whether it has a menu. */
+  actionsEnabled: boolean;
+  labels: { untitled: string; unread: string; atWork: string; actions: string };
+  onOpen: (conversation: Conversation) => void;
+  onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
+  onPreviewEnter: (conversation: Conversation, anchor: HTMLElement) => void;
+  onPreviewLeave: () => void;
+};
+
+/**
+ * One conversation of the rail: its title, and a lamp while an agent works in it. Rows come and go by the dozen while
+ * the rail scrolls, so they hold no state and no hooks.
+ */
+export const ConversationRow = memo(function ConversationRow({
+  conversation,
+  active,
+  isRunning,
+  menuOpen,
+  actionsEnabled,
+  labels,
+  onOpen,
+  onMenu,
+  onPreviewEnter,
+  onPreviewLeave,
+}: ConversationRowProps) {
+  const isUnread = conversation.isRead === false;
+  const onPointerEnter = ({ pointerType, currentTarget }: PointerEvent<HTMLElement>) => {
+    if (pointerType === "mouse") onPreviewEnter(conversation, currentTarget);
+  };
+  const onContextMenu = (event: MouseEvent) => {
+    if (!actionsEnabled) return;
+    event.preventDefault();
+    onMenu(conversation, { at: new DOMRect(event.clientX, event.clientY), byKey: event.button !== 2 });
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- both buttons offer the same by key
+    <li
+      className="group/row relative h-8.5"
+      onPointerEnter={onPointerEnter}
+      onPointerLeave={onPreviewLeave}
+      onContextMenu={onContextMenu}
+    >
+      <button
+        type="button"
+        data-conversation=""
+        aria-current={active ? "page" : undefined}
+        className={`peer/open size-full cursor-pointer truncate rounded-control pr-9 pl-3 text-left text-small transition-colors select-none ${
+          active
+            ? "bg-selected font-medium text-primary shadow-sheet"
+            : `${menuOpen ? "bg-fill-hover" : "group-hover/row:bg-fill-hover"} group-hover/row:text-primary ${isUnread ? "font-medium text-primary" : "text-secondary"}`
+        }`}
+        onClick={() => onOpen(conversation)}
+      >
+        {conversation.title || labels.untitled}
+        {(isRunning || isUnread) && <span className="sr-only">, {isRunning ? labels.atWork : labels.unread}</span>}
+      </button>
+      {actionsEnabled && (
+        <button
+          type="button"
+          aria-label={labels.actions}
+          aria-haspopup="menu"
+          aria-expanded={menuOpen}
+          className={`peer/more absolute inset-y-1 right-1 grid w-6.5 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 peer-focus-visible/open:opacity-100 hover:bg-fill-active hover:text-primary focus-visible:opacity-100 ${menuOpen ? "" : "opacity-0"}`}
+          onClick={(event) => onMenu(conversation, { at: event.currentTarget, byKey: event.detail === 0 })}
+        >
+          <Ellipsis aria-hidden />
+        </button>
+      )}
+      {isRunning && !menuOpen && (
+        <span
+          aria-hidden
+          className={`pointer-events-none absolute top-3.5 right-3 size-1.5 rounded-[1.5px] bg-lamp ${actionsEnabled ? "group-hover/row:hidden peer-focus-visible/more:hidden peer-focus-visible/open:hidden" : ""}`}
+        />
+      )}
+    </li>
+  );
+});
+
+type TitleInputProps = { title: string; label: string; onDone: (title: string | null) => void };
+
+/** Enter or leaving it keeps the new title, Escape the old one. */
+export function TitleInput({ title, label, onDone }: TitleInputProps) {
+  const isDone = useRef(false);
+  const end = (name: string | null) => {
+    if (isDone.current) return;
+    isDone.current = true;
+    onDone(name);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (isComposing(event.nativeEvent) || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    end(event.key === "Enter" ? event.currentTarget.value : null);
+  };
+  return (
+    <li className="flex h-8.5 items-center">
+      <Input
+        compact
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
+        autoFocus
+        aria-label={label}
+        defaultValue={title}
+        className="px-2.75"
+        onFocus={(event) => event.currentTarget.select()}
+        onBlur={(event) => end(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+    </li>
+  );
+}

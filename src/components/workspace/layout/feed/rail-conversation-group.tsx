@@ -1,0 +1,159 @@
+import { memo, type ReactNode, useCallback, useId, useMemo, useRef, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
+import { CONVERSATION_GROUP } from "../rail/group-animation.ts";
+import { conversationKey } from "./conversation-groups.ts";
+import { ConversationMenu } from "./conversation-menu.tsx";
+import { ConversationRow, type MenuAnchor, ROW_HEIGHT, TitleInput } from "./conversation-row.tsx";
+import { useWindowOfRows } from "./use-window-of-rows.ts";
+
+type RailConversationGroupProps = {
+  title: string;
+  conversations: readonly Conversation[];
+  activeConversationId: string | null;
+  /** Whether the device can be asked to change something. */
+  actionsEnabled: boolean;
+  newConversationLabel: string;
+  onOpen: (conversation: Conversation) => void;
+  onRename: (conversation: Conversation, title: string) => void;
+  onTogglePin: (conversation: Conversation) => void;
+  onDelete: (conversation: Conversation) => void;
+  onPreviewEnter: (conversation: Conversation, anchor: HTMLElement) => void;
+  onPreviewLeave: () => void;
+  onPreviewDismiss: () => void;
+  headerAction?: ReactNode;
+  /** Keeps the title in view while its rows scroll. */
+  stickyHeader?: boolean;
+  /** Leaves the rows alone. */
+  hideHeader?: boolean;
+  footer?: ReactNode;
+};
+
+/** Conversations under a title. */
+export const RailConversationGroup = memo(function RailConversationGroup({
+  title,
+  headerAction,
+  stickyHeader = false,
+  hideHeader = false,
+  footer,
+  ...list
+}: RailConversationGroupProps) {
+  const id = useId();
+  if (hideHeader) {
+    return (
+      <>
+        <ConversationList label={title} {...list} />
+        {footer}
+      </>
+    );
+  }
+  return (
+    <section {...{ [CONVERSATION_GROUP]: "" }} className="mt-2">
+      <div
+        data-conversation-list-header={stickyHeader ? "" : undefined}
+        className={cn(
+          "flex h-9 items-center justify-between px-3 pt-1",
+          stickyHeader && "sticky top-0 z-1 -mx-1 bg-canvas px-4",
+        )}
+      >
+        <h2 id={id} className="truncate text-caption font-medium text-tertiary select-none">
+          {title}
+        </h2>
+        {headerAction}
+      </div>
+      <ConversationList label={title} {...list} />
+      {footer}
+    </section>
+  );
+});
+
+type ConversationListProps = Omit<
+  RailConversationGroupProps,
+  "title" | "headerAction" | "stickyHeader" | "hideHeader" | "footer"
+> & { label: string };
+
+function ConversationList({
+  label,
+  conversations,
+  activeConversationId,
+  actionsEnabled,
+  newConversationLabel,
+  onOpen,
+  onRename,
+  onTogglePin,
+  onDelete,
+  onPreviewEnter,
+  onPreviewLeave,
+  onPreviewDismiss,
+}: ConversationListProps) {
+  const { t } = useTranslation("chat");
+  const rows = useRef<HTMLUListElement>(null);
+  const { from, to } = useWindowOfRows(rows, conversations.length, ROW_HEIGHT);
+  const running = useTurnStateStore((state) => state.turnStateBySession);
+  const [menu, setMenu] = useState<{ conversation: Conversation; anchor: MenuAnchor; open: boolean }>();
+  const [renaming, setRenaming] = useState<string>();
+  const labels = useMemo(
+    () => ({
+      untitled: newConversationLabel,
+      unread: t("session.unread"),
+      atWork: t("session.atWork"),
+      actions: t("session.actions"),
+    }),
+    [t, newConversationLabel],
+  );
+  const onMenu = useCallback(
+    (conversation: Conversation, anchor: MenuAnchor) => {
+      onPreviewDismiss();
+      setMenu({ conversation, anchor, open: true });
+    },
+    [onPreviewDismiss],
+  );
+  const menuOf = menu?.open ? conversationKey(menu.conversation) : undefined;
+  return (
+    <>
+      <ul
+        ref={rows}
+        aria-label={label}
+        style={{ height: conversations.length * ROW_HEIGHT, paddingTop: from * ROW_HEIGHT }}
+      >
+        {conversations.slice(from, to).map((conversation) => {
+          const key = conversationKey(conversation);
+          if (key === renaming) {
+            const finish = (name: string | null) => {
+              setRenaming(undefined);
+              const next = name?.trim();
+              if (next && next !== conversation.title) onRename(conversation, next);
+            };
+            return <TitleInput key={key} title={conversation.title} label={t("session.rename")} onDone={finish} />;
+          }
+          return (
+            <ConversationRow
+              key={key}
+              conversation={conversation}
+              active={conversation.id === activeConversationId}
+              isRunning={running.has(conversation.id)}
+              menuOpen={key === menuOf}
+              actionsEnabled={actionsEnabled}
+              labels={labels}
+              onOpen={onOpen}
+              onMenu={onMenu}
+              onPreviewEnter={onPreviewEnter}
+              onPreviewLeave={onPreviewLeave}
+            />
+          );
+        })}
+      </ul>
+      {menu && (
+        <ConversationMenu
+          {...menu}
+          onClose={() => setMenu({ ...menu, open: false })}
+          onRename={(conversation) => setRenaming(conversationKey(conversation))}
+          onTogglePin={onTogglePin}
+          onDelete={onDelete}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,126 @@
+import { type KeyboardEvent, useEffect, useRef } from "react";
+import { agentOfSessionId } from "#shared/chat-protocol.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { SearchField } from "#src/components/ui/search-field.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { moveAlongConversations } from "./move-along.ts";
+import { SearchSnippet } from "./search-snippet.tsx";
+import { useOpenConversation } from "./use-open-conversation.ts";
+import { useShownConversation } from "./use-shown-conversation.ts";
+import { type SessionHit, useSessionSearch } from "./use-session-search.ts";
+
+/** Takes the place of the navigation while the user looks for a conversation. */
+export function RailSearch() {
+  const { t } = useTranslation("chat");
+  const { query, asked, setQuery, hide } = useConversationSearchStore();
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (!asked) return;
+    field.current?.focus();
+    field.current?.select();
+  }, [asked]);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent)) return;
+    if (event.key === "Escape") hide();
+    else moveAlongConversations(event);
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- keys of the field and of the results
+    <div className="flex min-h-0 flex-1 flex-col" onKeyDown={onKeyDown}>
+      <SearchField
+        inputRef={field}
+        value={query}
+        placeholder={t("search.placeholder")}
+        showClear={false}
+        closeLabel={t("search.close")}
+        className="mb-3 shrink-0"
+        onValueChange={setQuery}
+        onClose={hide}
+      />
+      <div className="-mx-1 min-h-0 flex-1 overflow-y-auto px-1 pb-6">
+        <SearchResults query={query} />
+      </div>
+    </div>
+  );
+}
+
+function SearchResults({ query }: { query: string }) {
+  const { t } = useTranslation("chat");
+  const { data, loading, error, disconnected, retry } = useSessionSearch(query);
+  const shownId = useShownConversation();
+  if (loading) {
+    return (
+      <div role="status" aria-label={t("search.searching")} className="flex flex-col gap-6 px-3 py-2">
+        {["w-3/5", "w-4/5", "w-1/2"].map((width) => (
+          <div key={width} className="flex flex-col gap-2.5">
+            <Skeleton className={cn("h-3.5", width)} />
+            <Skeleton className="h-3" />
+          </div>
+        ))}
+      </div>
+    );
+  }
+  if (error) {
+    return (
+      <div role="status" className="px-3 text-footnote text-secondary">
+        <p>{t("search.failed")}</p>
+        <Button variant="outline" size="sm" className="mt-3" onClick={retry}>
+          {t("search.retry")}
+        </Button>
+      </div>
+    );
+  }
+  if (!data?.sessions.length) {
+    const note = disconnected ? "search.away" : data ? "search.nothing" : "search.hint";
+    return (
+      <p role="status" className="px-3 text-footnote wrap-anywhere text-tertiary">
+        {t(note, { query: query.trim() })}
+      </p>
+    );
+  }
+  return (
+    <>
+      <ul aria-label={t("search.results")}>
+        {data.sessions.map((hit) => (
+          <SearchResult key={`${hit.session_id} ${hit.message_id}`} hit={hit} active={hit.session_id === shownId} />
+        ))}
+      </ul>
+      {data.skipped.length > 0 && <p className="mt-3 px-3 text-caption text-tertiary">{t("search.incomplete")}</p>}
+    </>
+  );
+}
+
+function SearchResult({ hit, active }: { hit: SessionHit; active: boolean }) {
+  const { t } = useTranslation("chat");
+  const openConversation = useOpenConversation();
+  const { session_id: id, title, snippet, updated_at: updatedAt, message_id: messageId } = hit;
+  return (
+    <li>
+      <button
+        type="button"
+        data-conversation=""
+        aria-current={active ? "page" : undefined}
+        className={cn(
+          "w-full cursor-pointer rounded-control px-3 py-2 text-left transition-colors select-none",
+          active ? "bg-selected shadow-sheet" : "hover:bg-fill-hover",
+        )}
+        onClick={() => void openConversation(agentOfSessionId(id) ?? "", id, messageId)}
+      >
+        <span className="flex items-baseline gap-3">
+          <span className="min-w-0 flex-1 truncate text-small font-medium">{title || t("newConversation")}</span>
+          <span className="text-caption whitespace-nowrap text-tertiary">{formatRelativeTime(updatedAt)}</span>
+        </span>
+        {snippet && (
+          <span className="mt-0.5 line-clamp-2 text-footnote wrap-anywhere text-secondary">
+            <SearchSnippet text={snippet} />
+          </span>
+        )}
+      </button>
+    </li>
+  );
+}

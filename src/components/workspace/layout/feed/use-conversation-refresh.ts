@@ -1,0 +1,48 @@
+import { useEffect } from "react";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Agent } from "#src/stores/workspace/index.ts";
+
+/** Account events keep the lists right; this catches what they missed. */
+const STALE_MS = 300_000;
+
+/** Brings lists that nobody has fetched for a while up to date, as long as the window is looked at. */
+export function useWorkspaceConversationRefresh(
+  agents: readonly Agent[],
+  currentAgentId: string | null,
+  enabled: boolean,
+): void {
+  const ids = agents.map(({ id }) => id).join("\0");
+  useEffect(() => {
+    if (!enabled || !ids) return;
+    let [stopped, running] = [false, false];
+    const refresh = async () => {
+      const { sessionsLoadingByAgent, sessionsFetchedAtByAgent, fetchSessions, fetchSessionsForAgents } =
+        useChatStore.getState();
+      const isStale = (id: string) =>
+        !sessionsLoadingByAgent[id] && Date.now() - (sessionsFetchedAtByAgent[id] ?? 0) >= STALE_MS;
+      const stale = ids.split("\0").filter(isStale);
+      if (currentAgentId !== null && stale.includes(currentAgentId)) await fetchSessions(currentAgentId);
+      const others = stale.filter((id) => id !== currentAgentId);
+      if (!stopped && others.length) await fetchSessionsForAgents(others);
+    };
+    const attempt = () => {
+      if (stopped || running || document.visibilityState !== "visible") return;
+      running = true;
+      void refresh()
+        .catch((error: unknown) => console.warn("[workspace] refreshing the conversations failed:", error))
+        .finally(() => {
+          running = false;
+        });
+    };
+    attempt();
+    const timer = setInterval(attempt, STALE_MS);
+    window.addEventListener("focus", attempt);
+    document.addEventListener("visibilitychange", attempt);
+    return () => {
+      stopped = true;
+      clearInterval(timer);
+      window.removeEventListener("focus", attempt);
+      document.removeEventListener("visibilitychange", attempt);
+    };
+  }, [ids, currentAgentId, enabled]);
+}

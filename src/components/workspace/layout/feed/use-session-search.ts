@@ -1,0 +1,76 @@
+import { useEffect, useMemo, useState } from "react";
+import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
+import { anything, filledText, list, optional, type ReadBy, record, text, time, whole } from "#shared/readers.ts";
+import { createLocalServerClient } from "#src/services/local-server/client.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+
+const DEBOUNCE = 250;
+const LIMIT_PER_AGENT = 20;
+
+const sessionHit = record({
+  session_id: filledText(512),
+  title: optional(text()),
+  /** The words around the match; the match itself stands between marks. */
+  snippet: optional(text()),
+  updated_at: optional(time),
+  /** History id of the message that matched. */
+  message_id: optional(whole),
+});
+export type SessionHit = ReadBy<typeof sessionHit>;
+
+const readSessions = list(sessionHit);
+const readList = list(anything);
+
+export type SessionSearchResult = { agents: unknown[]; sessions: SessionHit[]; skipped: unknown[] };
+
+/** Searches every conversation of the device, also those that the rail hasn't loaded. */
+export function useSessionSearch(queryText: string, agentId?: string, enabled = true) {
+  const connection = useConnectionStore((state) => state.result);
+  const [revision, setRevision] = useState(0);
+  const query = enabled ? queryText.normalize("NFC").trim() : "";
+  // What a search was made for. Its result counts only as long as that is still asked.
+  const identity = useMemo(
+    () => (query && connection ? { query, connection, agentId, revision } : undefined),
+    [query, connection, agentId, revision],
+  );
+  const [found, setFound] = useState<{ identity: typeof identity; data?: SessionSearchResult }>();
+
+  useEffect(() => {
+    if (!identity) return;
+    let isAsked = true;
+    const search = async () => {
+      const { connection, query, agentId } = identity;
+      const client = connection.client ?? createLocalServerClient(connection.baseUrl, connection.deviceSn);
+      try {
+        const answer = await client.searchSessions({
+          query,
+          ...(agentId === undefined ? { scope: "all" } : { scope: "current", agentId }),
+          limitPerAgent: LIMIT_PER_AGENT,
+        });
+        const data = {
+          agents: readList(answer.agents) ?? [],
+          sessions: (readSessions(answer.sessions) ?? []).filter((hit) => !isCronTaskSessionId(hit.session_id)),
+          skipped: readList(answer.skipped) ?? [],
+        };
+        if (isAsked) setFound({ identity, data });
+      } catch (error) {
+        console.warn("[session-search] failed:", error);
+        if (isAsked) setFound({ identity });
+      }
+    };
+    const timer = setTimeout(() => void search(), DEBOUNCE);
+    return () => {
+      isAsked = false;
+      clearTimeout(timer);
+    };
+  }, [identity]);
+
+  const isDone = identity !== undefined && found?.identity === identity;
+  return {
+    data: isDone ? found.data : undefined,
+    loading: identity !== undefined && !isDone,
+    error: isDone && !found.data,
+    disconnected: query !== "" && connection === null,
+    retry: () => setRevision((before) => before + 1),
+  };
+}

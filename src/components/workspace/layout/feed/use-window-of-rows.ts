@@ -1,0 +1,46 @@
+import { type RefObject, useLayoutEffect, useState } from "react";
+import { SCROLL_REGION } from "../rail/group-animation.ts";
+
+/** Shorter lists are drawn whole. */
+const WHOLE = 40;
+/** Rows that are drawn beyond either edge of what is seen. */
+const BEYOND = 14;
+/** As soon as fewer than these are left beyond an edge, the window moves. */
+const RESERVE = 4;
+
+type Window = { from: number; to: number };
+const NOTHING: Window = { from: 0, to: 0 };
+
+/** The rows of a long list that are in view, all of them equally high. What isn't drawn costs nothing. */
+export function useWindowOfRows(list: RefObject<Element | null>, count: number, rowHeight: number): Window {
+  const [drawn, setDrawn] = useState(NOTHING);
+  const isWhole = count <= WHOLE;
+  useLayoutEffect(() => {
+    const region = list.current?.closest(`[${SCROLL_REGION}]`);
+    if (isWhole || !region) return;
+    const look = () => {
+      if (!list.current) return;
+      const above = region.getBoundingClientRect().top - list.current.getBoundingClientRect().top;
+      const seenWith = (margin: number): Window => {
+        const from = Math.max(0, Math.floor(above / rowHeight) - margin);
+        const to = Math.min(count, Math.ceil((above + region.clientHeight) / rowHeight) + margin);
+        return from < to ? { from, to } : NOTHING;
+      };
+      const needed = seenWith(RESERVE);
+      setDrawn((now) => {
+        const isEnough = needed !== NOTHING && now.from <= needed.from && now.to >= needed.to;
+        return isEnough ? now : needed === NOTHING ? NOTHING : seenWith(BEYOND);
+      });
+    };
+    look();
+    const sizes = new ResizeObserver(look);
+    // Also what stands above the list moves it.
+    for (const element of [region, ...region.children]) sizes.observe(element);
+    region.addEventListener("scroll", look, { passive: true });
+    return () => {
+      sizes.disconnect();
+      region.removeEventListener("scroll", look);
+    };
+  }, [list, count, isWhole, rowHeight]);
+  return isWhole ? { from: 0, to: count } : drawn;
+}

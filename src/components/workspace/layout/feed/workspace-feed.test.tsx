@@ -1,0 +1,134 @@
+import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { RailWorkspaceFeed } from "./workspace-feed.tsx";
+
+const HOUR = 3_600_000;
+const noon = new Date().setHours(12, 0, 0, 0);
+
+const conversation = (id: string, hoursAgo: number, more: Partial<Conversation> = {}): Conversation => ({
+  id,
+  agentId: "main",
+  title: `About ${id}`,
+  lastMessage: "",
+  updatedAt: noon - hoursAgo * HOUR,
+  supportsPinning: true,
+  ...more,
+});
+
+const asked: unknown[][] = [];
+const answer = (name: string, result = true) => ({
+  [name]: (...given: unknown[]) => {
+    asked.push([name, ...given]);
+    return Promise.resolve(result);
+  },
+});
+
+beforeEach(() => {
+  useConnectionStore.setState({ phase: "connected" });
+  useChatStore.setState({
+    conversationsByAgent: {
+      main: [conversation("old", 900), conversation("new", 1), conversation("kept", 500, { isPinned: true })],
+      second: [conversation("new", 2, { agentId: "second", title: "Same id" }), conversation("week", 72)],
+    },
+    ...answer("renameChatSession"),
+    ...answer("setConversationPinned"),
+    ...answer("deleteChatSession"),
+  });
+});
+
+afterEach(() => {
+  cleanup();
+  asked.length = 0;
+  useChatStore.setState(useChatStore.getInitialState(), true);
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+  useTurnStateStore.getState().reset();
+});
+
+const row = (title: string) => screen.getByRole("button", { name: new RegExp(`^${title}`) });
+const choose = async (title: string, action: string) => {
+  fireEvent.contextMenu(row(title));
+  await userEvent.click(await screen.findByRole("menuitem", { name: action }));
+};
+
+test("lists the conversations of all agents by day, and shows where an agent works", async () => {
+  useTurnStateStore.getState().applyTurnStart({ session_id: "week", turn_id: "t" });
+  await renderInRouter(<RailWorkspaceFeed />, "/workspace/chat/main?conversationId=old");
+  const lists = screen.getAllByRole("list").map((list) => [
+    list.getAttribute("aria-label"),
+    ...within(list)
+      .getAllByRole("listitem")
+      .map((item) => item.querySelector("button")?.textContent),
+  ]);
+  expect(lists).toEqual([
+    ["Pinned", "About kept"],
+    ["Today", "About new", "Same id"],
+    ["Past week", "About week, At work"],
+    ["Earlier", "About old"],
+  ]);
+  expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
+});
+
+test("opening one keeps the rest of the address, and waits for nothing but an upload", async () => {
+  const router = await renderInRouter(<RailWorkspaceFeed />, "/workspace/files?settings=account&prompt=x");
+  useChatStore.setState({ pendingAttachments: [{ type: "file", name: "a.pdf", status: "uploading" }] });
+  await userEvent.click(row("Same id"));
+  expect([router.state.location.pathname, useChatStore.getState().activeConversationId]).toEqual([
+    "/workspace/files",
+    null,
+  ]);
+  useChatStore.setState({ pendingAttachments: [] });
+  await userEvent.click(row("Same id"));
+  const { activeConversationId, loadingHistory, lastConversationIdByAgent } = useChatStore.getState();
+  expect([
+    router.state.location.href,
+    useWorkspaceStore.getState().currentAgentId,
+    { activeConversationId, loadingHistory, lastConversationIdByAgent },
+  ]).toEqual([
+    "/workspace/chat/second?settings=account&conversationId=new",
+    "second",
+    { activeConversationId: "new", loadingHistory: true, lastConversationIdByAgent: { second: "new" } },
+  ]);
+});
+
+test("renames and pins", async () => {
+  await renderInRouter(<RailWorkspaceFeed />);
+  await choose("About old", "Rename");
+  await userEvent.clear(screen.getByRole("textbox", { name: "Rename" }));
+  await userEvent.type(screen.getByRole("textbox", { name: "Rename" }), "Taxes{Enter}");
+  await choose("About old", "Rename");
+  await userEvent.type(screen.getByRole("textbox", { name: "Rename" }), "No{Escape}");
+  await choose("About kept", "Unpin");
+  expect(asked).toEqual([
+    ["renameChatSession", "main", "old", "Taxes"],
+    ["setConversationPinned", "main", "kept", false],
+  ]);
+});
+
+test("deletes only after a yes, and leaves the page only when it showed that conversation", async () => {
+  const router = await renderInRouter(<RailWorkspaceFeed />, "/workspace/chat/main?conversationId=new&settings=im");
+  const length = () => router.history.length;
+  const before = length();
+  const remove = async (title: string, reply: string) => {
+    await choose(title, "Delete chat");
+    const dialog = await screen.findByRole("alertdialog");
+    await userEvent.click(within(dialog).getByRole("button", { name: reply }));
+    await act(async () => {});
+    return router.state.location.href;
+  };
+  const shown = "/workspace/chat/main?conversationId=new&settings=im";
+  expect(await remove("About new", "Keep it")).toBe(shown);
+  expect(await remove("About old", "Delete chat")).toBe(shown);
+  useChatStore.setState(answer("deleteChatSession", false));
+  expect(await remove("About new", "Delete chat")).toBe(shown);
+  useChatStore.setState(answer("deleteChatSession"));
+  expect(await remove("About new", "Delete chat")).toBe("/workspace/chat?settings=im");
+  expect([asked.map(([, , id]) => id), length()]).toEqual([["old", "new", "new"], before]);
+});

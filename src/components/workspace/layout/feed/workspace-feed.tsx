@@ -1,0 +1,115 @@
+import { useRouter } from "@tanstack/react-router";
+import { useCallback, useContext, useMemo } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { DeviceLookupDone } from "../gate/automatic-connection.ts";
+import { withoutChatPlace } from "../handoffs/chat-place.ts";
+import { groupConversations } from "./conversation-groups.ts";
+import { ConversationPreview } from "./conversation-preview.tsx";
+import { RailConversationGroup } from "./rail-conversation-group.tsx";
+import { useRailConversationPreview } from "./use-conversation-preview.ts";
+import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
+import { useOpenConversation } from "./use-open-conversation.ts";
+import { shownConversation, useShownConversation } from "./use-shown-conversation.ts";
+import { useStartOfToday } from "./use-start-of-today.ts";
+
+const GROUPS = ["pinned", "today", "week", "earlier"] as const;
+
+/** The conversations of the device's agents. */
+export function RailWorkspaceFeed() {
+  const { t } = useTranslation("chat");
+  const byAgent = useChatStore((state) => state.conversationsByAgent);
+  const isConnected = useConnectionStore(selectIsConnected);
+  const agents = useWorkspaceStore((state) => state.agents);
+  const currentAgentId = useWorkspaceStore((state) => state.currentAgentId);
+  const shownId = useShownConversation();
+  const today = useStartOfToday();
+  const groups = useMemo(() => groupConversations(byAgent, today), [byAgent, today]);
+  const { target, open, show, scheduleHide, dismiss } = useRailConversationPreview();
+  const actions = useConversationActions(dismiss);
+  useWorkspaceConversationRefresh(agents, currentAgentId, isConnected);
+
+  const filled = GROUPS.filter((name) => groups[name].length > 0);
+  if (!filled.length) return <NoConversations />;
+  return (
+    <>
+      {filled.map((name) => (
+        <RailConversationGroup
+          key={name}
+          title={t(`feed.${name}`)}
+          conversations={groups[name]}
+          activeConversationId={shownId}
+          actionsEnabled={isConnected}
+          newConversationLabel={t("newConversation")}
+          onPreviewEnter={show}
+          onPreviewLeave={scheduleHide}
+          onPreviewDismiss={dismiss}
+          {...actions}
+        />
+      ))}
+      <ConversationPreview target={target} open={open} />
+    </>
+  );
+}
+
+/** What a row can do. Every function stays the same, so that rows are drawn again only when they change. */
+function useConversationActions(dismissPreview: () => void) {
+  const { t } = useTranslation("chat");
+  const router = useRouter();
+  const confirm = useConfirm();
+  const openConversation = useOpenConversation();
+  const onOpen = useCallback(
+    ({ agentId, id }: Conversation) => {
+      dismissPreview();
+      void openConversation(agentId, id);
+    },
+    [dismissPreview, openConversation],
+  );
+  const onRename = useCallback(({ agentId, id }: Conversation, title: string) => {
+    void useChatStore.getState().renameChatSession(agentId, id, title);
+  }, []);
+  const onTogglePin = useCallback(({ agentId, id, isPinned = false }: Conversation) => {
+    void useChatStore.getState().setConversationPinned(agentId, id, !isPinned);
+  }, []);
+  const remove = useCallback(
+    async ({ agentId, id, title }: Conversation) => {
+      const isSure = await confirm({
+        title: t("session.deleteQuestion", { title: title || t("newConversation") }),
+        description: t("session.deleteNote"),
+        confirmLabel: t("session.delete"),
+        cancelLabel: t("session.keep"),
+        tone: "destructive",
+      });
+      if (!isSure || !(await useChatStore.getState().deleteChatSession(agentId, id))) return;
+      if (id !== shownConversation(router.state.location)) return;
+      await router.navigate({ to: "/workspace/chat", search: withoutChatPlace, replace: true });
+    },
+    [confirm, t, router],
+  );
+  const onDelete = useCallback((conversation: Conversation) => void remove(conversation), [remove]);
+  return { onOpen, onRename, onTogglePin, onDelete };
+}
+
+/** Nothing is listed: either it is still on its way, or there is nothing. */
+function NoConversations() {
+  const { t } = useTranslation("chat");
+  const lookupDone = useContext(DeviceLookupDone);
+  const isLoading = useChatStore((state) => Object.keys(state.sessionsLoadingByAgent).length > 0);
+  const isKnown = useChatStore((state) => Object.keys(state.sessionsFetchedAtByAgent).length > 0);
+  const isConnected = useConnectionStore(selectIsConnected);
+  if (isLoading || !lookupDone || (isConnected && !isKnown)) {
+    return (
+      <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
+        {["w-3/5", "w-4/5", "w-1/2", "w-2/3"].map((width) => (
+          <Skeleton key={width} className={`h-3.5 ${width}`} />
+        ))}
+      </div>
+    );
+  }
+  return <p className="mt-5 px-3 text-footnote text-tertiary">{t(isConnected ? "feed.empty" : "feed.away")}</p>;
+}
