@@ -15,6 +15,9 @@ const FIELDS = [
   "protocolRequestedAdapters",
 ] as const;
 
+/** Every field that a target may have. In a page's address they are search parameters of the same names. */
+export const integrationFields: ReadonlySet<string> = new Set(["settings", ...FIELDS]);
+
 /** Asks to open the settings of one kind of integration. It names places only: no route, credential or other state. */
 export type IntegrationSettingsTarget = { settings: "connectors" | "im" } & {
   [Field in (typeof FIELDS)[number]]?: string;

@@ -5,6 +5,8 @@ import { usesFramelessControls } from "#src/components/ui/window/frameless-contr
 import { desktop } from "#src/utils/desktop.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
+import { useIntegrationSettingsHandoff } from "./handoffs/use-integration-settings-handoff.ts";
+import { usePhotoContextNavigation } from "./handoffs/use-photo-context-navigation.ts";
 import { LeftRail } from "./rail/left-rail.tsx";
 import { useRailMemory } from "./rail/rail-memory.ts";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
@@ -14,6 +16,8 @@ export function WorkspaceShell() {
   const { ref, ...resize } = useWorkspaceSidebarResize();
   useRailMemory();
   const lookupDone = useAutomaticConnection();
+  usePhotoContextNavigation();
+  useIntegrationSettingsHandoff();
   const host = desktop()?.window;
   return (
     <div

@@ -1,0 +1,21 @@
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/client.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+
+type FileTarget = { path: string; name: string; fileType: 1 | 2 };
+
+/** A file of the device as a message takes it along. */
+export const toContextAttachment = (
+  { path, name, fileType }: FileTarget,
+  thumbnailOf: (path: string) => string,
+): MessageAttachment => ({ type: fileType === 1 ? "image" : "video", name, path, url: thumbnailOf(path) });
+
+/** Removes from the device what the composer itself had uploaded. It can't upload anything yet. */
+export const discardComposerAttachments = (
+  _client: LocalServerClient,
+  _attachments: readonly MessageAttachment[],
+): void => {};
+
+export const notifyChatAttachmentLimit = (added: number): void =>
+  void notify.warning(t("chat:attachmentLimit", { count: added }));

@@ -1,0 +1,161 @@
+import { act, cleanup, screen } from "@testing-library/react";
+import { toast } from "sonner";
+import { afterEach, expect, test, vi } from "vitest";
+import {
+  photoContextActions,
+  type PhotoContextRequest,
+} from "#src/components/workspace/content/photo-context-actions.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
+import { useNewChat } from "./use-new-chat.ts";
+import { usePhotoContextNavigation } from "./use-photo-context-navigation.ts";
+
+afterEach(() => {
+  toast.dismiss();
+  cleanup();
+  vi.useRealTimers();
+  globalThis.desktop = undefined;
+  for (const store of [useAuthStore, useConnectionStore, useWorkspaceStore] as const) reset(store);
+  reset(useChatStore);
+});
+const reset = (store: { getInitialState: () => unknown; setState: (state: never, replace: true) => void }) =>
+  store.setState(store.getInitialState() as never, true);
+
+function NewChat() {
+  const { openBlankChat } = useNewChat();
+  return (
+    <>
+      <button onClick={() => void openBlankChat()}>New chat</button>
+      <div data-chat-panel="">
+        <textarea data-chat-composer="" />
+      </div>
+    </>
+  );
+}
+
+test("a new chat clears the place in the old one and takes the focus", async () => {
+  const address = "/workspace/chat/main?conversationId=c&anchorMessageId=5&prompt=x&settings=account";
+  const router = await renderInRouter(<NewChat />, address);
+  await act(async () => screen.getByRole("button").click());
+  expect([router.state.location.href, document.activeElement]).toEqual([
+    "/workspace/chat?settings=account",
+    screen.getByRole("textbox"),
+  ]);
+});
+
+const Photos = () => {
+  usePhotoContextNavigation();
+  return null;
+};
+
+type PhotoCase = {
+  name: string;
+  ask?: Partial<PhotoContextRequest>;
+  /** How many files the composer takes. */
+  room?: number;
+  /** Happens while the agents are on their way. */
+  meanwhile?: () => void;
+  handled: boolean;
+  arrives: string;
+  notice?: string;
+};
+
+const photo = (path: string) => ({ path, name: path.slice(1), fileType: 1 as const, isDir: false as const });
+const nowhere = { handled: false, arrives: "/workspace/chat/main?conversationId=c" };
+
+test.each<PhotoCase>([
+  {
+    name: "at the top",
+    ask: { action: "context" },
+    handled: true,
+    arrives: "/workspace/files?path=%2F&select=%2Fa.jpg",
+  },
+  {
+    name: "in a folder",
+    ask: { action: "context", target: photo("/Photos/2026/b.jpg") },
+    handled: true,
+    arrives: "/workspace/files?path=%2FPhotos%2F2026&select=%2FPhotos%2F2026%2Fb.jpg",
+  },
+  { name: "into a chat", handled: true, arrives: "/workspace/chat" },
+  {
+    name: "more than fit",
+    room: 2,
+    handled: true,
+    arrives: "/workspace/chat",
+    notice: "2 added. This message can’t take more files.",
+  },
+  { name: "of another device", ask: { deviceSn: "B" }, ...nowhere },
+  { name: "of another account", ask: { principal: "x" }, ...nowhere },
+  { name: "sent before an account switch", ask: { sessionEpoch: "7" }, ...nowhere },
+  { name: "the device changes meanwhile", meanwhile: () => useConnectionStore.setState({ result: null }), ...nowhere },
+])("photos: $name", async ({ ask, room = 16, meanwhile, handled, arrives, notice }) => {
+  const userInfo = { sub: "u", name: "", nickname: "", preferred_username: "", email: "" };
+  useAuthStore.setState({ userInfo });
+  const client = { getThumbnailUrl: (path: string, size: number) => `thumb:${path}:${size}` } as never;
+  useConnectionStore.setState({ result: { deviceSn: "A", mode: "lan", baseUrl: "", client } });
+  const fetchAgents = async () => {
+    meanwhile?.();
+    useWorkspaceStore.setState({ agents: [{ id: "main", name: "Tolv" }] });
+  };
+  useWorkspaceStore.setState({ fetchAgents });
+  const staged: unknown[] = [];
+  useChatStore.setState({
+    stageComposerAttachment: (_, { url }) => (staged.length < room && staged.push(url) ? "added" : "limit"),
+  });
+  const router = await renderInRouter(<Photos />, "/workspace/chat/main?conversationId=c");
+  const request: PhotoContextRequest = {
+    action: "chat",
+    deviceSn: "A",
+    principal: currentChatPrincipalNamespace() ?? "",
+    sessionEpoch: "0",
+    target: photo("/a.jpg"),
+    targets: [photo("/a.jpg"), photo("/b.jpg"), photo("/c.jpg")],
+    truncated: false,
+    ...ask,
+  };
+  const answer = await act(() => photoContextActions.request(request));
+  expect([answer, router.state.location.href]).toEqual([handled, arrives]);
+  if (notice) expect(await screen.findByText(notice)).toBeTruthy();
+});
+
+const Settings = () => {
+  useIntegrationSettingsHandoff();
+  return null;
+};
+
+test("the main window opens the settings that a detached chat asks for", async () => {
+  let tell: (value: unknown) => void = () => {};
+  const onIntegrationSettings = (listener: typeof tell) => {
+    tell = listener;
+    return () => {};
+  };
+  globalThis.desktop = { window: { role: "main", onIntegrationSettings } } as never;
+  const router = await renderInRouter(<Settings />, "/workspace/chat/main?conversationId=c&settings=im&imAgent=old");
+  await act(async () => tell({ settings: "account" }));
+  await act(async () => tell({ settings: "connectors", connectorProvider: "mail" }));
+  expect(router.state.location.href).toBe(
+    "/workspace/chat/main?conversationId=c&settings=connectors&connectorProvider=mail",
+  );
+});
+
+test.each([
+  { name: "opened", answer: () => Promise.resolve(true), after: 0, failed: false },
+  { name: "refused", answer: () => Promise.resolve(false), after: 0, failed: true },
+  { name: "no such member", answer: undefined, after: 0, failed: true },
+  { name: "no answer", answer: () => new Promise<boolean>(() => {}), after: 5000, failed: true },
+])("a detached chat hands its settings over: $name", async ({ answer, after, failed }) => {
+  vi.useFakeTimers();
+  globalThis.desktop = { window: { role: "detached-chat", openIntegrationSettings: answer } } as never;
+  const router = await renderInRouter(<Settings />, "/workspace/chat/main?conversationId=c&settings=im&imAgent=main");
+  await act(() => vi.advanceTimersByTimeAsync(after));
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  expect([router.state.location.href, screen.queryByText(/^Couldn’t open the settings/) !== null]).toEqual([
+    "/workspace/chat/main?conversationId=c",
+    failed,
+  ]);
+});

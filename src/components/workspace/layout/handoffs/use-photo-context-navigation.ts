@@ -1,0 +1,96 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useEffect } from "react";
+import {
+  discardComposerAttachments,
+  notifyChatAttachmentLimit,
+  toContextAttachment,
+} from "#src/components/workspace/chat/index.ts";
+import {
+  photoContextActions,
+  type PhotoContextRequest,
+} from "#src/components/workspace/content/photo-context-actions.ts";
+import type { LocalServerClient } from "#src/services/local-server/client.ts";
+import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { currentChatPrincipal, currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
+import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
+
+const THUMBNAIL = 120;
+
+/** The folder that a file lies in; "/" for what lies at the top. */
+export const folderOf = (path: string): string => path.slice(0, path.lastIndexOf("/")) || "/";
+
+async function landingAgent() {
+  const known = resolveLandingAgent(useWorkspaceStore.getState().agents);
+  if (known) return known;
+  await useWorkspaceStore.getState().fetchAgents();
+  return resolveLandingAgent(useWorkspaceStore.getState().agents);
+}
+
+/** Puts photos into the composer of a new chat. False when there is none to put them into. */
+async function stageInNewChat(
+  { targets, truncated }: PhotoContextRequest,
+  { client, deviceSn, isCurrent }: { client: LocalServerClient; deviceSn: string; isCurrent: () => boolean },
+): Promise<boolean> {
+  const agent = await landingAgent();
+  const subject = currentChatPrincipal()?.sub.trim();
+  if (!isCurrent() || !agent || !subject || !selectBlankChat()) return false;
+  const draft = newAgentDraftKey(subject, deviceSn, agent.id);
+  const { stageComposerAttachment, requestComposerFocus } = useChatStore.getState();
+  const outcomes = targets.map((target) =>
+    stageComposerAttachment(
+      draft,
+      toContextAttachment(target, (path) => client.getThumbnailUrl(path, THUMBNAIL)),
+      (evicted) => discardComposerAttachments(client, evicted),
+    ),
+  );
+  const added = outcomes.filter((outcome) => outcome === "added").length;
+  if (truncated || outcomes.includes("limit")) notifyChatAttachmentLimit(added);
+  requestComposerFocus(draft);
+  return true;
+}
+
+/** Carries out what the photo pages ask of the workspace, for as long as account, device and window are the same. */
+export function usePhotoContextNavigation(): void {
+  const navigate = useNavigate();
+  const connection = useConnectionStore((state) => state.result);
+  useEffect(() => {
+    const { client, deviceSn } = connection ?? {};
+    if (!client || !deviceSn) return;
+    let isRegistered = true;
+    const isMainWindow = desktop()?.window?.role === "main";
+
+    const handle = async (request: PhotoContextRequest): Promise<boolean> => {
+      const [epoch, principal] = [getSessionEpoch(), currentChatPrincipalNamespace()];
+      const isCurrent = () =>
+        isRegistered &&
+        getSessionEpoch() === epoch &&
+        currentChatPrincipalNamespace() === principal &&
+        useConnectionStore.getState().result === connection;
+      const isMeant =
+        request.deviceSn === deviceSn && request.principal === principal && request.sessionEpoch === epoch;
+      if (!principal || !isCurrent() || !isMeant) return false;
+
+      if (request.action === "context") {
+        const { path } = request.target;
+        await navigate({ to: "/workspace/files", search: { path: folderOf(path), select: path } as object });
+      } else {
+        if (!(await stageInNewChat(request, { client, deviceSn, isCurrent }))) return false;
+        await navigate({ to: "/workspace/chat", search: {} });
+      }
+      if (!isCurrent()) return false;
+      if (isMainWindow) window.focus();
+      return true;
+    };
+
+    const unregister = photoContextActions.register(handle, { fromOtherWindows: isMainWindow });
+    return () => {
+      isRegistered = false;
+      unregister();
+    };
+  }, [connection, navigate]);
+}

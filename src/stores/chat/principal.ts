@@ -1,0 +1,23 @@
+import { canonicalSn } from "#shared/device-serial.ts";
+import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
+import { useAuthStore } from "../auth/index.ts";
+import { useConnectionStore } from "../connection/index.ts";
+
+/** Whose chats these are. */
+export function currentChatPrincipal(): { sub: string } | null {
+  const sub = useAuthStore.getState().userInfo?.sub.trim();
+  return sub ? { sub } : null;
+}
+
+/** The same account may exist in both regions, with other chats. */
+export function currentChatPrincipalNamespace(): string | null {
+  const principal = currentChatPrincipal();
+  return principal && JSON.stringify([getRegion(), principal.sub]);
+}
+
+/** Changes with the account session and with the device: nothing of one belongs to the other. */
+export function currentChatResourceKey(): string {
+  const { targetSn, result } = useConnectionStore.getState();
+  const deviceSn = canonicalSn(targetSn ?? result?.deviceSn) ?? null;
+  return JSON.stringify([currentChatPrincipalNamespace(), getSessionEpoch(), deviceSn]);
+}
