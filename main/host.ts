@@ -12,6 +12,7 @@ import { type Devices, serveDeviceConnections } from "./device/device-connection
 import { OutsideAddresses } from "./policy/open-outside.ts";
 import { applicationNameLookup } from "./policy/mail-program.ts";
 import { pagePermitted } from "./policy/permissions.ts";
+import { serveSystemMenus, type SystemMenus } from "./tray/serve-menus.ts";
 import type { MainWindow } from "./windows/main-window.ts";
 import { PageWindows } from "./windows/page-windows.ts";
 import { mainWindowWithCalls } from "./windows/window-calls.ts";
@@ -35,7 +36,7 @@ export type Host = {
   launches: Launches;
   quit: Quit;
   relaunch: Relaunch;
-};
+} & SystemMenus;
 
 /** Adds one feature to the host; listed in `features.ts`. */
 export type Feature = (host: Host) => void;
@@ -72,6 +73,7 @@ export function startHost({ shell, log, folder, settings, edition, locale }: Sta
   const { devices, end: endDevices } = serveDeviceConnections(serve, { log, settings });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
+  const menus = serveSystemMenus(serve, { shell, main, quit, log, locale, settings });
   const launches = new Launches(() => main.focus(), log);
 
   quit.addStep("page requests", endDevices);
@@ -96,6 +98,7 @@ export function startHost({ shell, log, folder, settings, edition, locale }: Sta
     launches,
     quit,
     relaunch,
+    ...menus,
   };
   for (const [name, add] of Object.entries(features)) {
     try {

@@ -5,5 +5,6 @@ export { credentialCalls } from "./credential-calls.ts";
 export { deviceCalls, downloadCalls, lanDiscoveryCalls, tunnelCalls } from "./device-calls.ts";
 export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
+export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
 export { networkCalls } from "./network-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";

@@ -1,0 +1,73 @@
+import type { Log, Shell } from "#platform/shell.ts";
+import { type AgentNavigationTarget, agentNavigationTarget } from "#shared/agent-session.ts";
+import { agentNavigationCalls, applicationMenuCalls, trayCalls } from "#shared/bridge/menu-calls.ts";
+import type { TrayOpenRequest } from "#shared/tray.ts";
+import type { Serve } from "../bridge/serve.ts";
+import { buildSettings } from "../build-settings.ts";
+import type { Quit } from "../life/quit.ts";
+import { latestForPage } from "../windows/latest-for-page.ts";
+import type { MainWindow } from "../windows/main-window.ts";
+import { DesktopTray } from "./tray.ts";
+
+const SMOKE_TEST = "MORVANE_DEV_NOTIFICATION_SMOKE";
+
+export type SystemMenus = {
+  tray: DesktopTray;
+  /** Shows one turn of an agent's conversation. Does nothing for what isn't an `AgentNavigationTarget`. */
+  showAgentSession: (target: unknown) => void;
+};
+
+type Surroundings = {
+  shell: Shell;
+  main: MainWindow;
+  quit: Quit;
+  log: Log;
+  locale: string;
+  settings: Readonly<Record<string, string | undefined>>;
+};
+
+/** The menus of the system, which know only what the workspace page tells them and leave the work to it. */
+export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenus {
+  const { shell, main, quit, log, locale, settings } = around;
+  const { onOpenRequest } = serve(trayCalls, {
+    updateSnapshot: (snapshot, { window }) => {
+      if (window !== main.current) return false;
+      tray.updateSnapshot(snapshot);
+      return true;
+    },
+  });
+  const { onAction } = serve(applicationMenuCalls, {});
+  const { onNavigate } = serve(agentNavigationCalls, {});
+
+  const notifications = buildSettings.packaged ? undefined : shell.native.notifications;
+  const showTestNotification =
+    notifications && (() => notifications.show({ id: "test", title: "Morvane Tolv", body: "Notifications work." }));
+  if (showTestNotification && settings[SMOKE_TEST] === "1") {
+    for (const delay of [1000, 2000]) setTimeout(showTestNotification, delay).unref();
+  }
+
+  const tray = new DesktopTray({
+    shell,
+    main,
+    log,
+    locale,
+    showTestNotification,
+    onOpenRequest: latestForPage<TrayOpenRequest>(main, onOpenRequest),
+    onAction: (action) => main.current && onAction(action, main.current),
+  });
+  // Until there are transfers, the window is all that can be shown of them.
+  tray.register({
+    onOpenTaskCenter: () => main.focus(),
+    onPauseTransfers: () => {},
+    onQuit: () => void quit.ask(),
+  });
+
+  const navigate = latestForPage<AgentNavigationTarget>(main, onNavigate);
+  return {
+    tray,
+    showAgentSession: (value) => {
+      const target = agentNavigationTarget(value);
+      if (target) navigate(target);
+    },
+  };
+}
