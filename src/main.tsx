@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
 import { KitProvider } from "./components/ui/kit-provider.tsx";
 import { followOtherWindows, startLanguage } from "./i18n/index.ts";
+import { followAgentNavigation } from "./routes/agent-navigation.ts";
 import { createPageRouter } from "./routes/router.ts";
 import { startCrashReporting } from "./services/crash-reporting/index.ts";
 import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.ts";
@@ -10,6 +11,7 @@ import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
+import { startDesktopTray } from "./stores/desktop-tray/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { initTheme } from "./utils/theme/index.ts";
 import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
@@ -26,6 +28,8 @@ startConnectionNetworkMonitor(handleConnectionNetworkChange);
 observePageVisibleMetric(desktop()?.window?.role ?? "browser");
 
 const router = createPageRouter();
+followAgentNavigation(router);
+startDesktopTray();
 
 const Page = () => (
   <KitProvider deviceOnline={useConnectionStore(selectIsConnected)}>

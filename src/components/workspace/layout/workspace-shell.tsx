@@ -7,9 +7,11 @@ import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-conne
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
 import { useIntegrationSettingsHandoff } from "./handoffs/use-integration-settings-handoff.ts";
 import { usePhotoContextNavigation } from "./handoffs/use-photo-context-navigation.ts";
+import { useTrayRequests } from "./handoffs/use-tray-requests.ts";
 import { LeftRail } from "./rail/left-rail.tsx";
 import { useRailMemory } from "./rail/rail-memory.ts";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
+import { RouteFocusHandoff } from "./route-focus.ts";
 
 /** The workspace: the rail on the wall, and beside it the sheet of the current page. */
 export function WorkspaceShell() {
@@ -18,6 +20,7 @@ export function WorkspaceShell() {
   const lookupDone = useAutomaticConnection();
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();
+  useTrayRequests();
   const host = desktop()?.window;
   return (
     <div
@@ -28,6 +31,7 @@ export function WorkspaceShell() {
       )}
     >
       <DesktopWindowTitlebar />
+      <RouteFocusHandoff />
       <DeviceLookupDone value={lookupDone}>
         <WorkspaceDeviceAccess>
           {host?.role !== "detached-chat" && <LeftRail resize={resize} />}

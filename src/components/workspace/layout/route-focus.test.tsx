@@ -1,0 +1,37 @@
+import { act, cleanup, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { RouteFocusHandoff } from "./route-focus.ts";
+
+afterEach(cleanup);
+
+test.each([
+  { name: "lost", from: null, arrives: "Files" },
+  { name: "on the way to the page before", from: "Chat", arrives: "Files" },
+  { name: "already in the new page", from: "Name", arrives: "Name" },
+  { name: "only the search changed", from: null, to: "/workspace/chat?conversationId=c", arrives: undefined },
+  { name: "a dialog has it", from: null, dialog: "open", arrives: undefined },
+  { name: "a closed drawer is no dialog", from: null, dialog: "closed", arrives: "Files" },
+])("focus after a change of page: $name", async ({ from, to = "/workspace/files", dialog, arrives }) => {
+  const router = await renderInRouter(
+    <>
+      <RouteFocusHandoff />
+      <nav>
+        <button aria-label="Chat" />
+        <button aria-label="Files" aria-current="page" />
+      </nav>
+      <main>
+        <input aria-label="Name" />
+      </main>
+      {dialog && (
+        <div role="dialog" data-state={dialog} style={{ visibility: dialog === "open" ? "visible" : "hidden" }} />
+      )}
+    </>,
+  );
+  if (from) screen.getByLabelText(from).focus();
+  await act(() => router.navigate({ to }));
+  const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+  await frame();
+  await frame();
+  expect(document.activeElement?.getAttribute("aria-label") ?? undefined).toBe(arrives);
+});

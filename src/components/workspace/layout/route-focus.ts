@@ -1,0 +1,58 @@
+import { useLocation } from "@tanstack/react-router";
+import { useEffect, useRef } from "react";
+import { DIALOG_SELECTOR, focusableElements, takeFocus } from "#src/components/ui/overlay/focus.ts";
+
+const PATIENCE_MS = 1000;
+const NAVIGATION_ITEM = "nav button, nav a, [data-conversation]";
+const OVERLAY = `${DIALOG_SELECTOR},[data-dropdown-popup]`;
+
+/** Some drawers stay in the page while they are closed. */
+const isDrawn = (overlay: Element) => getComputedStyle(overlay).visibility !== "hidden";
+const isLeaving = (overlay: Element) => overlay.matches("[data-state='closed']") || overlay.closest("[inert]") !== null;
+
+const isCurrent = (item: Element) => item.getAttribute("aria-current") === "page";
+const mainRegion = () => document.querySelector("main,[role='main']");
+
+/** Whether focus got lost with the page before, or rests on the way to another one. */
+export function routeFocusNeedsHandoff(): boolean {
+  const focused = document.activeElement;
+  if (!focused || focused === document.body || focused === document.documentElement) return true;
+  if (focused.matches(":disabled") || focused.closest("[inert],[hidden],[aria-hidden='true']")) return true;
+  const item = focused.closest(NAVIGATION_ITEM);
+  return item !== null && !isCurrent(item);
+}
+
+/** Where focus belongs after a change of page, the best place first. */
+export function routeFocusCandidates(): Element[] {
+  const main = mainRegion();
+  const current = [...document.querySelectorAll(NAVIGATION_ITEM)].find(isCurrent);
+  const inMain = main ? [main.querySelector("[data-route-focus-anchor]"), focusableElements(main)[0], main] : [];
+  return [...new Set([current, ...inMain])].filter((place) => place instanceof Element);
+}
+
+/** Puts focus where the new page begins, as soon as no overlay is in the way. The result gives up. */
+export function scheduleRouteFocusHandoff(): () => void {
+  const deadline = performance.now() + PATIENCE_MS;
+  let frame = 0;
+  const attempt = () => {
+    const overlays = [...document.querySelectorAll(OVERLAY)].filter(isDrawn);
+    // An open overlay keeps the focus; one on its way out gives it back first.
+    if (!overlays.every(isLeaving)) return;
+    if (!overlays.length && (!routeFocusNeedsHandoff() || routeFocusCandidates().some(takeFocus))) return;
+    if (performance.now() < deadline) frame = requestAnimationFrame(attempt);
+  };
+  frame = requestAnimationFrame(attempt);
+  return () => cancelAnimationFrame(frame);
+}
+
+/** Keeps the keyboard's place when the page changes. What changes only the search stays where it is. */
+export function RouteFocusHandoff(): null {
+  const pathname = useLocation({ select: (location) => location.pathname });
+  const shown = useRef(pathname);
+  useEffect(() => {
+    if (shown.current === pathname) return;
+    shown.current = pathname;
+    return scheduleRouteFocusHandoff();
+  }, [pathname]);
+  return null;
+}
