@@ -4,6 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 // Loaded on demand otherwise, while a test waits.
 import "#src/components/workspace/layout/workspace-shell.tsx";
+import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { createPageRouter } from "../router.ts";
 import type { EntryServices } from "./entry-access.ts";
@@ -53,7 +54,7 @@ test.each<[string, string, Partial<EntryServices>, string]>([
   ["an address that leads nowhere", "/nowhere", {}, "/workspace/chat"],
 ])("%s", async (_, address, facts, arrived) => {
   const router = open(address, account(facts).services);
-  render(<RouterProvider router={router} />);
+  render(<RouterProvider router={router} />, { wrapper: KitProvider });
   await expect.poll(() => router.state.status === "idle" && router.state.location.href).toBe(arrived);
 });
 
@@ -95,7 +96,7 @@ test("signed out during the decision: sign-in, without the old address", async (
 test("inside an admitted workspace nothing is asked anew, and signing out leads to sign-in", async () => {
   const { state, services } = account();
   const router = open("/workspace/files", services);
-  render(<RouterProvider router={router} />);
+  render(<RouterProvider router={router} />, { wrapper: KitProvider });
   await expect.poll(() => router.state.status).toBe("idle");
   await router.navigate({ to: "/workspace/meetings" });
   expect([router.state.location.href, state.asked]).toEqual(["/workspace/meetings", 1]);
@@ -113,7 +114,7 @@ test("a decision that fails can be tried again", async () => {
     },
   });
   const router = open("/workspace/chat", services);
-  render(<RouterProvider router={router} />);
+  render(<RouterProvider router={router} />, { wrapper: KitProvider });
   const retry = await screen.findByRole("button", { name: "Try again" });
   expect([screen.getByRole("status").textContent, state.asked]).toEqual(["Couldn’t load this", 2]);
   isAway = false;

@@ -1,6 +1,7 @@
-import type { HistoryPage, LocalServerClient } from "../local-server/client.ts";
+import type { ChatHistoryPage } from "../local-server/domains/chat.ts";
+import type { LocalServerClient } from "../local-server/index.ts";
 
-export type { HistoryPage, LocalServerClient };
+export type { ChatHistoryPage, LocalServerClient };
 
 type LoadedMessage = { id: string; role: string; turnId?: string | undefined };
 type Failure = { unavailable?: boolean };

@@ -1,4 +1,4 @@
-import type { ChatAccess, HistoryPage, LocalServerClient } from "./chat-access.ts";
+import type { ChatAccess, ChatHistoryPage, LocalServerClient } from "./chat-access.ts";
 
 const PAGE_SIZE = 100;
 const MOST_PAGES = 100;
@@ -7,7 +7,7 @@ const MOST_PAGES = 100;
 export const loadedTurnMessage = (chat: ChatAccess, conversationId: string, turnId: string) =>
   chat.messages(conversationId).find((message) => message.role === "agent" && message.turnId === turnId);
 
-const turnIn = ({ messages }: HistoryPage, turnId: string) => {
+const turnIn = ({ messages }: ChatHistoryPage, turnId: string) => {
   const ofTurn = messages.filter((message) => message.turn_id === turnId);
   return ofTurn.find(({ role }) => role === "assistant") ?? ofTurn[0];
 };

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { HistoryPage } from "../local-server/client.ts";
+import type { ChatHistoryPage } from "../local-server/domains/chat.ts";
 import { type ChatAccess, type OpenConversation, revealAgentSession, startAgentSessionNavigation } from "./index.ts";
 
 const target = { agentId: "main", conversationId: "c", turnId: "t" };
@@ -7,7 +7,7 @@ const agentMessage = (id: string) => ({ id, role: "agent", turnId: "t" });
 const row = (id: number, turn_id = "other", role = "assistant") => ({ id, turn_id, role });
 
 /** A chat with one conversation. The test changes its facts while the reveal runs. */
-function chatWorld(pages: HistoryPage[] = []) {
+function chatWorld(pages: Partial<ChatHistoryPage>[] = []) {
   const facts = {
     resource: "account 1",
     listed: true,

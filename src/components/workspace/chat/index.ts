@@ -1,6 +1,6 @@
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
-import type { LocalServerClient } from "#src/services/local-server/client.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 
 type FileTarget = { path: string; name: string; fileType: 1 | 2 };

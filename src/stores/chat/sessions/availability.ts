@@ -1,4 +1,4 @@
-import type { LocalServerClient } from "#src/services/local-server/client.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { type HistoryLoadFailure, useChatStore } from "../store.ts";
 
 /** Whether the conversation is known to be gone from the device. */

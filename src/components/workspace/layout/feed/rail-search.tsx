@@ -5,6 +5,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
+import type { SessionHit } from "#src/services/local-server/domains/chat.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
@@ -12,7 +13,7 @@ import { moveAlongConversations } from "./move-along.ts";
 import { SearchSnippet } from "./search-snippet.tsx";
 import { useOpenConversation } from "./use-open-conversation.ts";
 import { useShownConversation } from "./use-shown-conversation.ts";
-import { type SessionHit, useSessionSearch } from "./use-session-search.ts";
+import { useSessionSearch } from "./use-session-search.ts";
 
 /** Takes the place of the navigation while the user looks for a conversation. */
 export function RailSearch() {

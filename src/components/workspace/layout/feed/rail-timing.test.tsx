@@ -1,6 +1,6 @@
 import { act, cleanup, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { SessionSearch } from "#src/services/local-server/client.ts";
+import type { SessionSearch } from "#src/services/local-server/domains/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -24,8 +24,11 @@ function connect(searchSessions: (search: SessionSearch) => Promise<object>) {
 }
 
 test("only the last text is searched, and no older answer takes the place of a newer one", async () => {
-  const asked: [string, (sessions: unknown) => void][] = [];
-  connect(({ query }) => new Promise((resolve) => asked.push([query, (sessions) => resolve({ sessions })])));
+  const asked: [string, (sessions: object[]) => void][] = [];
+  connect(
+    ({ query }) =>
+      new Promise((resolve) => asked.push([query, (sessions) => resolve({ agents: [], sessions, skipped: [] })])),
+  );
   const { result, rerender } = renderHook((text: string) => useSessionSearch(text), { initialProps: "  " });
   await pass(1000);
   expect([asked.length, result.current.loading, result.current.error]).toEqual([0, false, false]);
@@ -37,14 +40,14 @@ test("only the last text is searched, and no older answer takes the place of a n
   asked[0]?.[1]([{ session_id: "late" }]);
   await pass(0);
   expect(result.current.data).toBeUndefined();
-  asked[1]?.[1]([{ session_id: "cron_daily" }, { title: "no id" }, { session_id: "found" }]);
+  asked[1]?.[1]([{ session_id: "cron_daily" }, { session_id: "found" }]);
   await pass(0);
   expect(result.current.data).toEqual({ agents: [], sessions: [{ session_id: "found" }], skipped: [] });
 });
 
 test("a search that fails can be tried again; without a device nothing is sent", async () => {
   let isAway = true;
-  connect(() => (isAway ? Promise.reject(new Error("away")) : Promise.resolve({ sessions: "none" })));
+  connect(() => (isAway ? Promise.reject(new Error("away")) : Promise.resolve({ sessions: [] })));
   const { result } = renderHook(() => useSessionSearch("heat"));
   await pass(1000);
   expect([result.current.error, result.current.data]).toEqual([true, undefined]);

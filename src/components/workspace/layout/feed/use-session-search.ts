@@ -1,27 +1,12 @@
 import { useEffect, useMemo, useState } from "react";
 import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
-import { anything, filledText, list, optional, type ReadBy, record, text, time, whole } from "#shared/readers.ts";
-import { createLocalServerClient } from "#src/services/local-server/client.ts";
+import { createLocalServerClient, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 
 const DEBOUNCE = 250;
 const LIMIT_PER_AGENT = 20;
 
-const sessionHit = record({
-  session_id: filledText(512),
-  title: optional(text()),
-  /** The words around the match; the match itself stands between marks. */
-  snippet: optional(text()),
-  updated_at: optional(time),
-  /** History id of the message that matched. */
-  message_id: optional(whole),
-});
-export type SessionHit = ReadBy<typeof sessionHit>;
-
-const readSessions = list(sessionHit);
-const readList = list(anything);
-
-export type SessionSearchResult = { agents: unknown[]; sessions: SessionHit[]; skipped: unknown[] };
+export type SessionSearchResult = Awaited<ReturnType<LocalServerClient["searchSessions"]>>;
 
 /** Searches every conversation of the device, also those that the rail hasn't loaded. */
 export function useSessionSearch(queryText: string, agentId?: string, enabled = true) {
@@ -47,12 +32,8 @@ export function useSessionSearch(queryText: string, agentId?: string, enabled = 
           ...(agentId === undefined ? { scope: "all" } : { scope: "current", agentId }),
           limitPerAgent: LIMIT_PER_AGENT,
         });
-        const data = {
-          agents: readList(answer.agents) ?? [],
-          sessions: (readSessions(answer.sessions) ?? []).filter((hit) => !isCronTaskSessionId(hit.session_id)),
-          skipped: readList(answer.skipped) ?? [],
-        };
-        if (isAsked) setFound({ identity, data });
+        const sessions = answer.sessions.filter((hit) => !isCronTaskSessionId(hit.session_id));
+        if (isAsked) setFound({ identity, data: { ...answer, sessions } });
       } catch (error) {
         console.warn("[session-search] failed:", error);
         if (isAsked) setFound({ identity });

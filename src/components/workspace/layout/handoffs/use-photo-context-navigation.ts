@@ -9,7 +9,7 @@ import {
   photoContextActions,
   type PhotoContextRequest,
 } from "#src/components/workspace/content/photo-context-actions.ts";
-import type { LocalServerClient } from "#src/services/local-server/client.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
 import { currentChatPrincipal, currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
