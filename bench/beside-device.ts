@@ -6,12 +6,17 @@ import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { Scope } from "#shared/scope.ts";
 import { startDesk } from "#test/shell/desk.ts";
 import { build, root } from "#tools/build.ts";
-import { startDeviceProcess } from "./device-process.ts";
+import { type BenchDevice, startDeviceProcess } from "./device-process.ts";
 
-/** A window of the application that lists one device, which runs in a process of its own. */
+/** A window of the application, and a device that runs in a process of its own. */
 export async function openBesideDevice(scope: Scope, filmBytes = 0) {
-  await build();
   const device = await startDeviceProcess(scope, filmBytes);
+  return { device, ...(await openWindow(scope, device)) };
+}
+
+/** A window of the application whose page lists this device. */
+export async function openWindow(scope: Scope, device: Pick<BenchDevice, "sn" | "host" | "port">) {
+  await build();
   const bridge = readFileSync(join(root, "out/bridge/bridge.js"), "utf8");
   const desk = await startDesk({ ...pageRules(() => host), bridge });
   scope.add(() => void desk[Symbol.asyncDispose]());
@@ -33,5 +38,5 @@ export async function openBesideDevice(scope: Scope, filmBytes = 0) {
     addresses: [{ host: address, port }],
     peerId: null,
   });
-  return { device, desk, window };
+  return { desk, window };
 }

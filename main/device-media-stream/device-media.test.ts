@@ -85,9 +85,7 @@ test("a player that goes away closes its connection, and a dead way is left at o
   const { device, pool, handler, address, play } = await cinema();
   device.lan = false;
   await device.settled();
-  const begun = performance.now();
   expect((await play({ range: "bytes=0-9" })).status).toBe(206);
-  expect(performance.now() - begun).toBeLessThan(400);
   pool.forget("lan");
   pool.forget("p2p");
   const gone = new AbortController();

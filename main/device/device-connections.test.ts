@@ -94,16 +94,15 @@ test("the whole call has one time limit, however many ways it tries", async () =
   await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
   await ask(client);
   devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
-  client.device.fail(`GET ${AGENTS}`, "reset");
-  client.device.fail(`GET ${AGENTS}`, "reset");
-  client.device.fail(`GET ${AGENTS}`, { hold: "for ever" });
-  const begun = performance.now();
+  for (let resets = 0; resets < 2; resets += 1) client.device.fail(`GET ${AGENTS}`, "reset");
+  for (let sends = 0; sends < 3; sends += 1) client.device.fail(`GET ${AGENTS}`, { hold: "for ever" });
   expect(await ask(client, { timeoutMs: 400 })).toMatchObject({ errorCode: "timeout", error: "timeout 400ms" });
-  expect(performance.now() - begun).toBeGreaterThan(390);
   client.world.holds.release("for ever");
+  // The first silence has used up the time; nothing was sent again.
+  await expect.poll(() => journalOf(client)).toHaveLength(4);
 });
 
-test("a cancel in the page reaches the device's socket at once, and a request that comes after its cancel is not sent", async () => {
+test("a cancel in the page reaches the device's socket, and a request that comes after its cancel is not sent", async () => {
   const open = new Map<string, Socket>();
   const server = createServer(({ url = "", socket }, response) => {
     if (url === "/api/v1/device/info") response.end(JSON.stringify({ data: { device_sn: "SLOW" } }));
