@@ -142,6 +142,11 @@ export async function startCloud(options: CloudOptions) {
     revokeSessions: (identifier: string) => cloud.tokens.revoke(cloud.accounts.find(identifier)?.id ?? ""),
     /** The next request to this address ("METHOD /path") meets the fault, once. */
     fail: (request: string, fault: CloudFault) => faults.next(request, fault),
+    /** As when the owner unbinds the device somewhere else. */
+    unbind: (sn: string) => {
+      const binding = cloud.devices.bindingOf(sn);
+      if (binding) cloud.devices.unbind(binding);
+    },
     reportDevice: (device: KnownDevice) => cloud.devices.report(device),
     acceptBindToken: (token: string, sn: string) => cloud.devices.acceptBindToken(token, sn),
     checkBearer: (bearer: string | undefined, sn: string): BearerCheck =>

@@ -66,11 +66,12 @@ const operations = [
   route(
     "POST",
     "/cloud",
-    record({ clockOffset: given(finite), dropSigningSessions: given(flag) }),
+    record({ clockOffset: given(finite), dropSigningSessions: given(flag), unbind: given(filledText()) }),
     ({ body }, { clouds }) => {
       for (const cloud of clouds) {
         if (body.clockOffset !== null) cloud.clockOffset = Math.trunc(body.clockOffset);
         if (body.dropSigningSessions) cloud.dropSigningSessions();
+        if (body.unbind !== null) cloud.unbind(body.unbind);
       }
       return done;
     },

@@ -13,7 +13,7 @@ import { followEvents, type SseOptions } from "./event-stream.ts";
 import { coalescedExchange, exchangeToken } from "./exchange.ts";
 import { fileAddresses, normalizeNasPath } from "./file-addresses.ts";
 import { gatewayCapability, knownGatewayCapability } from "./gateway-capability.ts";
-import { capabilitiesIn, type CapabilityOptions, probeGatewayReadiness } from "./probes.ts";
+import { capabilitiesIn, type CapabilityOptions, fetchIdentity, probeGatewayReadiness } from "./probes.ts";
 import {
   ask,
   type DeviceRequest,
@@ -174,6 +174,7 @@ export function createLocalServerCore(
       await localHttp({ ...routed(address, files.closePlayPath(uniKey, path)), method: "POST" }).catch(() => {});
     },
 
+    fetchIdentity: (options?: { timeoutMs?: number }) => fetchIdentity(address, options),
     probeGatewayReadiness: (options?: { timeoutMs?: number }) => probeGatewayReadiness(address, options),
     checkHealth: async (options?: { timeoutMs?: number }): Promise<boolean> =>
       (await probeGatewayReadiness(address, options)) === "ready",

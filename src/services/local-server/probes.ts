@@ -1,6 +1,7 @@
 import { isRecord, readJson, record, text, wholeList } from "#shared/readers.ts";
 import { constant } from "#shared/readers.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
+import { dataOf } from "./answer.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
 
 const PROBE_MS = 3000;
@@ -40,4 +41,15 @@ export function capabilitiesIn(health: unknown, { allowLegacyHealth, strict }: C
   const read = capabilityList(health);
   if (!read) throw new Error("runtime_capabilities_unknown");
   return read.capabilities;
+}
+
+const identity = record({ device_sn: text(256) });
+
+/** Who answers at the client's address; an empty serial number when it doesn't say. */
+export async function fetchIdentity(
+  client: ClientAddress,
+  { timeoutMs = PROBE_MS }: ProbeOptions = {},
+): Promise<{ sn: string }> {
+  const result = await localHttp({ ...routed(client, "/api/v1/device/info"), timeoutMs, maxBytes: 65_536 });
+  return { sn: identity(dataOf(result))?.device_sn ?? "" };
 }

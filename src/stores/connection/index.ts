@@ -1,58 +1,45 @@
 import { create } from "zustand";
-import type { DesktopRoute, RouteKind } from "#shared/device-route.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { NetworkChange } from "#src/services/page/network-monitor.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { connectionActions } from "./attempts.ts";
+import { type ConnectionState, disconnected } from "./state.ts";
 
-export type ConnectionPhase =
-  | "idle"
-  | "discovering"
-  | "connecting_lan"
-  | "connecting_p2p"
-  | "connecting_cloud"
-  | "connected"
-  | "reconnecting"
-  | "failed";
+export type { ConnectionResult } from "#src/utils/connection/index.ts";
+export type { ConnectFeedback, ConnectionIntent, ConnectionPhase, ConnectionState, ConnectOptions } from "./state.ts";
 
-/** The live connection to one device. */
-export type ConnectionResult = {
-  deviceSn: string;
-  mode: RouteKind;
-  baseUrl: string;
-  client?: LocalServerClient | undefined;
-};
-
-/** What a screen wants to know of an attempt that it asked for. */
-export type ConnectFeedback = {
-  /** Nothing answered on the local network. */
-  onLocalNetworkFailure?: (() => void) | undefined;
-  /** The device belongs to another account by now. */
-  onBindingRejected?: (() => void) | undefined;
-};
-
-export type ConnectionState = {
-  phase: ConnectionPhase;
-  result: ConnectionResult | null;
-  /** The device that is connected, or is to be. */
-  targetSn: string | null;
-  activeAttemptId: string | null;
-  /** What the host knows of the ways to each device: a route, none (null), or nothing yet (absent). */
-  routesBySn: Readonly<Record<string, DesktopRoute | null>>;
-  /** Settles when the attempt has ended; the state tells how. */
-  reconnect: (feedback?: ConnectFeedback) => Promise<void>;
-};
-
-/** No device can be connected yet. */
-export const useConnectionStore = create<ConnectionState>(() => ({
-  phase: "idle",
-  result: null,
-  targetSn: null,
-  activeAttemptId: null,
+export const useConnectionStore = create<ConnectionState>((_set, _get, store) => ({
+  ...disconnected,
   routesBySn: {},
-  reconnect: () => Promise.resolve(),
+  ...connectionActions(store),
 }));
 
 /** Whether the device can be worked with now. */
 export const selectIsConnected = ({ phase }: ConnectionState): boolean => phase === "connected";
+
+/** The API of the connected device. Every connection brings a new client. */
+export const useLocalServerClient = (): LocalServerClient | undefined =>
+  useConnectionStore(({ result }) => result?.client);
+
+export const getCurrentLocalServerClient = (): LocalServerClient | undefined =>
+  useConnectionStore.getState().result?.client;
+
+/**
+ * The result turns true once the page no longer works with that device as it did now. Another way to the same device
+ * changes nothing.
+ */
+export function makeConnectionGuard(deviceSn: string): () => boolean {
+  const scope = captureDeviceSessionScope();
+  return () => !scope?.isCurrent() || !snMatches(scope.deviceSn, deviceSn);
+}
+
+/** Where the application reaches the device now. */
+export async function currentDesktopBaseUrl(deviceSn: string): Promise<string> {
+  const route = await desktop()?.deviceConnections?.currentRoute?.(deviceSn);
+  if (!route) throw new Error("No verified device route");
+  return route.baseUrl;
+}
 
 /** Looks whether the connection to the device survived a change of the network. There is no connection yet. */
 export function handleConnectionNetworkChange(_reason: NetworkChange): void {}

@@ -1,0 +1,71 @@
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { captureDeviceSessionScope } from "#src/services/local-server/index.ts";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "./index.ts";
+
+const EXCHANGE = "POST /api/v1/auth/exchange";
+const state = () => useConnectionStore.getState();
+
+beforeEach(() => void vi.spyOn(console, "warn").mockReturnValue());
+
+/** A signed-in page that knows two devices, both on the local network. */
+async function twoDevices() {
+  const page = await signedInPage();
+  onTestFinished(() => state().disconnect());
+  const [study, cabin] = page.home.devices as [SimulatedDevice, SimulatedDevice];
+  cabin.lan = true;
+  await cabin.settled();
+  const listed = page.home.devices.map(({ sn, host, port }) => ({
+    sn,
+    shape: "device" as const,
+    addresses: [{ host, port }],
+    peerId: null,
+  }));
+  await globalThis.desktop?.deviceConnections?.syncBindings?.(0, 1, listed);
+  return { ...page, study, cabin };
+}
+
+test("a connection stands with its client and its session; letting go ends both", async () => {
+  const { study } = await twoDevices();
+  const connecting = state().connect(study.sn);
+  expect(state()).toMatchObject({ phase: "discovering", targetSn: study.sn, result: null });
+  // Whoever asks for the same device meanwhile waits for the same attempt.
+  expect(state().connect(study.sn.toLowerCase())).toBe(connecting);
+  await connecting;
+  expect(state()).toMatchObject({ phase: "connected", result: { deviceSn: study.sn, mode: "lan" } });
+  expect(captureDeviceSessionScope(getCurrentLocalServerClient())?.isCurrent()).toBe(true);
+
+  const isOver = makeConnectionGuard(study.sn);
+  expect(isOver()).toBe(false);
+  state().disconnect();
+  expect([isOver(), state().phase, state().targetSn, getCurrentLocalServerClient()]).toEqual([
+    true,
+    "idle",
+    null,
+    undefined,
+  ]);
+});
+
+test("the device that was asked for last is the one that is connected", async () => {
+  const { home, study, cabin } = await twoDevices();
+  study.fail(EXCHANGE, { hold: "slow" });
+  const first = state().connect(study.sn);
+  await home.world.holds.held("slow");
+  await state().connect(cabin.sn);
+  home.world.holds.release("slow");
+  await first;
+  expect(state()).toMatchObject({ phase: "connected", result: { deviceSn: cabin.sn } });
+});
+
+test("a device that refuses the account says so to everyone who asked, and can be tried again", async () => {
+  const { home, study } = await twoDevices();
+  const rejected = vi.fn();
+  study.fail(EXCHANGE, { status: 403, json: { code: 10_041, data: { reason: "device_unbound" } } });
+  await Promise.all([state().connect(study.sn, { onBindingRejected: rejected }), state().connect(study.sn)]);
+  expect(rejected).toHaveBeenCalledOnce();
+  expect(state()).toMatchObject({ phase: "failed", result: null, targetSn: study.sn });
+  await state().reconnect();
+  expect(state()).toMatchObject({ phase: "connected", connectionIntent: "reconnect" });
+  expect(home.world.journal.unknown).toEqual([]);
+});

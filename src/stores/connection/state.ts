@@ -1,0 +1,88 @@
+import type { DesktopRoute } from "#shared/device-route.ts";
+import type { DeviceBinding } from "#src/services/devices/index.ts";
+import type { SocketStatus } from "#src/services/socket-client.ts";
+import type { ConnectionResult } from "#src/utils/connection/index.ts";
+
+export type ConnectionPhase =
+  | "idle"
+  | "discovering"
+  | "connecting_lan"
+  | "connecting_p2p"
+  | "connecting_cloud"
+  | "connected"
+  | "reconnecting"
+  | "failed";
+
+const SETTLED: ReadonlySet<ConnectionPhase> = new Set(["idle", "connected", "failed"]);
+
+/** Whether an attempt is under way. */
+export const isConnecting = (phase: ConnectionPhase): boolean => !SETTLED.has(phase);
+
+/** Why an attempt runs: for the first time, because the user wants it again, or by itself. */
+export type ConnectionIntent = "connect" | "reconnect" | "recover";
+
+/** What a screen wants to know of an attempt that it asked for. */
+export type ConnectFeedback = {
+  /** Nothing answered on the local network. */
+  onLocalNetworkFailure?: (() => void) | undefined;
+  /** The device belongs to another account by now. */
+  onBindingRejected?: (() => void) | undefined;
+};
+
+export type ConnectOptions = ConnectFeedback & {
+  /** What the account's list says of the device. */
+  binding?: DeviceBinding | undefined;
+  intent?: ConnectionIntent | undefined;
+  /** A connection that is ready to take the place of the present one. */
+  prepared?: ConnectionResult | undefined;
+};
+
+export type DisconnectOptions = {
+  /** What those hear whose work belonged to the device. */
+  reason?: string;
+  intent?: ConnectionIntent;
+};
+
+/** The page's connection to the device that it works with. */
+export type ConnectionState = {
+  phase: ConnectionPhase;
+  /** For the user, why the last attempt failed; empty when there is nothing to add. */
+  phaseDetail: string;
+  /** Also kept while the host has no way to the device, so that work goes on when there is one again. */
+  result: ConnectionResult | null;
+  /** The device that is connected, or is to be. */
+  targetSn: string | null;
+  /** The last error, for logs. */
+  error: string;
+  /** The chat keeps this up to date. */
+  socketStatus: SocketStatus;
+  /** A new one means that what began before belongs to an earlier connection. */
+  activeAttemptId: string | null;
+  connectionIntent: ConnectionIntent;
+  /** By canonical serial number: the host's way to the device, null when it has none, absent while it doesn't know. */
+  routesBySn: Readonly<Record<string, DesktopRoute | null>>;
+
+  /** Settles when the attempt has ended; the state tells how. Of several attempts the last one counts. */
+  connect: (deviceSn: string, options?: ConnectOptions) => Promise<void>;
+  disconnect: (options?: DisconnectOptions) => void;
+  /** Begins anew with the same device. */
+  reconnect: (options?: ConnectFeedback & { automatic?: boolean }) => Promise<void>;
+};
+
+export type ConnectionData = {
+  [
+    Name in keyof ConnectionState as ConnectionState[Name] extends (...given: never[]) => unknown ? never : Name
+  ]: ConnectionState[Name];
+};
+
+/** Without any device. */
+export const disconnected = {
+  phase: "idle",
+  phaseDetail: "",
+  result: null,
+  targetSn: null,
+  error: "",
+  socketStatus: "disconnected",
+  activeAttemptId: null,
+  connectionIntent: "connect",
+} satisfies Partial<ConnectionData>;

@@ -1,0 +1,56 @@
+import type { DesktopRoute } from "#shared/device-route.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { type ConnectionResult, desktopRouteResult } from "./connection-result.ts";
+import { reportDeviceUnboundObserved } from "./unbound-device.ts";
+
+const DEADLINE_MS = 30_000;
+
+/**
+ * Lets the host find a way to the device and gets this window's token for it. The result is ready to be used; nothing
+ * of what the page is connected to has changed.
+ */
+export async function prepareDesktopConnection(
+  deviceSn: string,
+  onLocalNetworkFailure?: () => void,
+): Promise<ConnectionResult> {
+  const deadline = Date.now() + DEADLINE_MS;
+  try {
+    const answer = await desktop()?.deviceConnections?.prepare?.(
+      deviceSn,
+      deadline,
+      onLocalNetworkFailure !== undefined,
+    );
+    if (answer?.attemptedLan && !answer.route) onLocalNetworkFailure?.();
+    return await authorized(deviceSn, verified(answer?.route), deadline);
+  } catch (error) {
+    reportDeviceUnboundObserved(error);
+    throw error;
+  }
+}
+
+function verified(route: DesktopRoute | null | undefined): DesktopRoute {
+  if (!route) throw new Error("No verified device route");
+  return route;
+}
+
+async function authorized(deviceSn: string, route: DesktopRoute, deadline: number): Promise<ConnectionResult> {
+  const timeUp = () => new Error("Device connection timed out");
+  const timeoutMs = deadline - Date.now();
+  if (timeoutMs <= 0) throw timeUp();
+  const result = desktopRouteResult(deviceSn, route);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(timeUp()), timeoutMs);
+  });
+  const work = async () => {
+    await result.client.ensureAuth({ timeoutMs });
+    // The way may have changed meanwhile.
+    const current = verified(await desktop()?.deviceConnections?.currentRoute?.(deviceSn));
+    if (Date.now() > deadline) throw timeUp();
+    return isSameRoute(current, result) ? result : desktopRouteResult(deviceSn, current);
+  };
+  return Promise.race([work(), late]).finally(() => clearTimeout(timer));
+}
+
+export const isSameRoute = (a: DesktopRoute, b: Pick<ConnectionResult, "baseUrl" | "transferBaseUrl">): boolean =>
+  a.baseUrl === b.baseUrl && a.transferBaseUrl === b.transferBaseUrl;
