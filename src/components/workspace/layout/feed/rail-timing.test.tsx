@@ -4,6 +4,7 @@ import type { SessionSearch } from "#src/services/local-server/domains/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";
 import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
 import { useSessionSearch } from "./use-session-search.ts";
@@ -19,8 +20,7 @@ afterEach(() => {
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
 function connect(searchSessions: (search: SessionSearch) => Promise<object>) {
-  const client = { searchSessions } as never;
-  useConnectionStore.setState({ result: { deviceSn: "A", mode: "lan", baseUrl: "http://127.0.0.1:1", client } });
+  useConnectionStore.setState({ result: connectionTo("A", { searchSessions }) });
 }
 
 test("only the last text is searched, and no older answer takes the place of a newer one", async () => {

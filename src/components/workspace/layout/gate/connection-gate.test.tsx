@@ -5,6 +5,7 @@ import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
 
 const route = { kind: "lan", baseUrl: "http://127.0.0.1:1", transferBaseUrl: "http://127.0.0.1:1" } as const;
@@ -16,7 +17,7 @@ const connectTo = (deviceSn: string) =>
   useConnectionStore.setState({
     phase: "connected",
     targetSn: deviceSn,
-    result: { deviceSn, mode: "lan", baseUrl: route.baseUrl },
+    result: connectionTo(deviceSn),
     routesBySn: { [deviceSn.toUpperCase()]: route },
   });
 const loseDevice = () => useConnectionStore.setState({ phase: "reconnecting", routesBySn: { "HALL-1": null } });

@@ -10,6 +10,7 @@ import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
 import { useNewChat } from "./use-new-chat.ts";
@@ -96,8 +97,8 @@ test.each<PhotoCase>([
 ])("photos: $name", async ({ ask, room = 16, meanwhile, handled, arrives, notice }) => {
   const userInfo = { sub: "u", name: "", nickname: "", preferred_username: "", email: "" };
   useAuthStore.setState({ userInfo });
-  const client = { getThumbnailUrl: (path: string, size: number) => `thumb:${path}:${size}` } as never;
-  useConnectionStore.setState({ result: { deviceSn: "A", mode: "lan", baseUrl: "", client } });
+  const client = { getThumbnailUrl: (path: string, size: number) => `thumb:${path}:${size}` };
+  useConnectionStore.setState({ result: connectionTo("A", client) });
   const fetchAgents = async () => {
     meanwhile?.();
     useWorkspaceStore.setState({ agents: [{ id: "main", name: "Tolv" }] });
