@@ -58,7 +58,11 @@ export function RailPinnedApps({ expanded, deviceSn, subject, prepareLayoutAnima
           label={t(collapsed ? "rail.showPinnedApps" : "rail.hidePinnedApps")}
           aria-expanded={!collapsed}
           aria-controls={id}
-          className={cn(endButton, "-top-7.5 hover:opacity-100")}
+          className={cn(
+            endButton,
+            "-top-7.5 hover:opacity-100 [button:hover+*>&]:opacity-100",
+            collapsed && "opacity-100",
+          )}
           onClick={toggle}
         >
           <ChevronRight aria-hidden className={cn("size-3.5 transition-transform", !collapsed && "rotate-90")} />
