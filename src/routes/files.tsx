@@ -1,5 +1,17 @@
 import { createRoute } from "@tanstack/react-router";
+import { optional, record, text } from "#shared/readers.ts";
 import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
 import { workspaceRoute } from "./workspace.tsx";
 
-export const filesRoute = createRoute({ getParentRoute: () => workspaceRoute, path: "/files", component: PageToCome });
+const readSearch = record({
+  /** The folder that is shown, and the file that is chosen in it. */
+  path: optional(text(4096)),
+  select: optional(text(4096)),
+});
+
+export const filesRoute = createRoute({
+  getParentRoute: () => workspaceRoute,
+  path: "/files",
+  validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
+  component: PageToCome,
+});

@@ -9,14 +9,12 @@ import { useIntegrationSettingsHandoff } from "./handoffs/use-integration-settin
 import { usePhotoContextNavigation } from "./handoffs/use-photo-context-navigation.ts";
 import { useTrayRequests } from "./handoffs/use-tray-requests.ts";
 import { LeftRail } from "./rail/left-rail.tsx";
-import { useRailMemory } from "./rail/rail-memory.ts";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
 import { RouteFocusHandoff } from "./route-focus.ts";
 
 /** The workspace: the rail on the wall, and beside it the sheet of the current page. */
 export function WorkspaceShell() {
   const { ref, ...resize } = useWorkspaceSidebarResize();
-  useRailMemory();
   const lookupDone = useAutomaticConnection();
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();

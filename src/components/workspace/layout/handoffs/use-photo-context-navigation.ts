@@ -77,7 +77,7 @@ export function usePhotoContextNavigation(): void {
 
       if (request.action === "context") {
         const { path } = request.target;
-        await navigate({ to: "/workspace/files", search: { path: folderOf(path), select: path } as object });
+        await navigate({ to: "/workspace/files", search: { path: folderOf(path), select: path } });
       } else {
         if (!(await stageInNewChat(request, { client, deviceSn, isCurrent }))) return false;
         await navigate({ to: "/workspace/chat", search: {} });

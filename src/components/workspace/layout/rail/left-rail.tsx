@@ -1,5 +1,7 @@
-import { useState } from "react";
+import { useLocation } from "@tanstack/react-router";
+import { useEffect, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -9,6 +11,7 @@ import { useRailScrollOverflow } from "../feed/use-scroll-overflow.ts";
 import { RailWorkspaceFeed } from "../feed/workspace-feed.tsx";
 import { WindowsTitlebarControls } from "../history/windows-titlebar-controls.tsx";
 import { RailChatNav } from "./rail-chat-nav.tsx";
+import { useRailMemory } from "./rail-memory.ts";
 import { type RailMode, RailModeTabs } from "./rail-mode-tabs.tsx";
 import { RailNav } from "./rail-nav.tsx";
 import { railChrome, RailTop } from "./rail-top.tsx";
@@ -19,6 +22,9 @@ import { type SidebarResize, WorkspaceSidebarResizeHandle } from "./sidebar-resi
 export function LeftRail({ resize }: { resize: SidebarResize }) {
   const expanded = useWorkspaceStore(({ railExpanded }) => railExpanded);
   const isSearching = useConversationSearchStore((state) => state.open);
+  const isWide = useBreakpoint("md");
+  useRailMemory(isWide);
+  useLeavingRail(isWide);
   const [mode, setMode] = useState<RailMode>("agent");
   const chrome = railChrome();
   return (
@@ -26,7 +32,9 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
     <aside
       data-workspace-rail=""
       className={cn(
-        "relative flex min-h-0 shrink-0 flex-col pr-1 pl-3",
+        "relative flex min-h-0 shrink-0 flex-col bg-canvas pr-1 pl-3",
+        // Without room for both, it lies over the page.
+        expanded && !isWide && "z-110 mr-[calc(3.5rem-var(--rail-width))] pr-3 shadow-float",
         expanded ? "w-(--rail-width)" : chrome === "mac-buttons" ? "w-20" : "w-14",
       )}
     >
@@ -48,6 +56,15 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
       {expanded && <WorkspaceSidebarResizeHandle resize={resize} />}
     </aside>
   );
+}
+
+/** Where it covers the page, the rail goes as soon as the user has chosen where to go. */
+function useLeavingRail(isWide: boolean): void {
+  const setRailExpanded = useWorkspaceStore((state) => state.setRailExpanded);
+  const href = useLocation({ select: (location) => location.href });
+  useEffect(() => {
+    if (href && !isWide) setRailExpanded(false);
+  }, [href, isWide, setRailExpanded]);
 }
 
 /** New chat stays in view; the places and conversations below it scroll. */

@@ -1,5 +1,7 @@
 import { useLocation } from "@tanstack/react-router";
 import { useTranslation } from "#src/i18n/index.ts";
+import { formatBinding, useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { useNewChat } from "../handoffs/use-new-chat.ts";
 import { CHAT_NAV, isAt } from "./nav-entries.ts";
 import { PrimaryNavButton } from "./primary-nav-button.tsx";
@@ -13,6 +15,7 @@ export function RailChatNav({ expanded }: { expanded: boolean }) {
       isAt(pathname, CHAT_NAV) && (pathname === CHAT_NAV.href || !("conversationId" in search)),
   });
   const label = t(CHAT_NAV.labelKey);
+  const binding = useShortcutStore(({ getBinding }) => getBinding("new-session"));
   return (
     <nav aria-label={label}>
       <PrimaryNavButton
@@ -21,6 +24,14 @@ export function RailChatNav({ expanded }: { expanded: boolean }) {
         active={active}
         label={label}
         underConstructionLabel={t("workspaceV2.underConstruction")}
+        trailing={
+          desktop() &&
+          binding && (
+            <kbd className="hidden font-sans text-caption text-tertiary group-hover/nav:inline">
+              {formatBinding(binding).join(" ")}
+            </kbd>
+          )
+        }
         onClick={() => void openBlankChat()}
       />
     </nav>
