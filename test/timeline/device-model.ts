@@ -58,6 +58,10 @@ export function planTurn(at: number, random: Random, plain: boolean): Turn {
   return turn;
 }
 
+/** How many turns the newest page holds. */
+const PAGE = 2;
+
+const startOf = (turn: Turn) => turn.told[0]?.frame.ts;
 export const isOver = (turn: Turn) => turn.sent === turn.told.length;
 
 /** All that the turn has said by its first frames, also what it took back. */
@@ -105,11 +109,13 @@ export class DeviceModel {
   /** The newest turns, or all rows that were written after a watermark. */
   answer(kind: Answer["kind"], since: number): Answer {
     const { running } = this;
-    const rows = this.turns.flatMap((turn) => this.#rowsOf(turn));
-    const covers = this.turns.filter(isOver).map(({ id }) => id);
-    const active_turn = running ? { turn_id: running.id, started_at: 1e12, live_seq: running.sent } : null;
+    const turns = kind === "tail" ? this.turns.slice(-PAGE) : this.turns;
+    const rows = turns.flatMap((turn) => this.#rowsOf(turn));
+    const covers = turns.filter(isOver).map(({ id }) => id);
+    const active_turn = running ? { turn_id: running.id, started_at: startOf(running), live_seq: running.sent } : null;
     if (kind === "tail") {
-      return { kind, covers, value: { messages: rows.filter((row) => row["status"] !== "superseded"), active_turn } };
+      const messages = rows.filter((row) => row["status"] !== "superseded");
+      return { kind, covers, value: { messages, active_turn, has_more: turns.length < this.turns.length } };
     }
     const changed = rows.filter((row) => Number(row["updated_seq"]) > since);
     const messages = changed.filter((row) => !row["kind"]);
@@ -133,6 +139,7 @@ export class DeviceModel {
       ...written(1, over ? sent : plain ? stored : 1),
       role: "assistant",
       status: over ? "done" : "streaming",
+      started_at: startOf(turn),
     };
     const content = over || plain ? bodyOf(turn, stored, plain) : "";
     const items = saidBy(turn, sent).flatMap((now): Row[] => {

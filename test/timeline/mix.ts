@@ -115,7 +115,9 @@ class Page {
     const messages = this.client.afterFlush();
     const order = messages.map(({ turnId, role }) => `${turnId} ${role === "user" ? "asks" : "replies"}`);
     if (order.join() !== order.toSorted().join() || new Set(order).size < order.length) return order.join(", ");
-    for (const turn of device.turns) {
+    // What stands before a page can be loaded again.
+    const edge = messages.find(({ olderMissing }) => olderMissing)?.turnId;
+    for (const turn of device.turns.slice(edge ? device.turns.findIndex(({ id }) => id === edge) : 0)) {
       const host = messages.find(({ turnId, role }) => turnId === turn.id && role === "agent");
       if (this.client.watermark >= 0 && !order.includes(`${turn.id} asks`)) return `${turn.id} has lost its question`;
       const wrong = this.#wrongWords(turn, host, device) ?? (host && this.#backwards(host));

@@ -68,7 +68,7 @@ export function thinkingActivityFrom(row: StoredRow, index: number, segment = 0)
   };
 }
 
-export function textItemActivityFrom(row: StoredRow, index: number): TextActivity | undefined {
+function textItemActivityFrom(row: StoredRow, index: number): TextActivity | undefined {
   if (row.kind !== "text" || row.item_id === undefined) return undefined;
   return {
     kind: "text",
@@ -84,7 +84,7 @@ export function textItemActivityFrom(row: StoredRow, index: number): TextActivit
 const itemRowId = (row: StoredRow, index: number, kind: string, itemId: string) =>
   row.turn_id === undefined ? `${historyIdOf(row, index)}-${kind}-${itemId}` : `item:${row.turn_id}:${kind}:${itemId}`;
 
-export function subagentItemActivityFrom(row: StoredRow, index: number): SubagentActivity | undefined {
+function subagentItemActivityFrom(row: StoredRow, index: number): SubagentActivity | undefined {
   const { subagent, kind } = row;
   const itemId = subagent?.["item_id"] ?? row.item_id;
   if (kind !== "subagent" || !subagent || !validItemId(itemId)) return undefined;
@@ -105,7 +105,7 @@ export function subagentItemActivityFrom(row: StoredRow, index: number): Subagen
   };
 }
 
-export function todoItemActivityFrom(row: StoredRow, index: number): TodoActivity | undefined {
+function todoItemActivityFrom(row: StoredRow, index: number): TodoActivity | undefined {
   const { kind, todo_list: list, item_id: itemId } = row;
   if (kind !== "todo_update" || !list) return undefined;
   return {
@@ -117,7 +117,7 @@ export function todoItemActivityFrom(row: StoredRow, index: number): TodoActivit
   };
 }
 
-export function contextCompactionActivityFrom(row: StoredRow, index: number): CompactionActivity | undefined {
+function contextCompactionActivityFrom(row: StoredRow, index: number): CompactionActivity | undefined {
   if (row.role !== "assistant" || row.kind !== "context_compaction") return undefined;
   const status = compactionStatus(row.context_compaction?.["state"]);
   const message = cleanShortText(row.context_compaction?.["message"], 500);
@@ -172,7 +172,7 @@ function toolItemActivityFrom(row: StoredRow, index: number): ToolActivity | und
 }
 
 /** Stored display data is as untrusted as any; a wrong shape counts as none. */
-export function toolDisplayFieldsFromHistory(
+function toolDisplayFieldsFromHistory(
   row: Pick<StoredRow, "source" | "display_args" | "display_result">,
 ): Pick<ToolRecord, "source" | "displayArgs" | "displayResult"> {
   const { source, display_args: args, display_result: result } = row;

@@ -1,4 +1,3 @@
-import { withProjectedBody } from "../timeline/body.ts";
 import type { Message } from "../timeline/records.ts";
 import { replyFromRows } from "./history-replies.ts";
 import { historyIdOf, historyRow, type StoredRow } from "./history-row.ts";
@@ -38,7 +37,7 @@ export function toAppMessages(rows: readonly unknown[], offset = 0): Message[] {
   }
   return groups.map((group) => {
     const [first] = group as [PlacedRow];
-    return first.row.role === "user" ? questionFromRow(first) : withProjectedBody(replyFromRows(group));
+    return first.row.role === "user" ? questionFromRow(first) : replyFromRows(group);
   });
 }
 

@@ -1,4 +1,15 @@
-import { anything, count, flag, mapped, oneOf, optional, type ReadBy, record, text } from "#shared/readers.ts";
+import {
+  anything,
+  count,
+  flag,
+  mapped,
+  oneOf,
+  optional,
+  type ReadBy,
+  type Reader,
+  record,
+  text,
+} from "#shared/readers.ts";
 import { isItemId, isSequence } from "#shared/chat-protocol.ts";
 import { plainRecord } from "./wire-items.ts";
 
@@ -6,12 +17,12 @@ const filled = mapped(text(Infinity), (value) => value || undefined);
 const itemId = (value: unknown) => (isItemId(value) ? value : undefined);
 const positive = mapped(count, (value) => value || undefined);
 
-/** One stored row under its wire names, reduced to what can be trusted. */
-export const historyRow = record({
+const common = record({
   id: optional(count),
   role: oneOf("user", "assistant", "tool", "system"),
   kind: optional(filled),
   turn_id: optional(filled),
+  item_id: optional(itemId),
   status: optional(filled),
   visible: optional(flag),
   content: optional(text(Infinity)),
@@ -24,27 +35,31 @@ export const historyRow = record({
   finished_at: optional(positive),
   completed_at: optional(positive),
   turn_completed_at: optional(positive),
+  attachments: optional(anything),
+  chat_attachments: optional(anything),
+  todo_list: optional(plainRecord),
+});
 
+/** What only a row for a whole message has. */
+const ofMessage = record({
   client_msg_id: optional(filled),
   reply_to_item_id: optional(filled),
-  attachments: optional(anything),
   media: optional(anything),
   context: optional(anything),
   quotes: optional(anything),
-
   error: optional(plainRecord),
   status_code: optional(anything),
-  chat_attachments: optional(anything),
-  todo_list: optional(plainRecord),
   delegation_summary: optional(plainRecord),
   goal_id: optional(filled),
   goal_round: optional(positive),
   activities_truncated: optional(flag),
   persist_degraded: optional(filled),
   persist_truncated_after_fanout_seq: optional(count),
+});
 
+/** What only a row for a step of a turn has. */
+const ofStep = record({
   activity_id: optional(count),
-  item_id: optional(itemId),
   item_index: optional((value) => (isSequence(value) ? value : undefined)),
   canonical_omitted: optional(flag),
   call_id: optional(filled),
@@ -61,11 +76,20 @@ export const historyRow = record({
   context_compaction: optional(plainRecord),
   steer: optional(plainRecord),
 });
-export type StoredRow = ReadBy<typeof historyRow>;
+
+/** One stored row under its wire names, reduced to what can be trusted. */
+export type StoredRow = ReadBy<typeof common> & ReadBy<typeof ofMessage> & ReadBy<typeof ofStep>;
+export const historyRow: Reader<StoredRow> = (value) => {
+  const row = common(value);
+  return row && Object.assign(row, (isItemRow(row) ? ofStep : ofMessage)(value));
+};
 
 /** The id of the message or row that a stored row becomes. Rows without one go by their place. */
 export function historyIdOf(row: StoredRow, index: number): string {
   return row.id === undefined ? `hist-row-${index}` : `hist-${row.id}`;
 }
 
-export const isItemRow = (row: StoredRow): boolean => row.kind !== undefined || row.role === "tool";
+/** A step of an agent's turn. On rows of the user the kind tells what sort of message it is. */
+export function isItemRow({ role, kind }: Pick<StoredRow, "role" | "kind">): boolean {
+  return role === "tool" || (role !== "user" && kind !== undefined);
+}

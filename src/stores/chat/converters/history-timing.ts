@@ -1,5 +1,5 @@
 import { validTime } from "#shared/chat-protocol.ts";
-import { i18n } from "#src/i18n/index.ts";
+import { uiLocale } from "#src/i18n/index.ts";
 import type { Message } from "../timeline/records.ts";
 import { isItemRow, type StoredRow } from "./history-row.ts";
 
@@ -25,14 +25,19 @@ export function historyTurnTiming(
   };
 }
 
-let format = { language: "", text: new Intl.DateTimeFormat() };
+/** Formatting is dear, and a question mostly has its reply within the minute. */
+let last = { language: "", format: new Intl.DateTimeFormat(), minute: 0, text: "" };
 
 export function historyCreatedAt(value: unknown): string | undefined {
   const time = typeof value === "string" ? Date.parse(value) : value;
   if (!validTime(time)) return undefined;
-  const { language } = i18n;
-  if (format.language !== language) {
-    format = { language, text: new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" }) };
-  }
-  return format.text.format(time);
+  const language = uiLocale();
+  const minute = Math.floor(time / 60_000);
+  if (last.language === language && last.minute === minute) return last.text;
+  const format =
+    last.language === language
+      ? last.format
+      : new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" });
+  last = { language, format, minute, text: format.format(time) };
+  return last.text;
 }

@@ -6,7 +6,7 @@ type Data = Record<string, unknown>;
 type TargetTable = ReadonlyMap<string, string>;
 
 /** How many questions of one turn keep the item that their answers refer to. */
-export const QUESTION_TARGET_CAP = 32;
+const QUESTION_TARGET_CAP = 32;
 
 /** An approval or a question opens with "pending" or without a state; any other word ends it. */
 function interactionFrame(id: unknown, state: unknown): { id: string; opens: boolean } | undefined {
@@ -24,7 +24,7 @@ function interactionQuestionItemId(host: Message | undefined): string | undefine
 const waitsForUnknown = (host: Message | undefined) => host?.awaitingClarify?.clarifyId === "";
 
 /** The item that answers refer to. What the device stated counts before what was remembered here. */
-export function frozenQuestionTarget(
+function frozenQuestionTarget(
   id: string,
   pendingId: string | undefined,
   host: Message | undefined,

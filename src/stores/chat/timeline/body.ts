@@ -4,10 +4,7 @@ import type { AppActivity, BodyAuthority, Message, MessagePatch, TextActivity, T
 import { isRunning } from "./status-rank.ts";
 
 /** Which of two bodies of one reply is newer. Bodies mixed from old segments can't be ordered. */
-export function compareBodyAuthority(
-  incoming: BodyAuthority,
-  current: BodyAuthority,
-): "incoming" | "current" | "unknown" {
+function compareBodyAuthority(incoming: BodyAuthority, current: BodyAuthority): "incoming" | "current" | "unknown" {
   if (incoming.source === "legacy" || current.source === "legacy") return "unknown";
   const live = incoming.source === "live" || current.source === "live";
   const winsTie = !live && (incoming.source === "owner" || current.source === "text");
@@ -21,7 +18,7 @@ export function compareBodyAuthority(
   return incoming.source === "text" && current.source === "text" ? "incoming" : "unknown";
 }
 
-export function sameBodyAuthority(a: BodyAuthority | undefined, b: BodyAuthority): boolean {
+function sameBodyAuthority(a: BodyAuthority | undefined, b: BodyAuthority): boolean {
   return a?.source === b.source && a.updatedSeq === b.updatedSeq && a.lastFanoutSeq === b.lastFanoutSeq;
 }
 
@@ -75,7 +72,7 @@ export function isShown(row: AppActivity): boolean {
   return row.visible !== false && !("status" in row && row.status === "superseded");
 }
 
-export type TextProjection = {
+type TextProjection = {
   /** Absent when a shown row left its text out. */
   content?: string;
   hasHidden: boolean;
@@ -83,7 +80,7 @@ export type TextProjection = {
 };
 
 /** The body that the host's text rows make up. */
-export function textBodyFromItems(host: Message): TextProjection | undefined {
+function textBodyFromItems(host: Message): TextProjection | undefined {
   if (host.role !== "agent" || host.turnId === undefined) return undefined;
   const texts = rowsOf(host).filter((row) => isTextOfTurn(row, host.turnId));
   if (texts.length === 0) return undefined;

@@ -26,7 +26,7 @@ const filled = (cap = 4096) => mapped(text(cap), (value) => value || undefined);
 const freeRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
 const onlyTrue = mapped(anything, (value) => value === true || undefined);
 
-export const actionFromWire: Reader<CardAction> = record({
+const actionFromWire: Reader<CardAction> = record({
   id: filled(),
   style: optional(oneOf("primary", "secondary", "danger")),
   disabled: optional(onlyTrue),
@@ -58,7 +58,7 @@ const card = record({
 });
 
 /** A structured card. Kinds that this client doesn't know are kept as they came. */
-export const chatAttachmentFromWire: Reader<ChatAttachment> = mapped(card, ({ declared, ...read }) => {
+const chatAttachmentFromWire: Reader<ChatAttachment> = mapped(card, ({ declared, ...read }) => {
   if (declared === undefined) return read;
   const actions = list(actionFromWire)(declared) ?? [];
   const malformed = !Array.isArray(declared) || actions.length < declared.length;

@@ -5,7 +5,7 @@ import { isRunning } from "./status-rank.ts";
 /**
  * Puts messages of several sources, each in its own order, into the order of the conversation. Stored rows are
  * numbered in that order. What isn't stored stays with its turn, else behind the message before it; what has only
- * just begun comes last.
+ * just begun, or still waits to leave, comes last.
  */
 export function inConversationOrder(...groups: readonly Message[][]): Message[] {
   const all = groups.flat();
@@ -15,15 +15,22 @@ export function inConversationOrder(...groups: readonly Message[][]): Message[] 
     if (place !== undefined) turnEnds.set(turnId, Math.max(place, turnEnds.get(turnId) ?? 0));
   }
   turnEnds.delete(undefined);
-  const hasJustBegun = justBegun(all);
-  const ownPlace = (message: Message) =>
-    stored.get(message) ?? turnEnds.get(message.turnId) ?? (hasJustBegun(message) ? Infinity : undefined);
+  const running = new Set(all.filter(isRunning).map(({ turnId }) => turnId));
+  running.delete(undefined);
 
   const placed = groups.flatMap((group) => {
-    const places = group.map(ownPlace);
-    let before = (places.find((place) => place !== undefined) ?? Infinity) - 0.5;
+    const places = group.map((message) => stored.get(message) ?? turnEnds.get(message.turnId));
+    let before = Infinity;
+    // A turn that seems to run although later ones are stored has ended unheard.
+    const next = places.map(() => Infinity);
+    for (let at = group.length - 1; at >= 0; at--) {
+      next[at] = before;
+      before = places[at] ?? before;
+    }
+    before -= 0.5;
     return group.map((message, at) => {
-      const place = places[at] ?? before;
+      const runs = isRunning(message) || running.has(message.turnId);
+      const place = places[at] ?? (waitsToLeave(message) ? Infinity : runs ? (next[at] as number) - 0.5 : before);
       before = Math.max(place, turnEnds.get(message.turnId) ?? 0);
       return { message, place, behind: stored.get(message) === undefined ? 1 : 0 };
     });
@@ -32,13 +39,4 @@ export function inConversationOrder(...groups: readonly Message[][]): Message[] 
   return placed.map(({ message }) => message);
 }
 
-/** Tells what belongs to a running turn or still waits to leave. */
-function justBegun(messages: readonly Message[]): (message: Message) => boolean {
-  const running = new Set(messages.filter(isRunning).map(({ turnId }) => turnId));
-  running.delete(undefined);
-  return (message) =>
-    isRunning(message) ||
-    message.userStatus === "queued" ||
-    message.userStatus === "sending" ||
-    running.has(message.turnId);
-}
+const waitsToLeave = ({ userStatus }: Message) => userStatus === "queued" || userStatus === "sending";

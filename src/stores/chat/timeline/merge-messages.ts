@@ -16,14 +16,18 @@ export function mergeMessagePage(messages: Message[], page: readonly Message[], 
   return merged.every((message, at) => message === messages[at]) ? messages : merged;
 }
 
-/** The page takes the list's place. Of what the page lacks only that stays which `survives` names. */
+/**
+ * The page takes the list's place. Of what the page lacks only that stays which `survives` names, told whether the
+ * list has the page's first message.
+ */
 export function replaceByPage(
   messages: readonly Message[],
   page: readonly Message[],
-  survives: (message: Message) => boolean,
+  survives: (message: Message, hasFirst: boolean) => boolean,
 ): Message[] {
   const { merged, fresh, matched } = mergeCopies(messages, page);
-  const kept = merged.filter((message, at) => matched.has(at) || survives(message));
+  const hasFirst = page.length > 0 && fresh[0] !== page[0];
+  const kept = merged.filter((message, at) => matched.has(at) || survives(message, hasFirst));
   return kept.length === 0 ? fresh : inConversationOrder(fresh, kept);
 }
 

@@ -14,7 +14,7 @@ export function reduceHistory(messages: Message[], batch: HistoryBatch): Message
 }
 
 /** What changed on the device since the last load. */
-export function reduceDeltaPage(messages: Message[], batch: HistoryBatch): Message[] {
+function reduceDeltaPage(messages: Message[], batch: HistoryBatch): Message[] {
   const { messages: page = [], turnItems = [], truncated = false, activeTurn, context } = batch;
   const turns = new Set(turnItems.map(({ turnId }) => turnId));
   const late = isLatePage(messages, page, turnItems);
@@ -29,7 +29,7 @@ export function reduceDeltaPage(messages: Message[], batch: HistoryBatch): Messa
 }
 
 /** Rows of one turn, of which the list held only some. */
-export function reduceActivityPage(messages: Message[], batch: HistoryBatch): Message[] {
+function reduceActivityPage(messages: Message[], batch: HistoryBatch): Message[] {
   const { activityPage: page, turnItems = [], context } = batch;
   if (!page) return messages;
   let next = mergeTurnItems(messages, turnItems);
@@ -46,7 +46,7 @@ export function reduceActivityPage(messages: Message[], batch: HistoryBatch): Me
   return evictTurns(next, context, "oldest", page.turnId);
 }
 
-export function reduceMessagePage(messages: Message[], batch: HistoryBatch): Message[] {
+function reduceMessagePage(messages: Message[], batch: HistoryBatch): Message[] {
   return batch.page === "around" ? jumpToPage(messages, batch) : extendByPage(messages, batch);
 }
 
@@ -57,6 +57,7 @@ function jumpToPage(messages: Message[], batch: HistoryBatch): Message[] {
   const staying = messages.filter((message) => isUnsent(message) || isActive(message));
   let next = replaceByPage(staying, markEdges(page, more), () => true);
   next = mergeMessagePage(next, appended);
+  next = restoreTextBodies(next, page, []);
   next = applyActiveTurnAwaiting(next, activeTurn);
   return evictTurns(next, context, "oldest", activeTurn?.turnId);
 }
@@ -77,7 +78,7 @@ function extendByPage(messages: Message[], batch: HistoryBatch): Message[] {
   for (const { id } of fresh) known.add(id);
   const older = batch.page === "older";
   const added = [...(older ? fresh : page), ...appended.filter(({ id }) => !known.has(id))];
-  const next = moveGap(mergeMessagePage(messages, added, older), batch);
+  const next = moveGap(restoreTextBodies(mergeMessagePage(messages, added, older), added, []), batch);
   return evictTurns(next, context, older ? "newest" : "oldest", context?.currentTurnId ?? context?.preserveTurnId);
 }
 

@@ -46,7 +46,7 @@ function reduceLive(messages: Message[], batch: LiveBatch): Message[] {
   return reduceHost(next, batch);
 }
 
-export function reduceHost(messages: Message[], batch: LiveBatch): Message[] {
+function reduceHost(messages: Message[], batch: LiveBatch): Message[] {
   let next = batch.steer ? applySteerFact(messages, batch.steer, batch.host?.id) : messages;
   if (batch.host) {
     const { id, create } = batch.host;

@@ -1,6 +1,6 @@
 import type { AppActivity, Message } from "./records.ts";
 
-export type StatusRank = 0 | 1 | 2 | 3;
+type StatusRank = 0 | 1 | 2 | 3;
 
 const RANKS: ReadonlyMap<string, StatusRank> = new Map([
   ...["pending", "running", "in_progress", "streaming"].map((word) => [word, 1] as const),
@@ -18,7 +18,7 @@ export function timelineStatusRank(status: string | undefined): StatusRank {
 /** Hosts and tools are compared on the same scale. */
 export { timelineStatusRank as activityStatusRank };
 
-export function statusOfRow(row: AppActivity): string | undefined {
+function statusOfRow(row: AppActivity): string | undefined {
   if (row.kind === "tool") return row.tool.status;
   return row.kind === "todo" ? undefined : row.status;
 }

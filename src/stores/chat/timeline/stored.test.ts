@@ -160,6 +160,19 @@ const question = (id: string, fields: Partial<Message> = {}): Message => ({
   ...fields,
 });
 
+test.each<[string, number[], number[], string]>([
+  ["what stands before the page stays", [1, 2, 3, 4], [3, 4, 5], "1 2 3 4 5"],
+  ["what the device no longer has goes", [1, 2, 3, 4], [2, 4], "1 2 4"],
+  ["what came after a late page stays", [3, 4, 5], [2, 3, 4], "2 3 4 5"],
+  ["a list that the page doesn't reach leaves, to be loaded again", [1, 2], [5, 6], "+5 6"],
+])("the newest page: %s", (_, known, page, expected) => {
+  const stored = (numbers: number[]) => numbers.map((n) => host({ id: `hist-${n}`, turnId: `t${n}`, updatedSeq: n }));
+  const shown = tail(stored(known), stored(page)).map(
+    ({ id, olderMissing }) => `${olderMissing ? "+" : ""}${id.slice(5)}`,
+  );
+  expect(shown.join(" ")).toBe(expected);
+});
+
 test("after a snapshot only the send in flight is on its way, and what the device has was sent", () => {
   const sending = ["lost", "arrived", "flying"].map((id) => question(id, { userStatus: "sending" }));
   const snapshot = [question("hist-3", { clientMsgId: "arrived", userStatus: "read" })];

@@ -18,7 +18,8 @@ import { evictTurns, isUnsent } from "./window.ts";
 export function reduceTailSnapshot(messages: Message[], batch: TailBatch): Message[] {
   const { turnItems = [], truncated = false, activeTurn, context, live = {} } = batch;
   const snapshot = markUnpersistedLiveSegments(batch.snapshot, messages, live.recentlyEndedTurnIds);
-  let next = withEdge(replaceByPage(messages, snapshot, outlives(messages, batch)), batch);
+  let next = messages.length === 0 ? snapshot : replaceByPage(messages, snapshot, outlives(messages, batch));
+  next = withEdge(next, messages, batch);
   next = mergeTurnItems(next, turnItems);
   next = markTurnsTruncated(next, new Set(turnItems.map(({ turnId }) => turnId)), truncated, activeTurn?.turnId);
   next = restoreTextBodies(next, snapshot, turnItems);
@@ -30,22 +31,29 @@ export function reduceTailSnapshot(messages: Message[], batch: TailBatch): Messa
   return evictTurns(next, context, "oldest", activeTurn?.turnId);
 }
 
-/** Whether the device has older messages matters where the page begins the list. */
-function withEdge(messages: Message[], { snapshot, more }: TailBatch): Message[] {
-  const edge = messages.find((message) => !isUnsent(message));
-  const [first] = snapshot;
-  if (!edge || !first || !historyMessageIncludesSourceId(edge, first.id)) return messages;
-  return messages.with(messages.indexOf(edge), withChanges(edge, { olderMissing: more?.older || undefined }));
+/** Says whether the device has messages before the list. */
+function withEdge(messages: Message[], before: readonly Message[], { snapshot, more }: TailBatch): Message[] {
+  const edge = messages.find((message) => placeInHistory(message) !== undefined);
+  if (!edge) return messages;
+  const begins = snapshot[0] !== undefined && historyMessageIncludesSourceId(edge, snapshot[0].id);
+  const [oldest] = placesOf(before);
+  const dropped = oldest !== undefined && oldest < (placeInHistory(edge) as number);
+  if (!begins && !dropped) return messages;
+  const olderMissing = dropped || more?.older === true || undefined;
+  return messages.with(messages.indexOf(edge), withChanges(edge, { olderMissing }));
 }
 
+const placesOf = (messages: readonly Message[]) =>
+  messages
+    .map(placeInHistory)
+    .filter((place) => place !== undefined)
+    .sort((a, b) => a - b);
+
 /** Which messages stay although the snapshot doesn't have them. */
-function outlives(messages: Message[], batch: TailBatch): (message: Message) => boolean {
-  const stored = (list: readonly Message[]) => list.map(placeInHistory).filter((place) => place !== undefined);
-  const places = stored(batch.snapshot);
-  const [first, last] = [Math.min(...places), Math.max(...places)];
-  const known = stored(messages);
-  // Otherwise the device has messages between the list and the page.
-  const goesOn = known.length === 0 || Math.max(...known) >= first;
+function outlives(messages: Message[], batch: TailBatch): (message: Message, hasFirst: boolean) => boolean {
+  const places = placesOf(batch.snapshot);
+  const [first, last] = [places[0] ?? Infinity, places.at(-1) ?? -Infinity];
+  const reach = placesOf(messages).at(-1) ?? Infinity;
   const liveTurns = new Set<string | undefined>([
     ...messages.filter(isRunning).map(({ turnId }) => turnId),
     ...(batch.live?.recentlyEndedTurnIds ?? []),
@@ -53,16 +61,38 @@ function outlives(messages: Message[], batch: TailBatch): (message: Message) => 
     batch.activeTurn?.turnId,
   ]);
   liveTurns.delete(undefined);
-  return (message) => {
+  const unheard = endedUnheard(messages, batch);
+  return (message, hasFirst) => {
+    if (unheard.has(message)) return isUnsent(message);
     if (isUnsent(message) || isRunning(message) || liveTurns.has(message.turnId)) return true;
+    // Otherwise the device has messages between the list and the page.
+    const goesOn = hasFirst || reach >= first;
     const place = placeInHistory(message);
     // Between its first and its last row the snapshot is the truth: what it lacks there is gone.
     return place === undefined ? goesOn : place > last || (goesOn && place < first);
   };
 }
 
+/**
+ * A turn that seems to run, or has no reply, although the device has gone on to others since, ended while nobody
+ * listened. Where the page doesn't bring it whole, it is loaded again, with what stands before it.
+ */
+function endedUnheard(messages: readonly Message[], { snapshot, activeTurn }: TailBatch): ReadonlySet<Message> {
+  const onPage = new Set([activeTurn?.turnId, ...snapshot.map(({ turnId }) => turnId)]);
+  onPage.delete(undefined);
+  const firstOnPage = messages.findIndex(({ turnId }) => onPage.has(turnId));
+  const latestStart = Math.max(...snapshot.map(({ turnStartedAt = 0 }) => turnStartedAt));
+  const replied = new Set(messages.map(({ role, turnId }) => (role === "agent" ? turnId : undefined)));
+  const last = messages.findLastIndex((message, at) => {
+    const isOpen = isRunning(message) || (message.turnId !== undefined && !replied.has(message.turnId));
+    const isPast = at < firstOnPage || (message.turnStartedAt ?? Infinity) < latestStart;
+    return isOpen && isPast && !onPage.has(message.turnId);
+  });
+  return new Set(messages.slice(0, last + 1));
+}
+
 /** Output of a turn that ended a moment ago and that the device stored only in part. */
-export function markUnpersistedLiveSegments(
+function markUnpersistedLiveSegments(
   snapshot: Message[],
   messages: readonly Message[],
   endedTurnIds: ReadonlySet<string> = new Set(),
@@ -109,7 +139,7 @@ function settleOrphanSending(messages: Message[], sendingMessageId: string | und
 }
 
 /** Summaries of scheduled tasks stay in their order behind the turn after which they came. */
-export function restackFlushedCron(messages: Message[], order: LiveKnowledge["flushedCron"]): Message[] {
+function restackFlushedCron(messages: Message[], order: LiveKnowledge["flushedCron"]): Message[] {
   const summaries = (order?.ids ?? []).flatMap((id) => messages.filter((message) => message.id === id));
   if (!order || summaries.length === 0) return messages;
   const others = messages.filter((message) => !summaries.includes(message));

@@ -7,7 +7,7 @@ import { sameActivityRow } from "./row-identity.ts";
 import { rankOfRow } from "./status-rank.ts";
 
 /** How many rows a turn keeps over all its hosts. */
-export const MAX_TURN_ROWS = 600;
+const MAX_TURN_ROWS = 600;
 
 type PageFacts = {
   /** The rows come from a page that was read before another one. */
@@ -87,7 +87,7 @@ export function todoListOf(items: TodoItem[]): TodoList {
 }
 
 /** Whether a host of the turn has this todo row at the same version or a later one. */
-export function turnHoldsNewerTodo(messages: Message[], turnId: string | undefined, todo: TodoActivity): boolean {
+function turnHoldsNewerTodo(messages: Message[], turnId: string | undefined, todo: TodoActivity): boolean {
   const { v } = todo;
   if (v === undefined) return false;
   return messages.some(

@@ -3,7 +3,7 @@ import type { AppActivity, LiveBatch, Message, MessagePatch } from "./records.ts
 import { isTerminal } from "./status-rank.ts";
 
 /** How many replies to one approval can be on their way. */
-export const PENDING_REPLY_CAP = 16;
+const PENDING_REPLY_CAP = 16;
 
 const isWaitingHost = (message: Message, turnId: string) =>
   message.role === "agent" &&
@@ -53,7 +53,7 @@ function assistantOutputRole(kind: AppActivity["kind"]): "progress" | "text" | u
   return kind === "thinking" || kind === "tool" || kind === "subagent" || kind === "todo" ? "progress" : undefined;
 }
 
-export function hasAssistantOutput(batch: LiveBatch, countText: boolean): boolean {
+function hasAssistantOutput(batch: LiveBatch, countText: boolean): boolean {
   if (batch.source === "local") return false;
   const kinds = [
     ...(batch.items ?? []).map((row) => row.kind),
