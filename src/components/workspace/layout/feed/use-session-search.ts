@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
-import { createLocalServerClient, type LocalServerClient } from "#src/services/local-server/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 
 const DEBOUNCE = 250;
@@ -25,9 +25,8 @@ export function useSessionSearch(queryText: string, agentId?: string, enabled = 
     let isAsked = true;
     const search = async () => {
       const { connection, query, agentId } = identity;
-      const client = connection.client ?? createLocalServerClient(connection.baseUrl, connection.deviceSn);
       try {
-        const answer = await client.searchSessions({
+        const answer = await connection.client.searchSessions({
           query,
           ...(agentId === undefined ? { scope: "all" } : { scope: "current", agentId }),
           limitPerAgent: LIMIT_PER_AGENT,

@@ -1,0 +1,24 @@
+import { cleanup, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, onTestFinished, test } from "vitest";
+import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { RailSearch } from "./rail-search.tsx";
+
+test("finds words in conversations that the rail never loaded, and opens them at the message", async () => {
+  await connectedPage();
+  onTestFinished(() => {
+    cleanup();
+    useConversationSearchStore.getState().hide();
+  });
+  useConversationSearchStore.getState().show();
+  const router = await renderInRouter(<RailSearch />);
+  await userEvent.keyboard("longtails");
+  const hit = await screen.findByRole("listitem");
+  expect([hit.querySelector("mark")?.textContent, screen.getAllByRole("listitem").length]).toEqual(["Longtails", 1]);
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  expect(router.state.location.href).toMatch(/^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/);
+  await userEvent.keyboard("{Escape}");
+  expect(useConversationSearchStore.getState()).toMatchObject({ open: false, query: "" });
+});

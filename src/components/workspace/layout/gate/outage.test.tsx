@@ -1,0 +1,29 @@
+import { act, cleanup, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { WorkspaceConnectionGate } from "./connection-gate.tsx";
+
+const title = () => screen.queryByRole("heading")?.textContent;
+
+test("a device that ends is noticed, and the gate opens when it is back", { timeout: 60_000 }, async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { device } = await connectedPage();
+  onTestFinished(cleanup);
+  await renderInRouter(
+    <WorkspaceConnectionGate>
+      <textarea aria-label="Message" defaultValue="Half a sen" />
+    </WorkspaceConnectionGate>,
+  );
+  const message = screen.getByLabelText<HTMLTextAreaElement>("Message");
+  const turn = (on: boolean) =>
+    act(() => {
+      device.lan = on;
+      return device.settled();
+    });
+  await turn(false);
+  await expect.poll(title, { timeout: 20_000 }).toBe("Your device isn’t answering");
+  await turn(true);
+  await expect.poll(title, { timeout: 20_000 }).toBeUndefined();
+  expect([message.isConnected, message.value]).toEqual([true, "Half a sen"]);
+});

@@ -1,0 +1,85 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useShortcutDestinationGuideStore } from "#src/stores/destination-guides/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { LeftRail } from "./left-rail.tsx";
+import { shownAppOf } from "./rail-pinned-apps.tsx";
+import { type MoreItem, RailMoreNav } from "./rail-more-nav.tsx";
+import { RailModeTabs } from "./rail-mode-tabs.tsx";
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+  useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  useShortcutDestinationGuideStore.setState(useShortcutDestinationGuideStore.getInitialState(), true);
+});
+
+const resize = { width: 300, minWidth: 240, maxWidth: 600, isDragging: false, onPointerDown() {}, setWidth() {} };
+const current = () => screen.queryByRole("button", { current: "page" })?.getAttribute("aria-label") ?? null;
+
+test.each([
+  ["/workspace/chat", "New chat"],
+  ["/workspace/chat/main", "New chat"],
+  ["/workspace/chat/main?conversationId=c", null],
+  ["/workspace/chats", null],
+])("at %s the current place is %s", async (address, place) => {
+  await renderInRouter(<LeftRail resize={resize} />, address);
+  expect(current()).toBe(place);
+});
+
+test("the rail stays closed over a restart", async () => {
+  await renderInRouter(<LeftRail resize={resize} />);
+  fireEvent.click(screen.getByRole("button", { name: "Hide sidebar" }));
+  cleanup();
+  useWorkspaceStore.setState({ railExpanded: true });
+  await renderInRouter(<LeftRail resize={resize} />);
+  expect([screen.queryByRole("separator"), screen.getByRole("button", { name: "Show sidebar" })]).toEqual([
+    null,
+    expect.anything(),
+  ]);
+});
+
+test("guides belong to the device, and wait for the rail", async () => {
+  const told: unknown[] = [];
+  useShortcutDestinationGuideStore.setState({
+    setGuideDeviceSn: (sn) => told.push(sn),
+    setGuideHostAvailable: (available) => told.push(available),
+  });
+  await renderInRouter(<LeftRail resize={resize} />);
+  act(() => useConnectionStore.setState({ result: connectionTo("A") }));
+  cleanup();
+  expect(told).toEqual([null, true, false, "A", true, false]);
+});
+
+test.each([
+  ["/workspace/apps/my%20app/settings", "my app"],
+  ["/workspace/apps/%zz", undefined],
+  ["/workspace/apps", undefined],
+  ["/workspace/chat", undefined],
+])("the app shown at %s", (path, app) => expect(shownAppOf(path)).toBe(app));
+
+test("the group of further places opens for the one that is open, until the user decides", () => {
+  const items = (active: boolean): MoreItem[] => [{ key: "a", icon: null, label: "Photos", active, onSelect() {} }];
+  const group = (list: MoreItem[]) => <RailMoreNav expanded items={list} prepareLayoutAnimation={() => {}} />;
+  const { rerender, container } = render(group([]));
+  expect(container.textContent).toBe("");
+  const isOpen = () => screen.queryByRole("button", { name: "Photos" }) !== null;
+  const seen = [items(false), items(true)].map((list) => {
+    rerender(group(list));
+    return isOpen();
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Less" }));
+  expect([...seen, isOpen()]).toEqual([false, true, false]);
+});
+
+test("the mode is reported when it changes, and only then", () => {
+  const chosen: string[] = [];
+  render(<RailModeTabs mode="agent" onModeChange={(mode) => chosen.push(mode)} />);
+  expect(screen.getByRole("group").getAttribute("aria-label")).toBe("Agents / Library");
+  for (const name of ["Agents", "Library"]) fireEvent.click(screen.getByRole("button", { name }));
+  expect(chosen).toEqual(["context"]);
+});
