@@ -11,6 +11,7 @@ import { beginRequestLine } from "./diagnostic-line.ts";
 import { LocalHttpError } from "./errors.ts";
 import { followEvents, type SseOptions } from "./event-stream.ts";
 import { coalescedExchange, exchangeToken } from "./exchange.ts";
+import { bindDeviceErrorScope, captureDeviceErrorScope } from "./failures/feedback.ts";
 import { fileAddresses, normalizeNasPath } from "./file-addresses.ts";
 import { gatewayCapability, knownGatewayCapability } from "./gateway-capability.ts";
 import { capabilitiesIn, type CapabilityOptions, fetchIdentity, probeGatewayReadiness } from "./probes.ts";
@@ -102,6 +103,7 @@ export function createLocalServerCore(
 
   async function perform<T>(request: DeviceRequest, read: (result: DeviceResult) => T): Promise<T> {
     const note = beginRequestLine(request.method, request.path);
+    const scope = captureDeviceErrorScope(address);
     let result: DeviceResult | undefined;
     try {
       result = await ask(client, request);
@@ -110,6 +112,7 @@ export function createLocalServerCore(
       return value;
     } catch (error) {
       note({ result, error });
+      bindDeviceErrorScope(error, scope);
       throw error;
     }
   }

@@ -5,6 +5,7 @@ import { chatContractRequestHeaders } from "./chat-contract-http.ts";
 import { joinedUrl, liveBaseUrl } from "./device-address.ts";
 import { dropToken } from "./device-tokens.ts";
 import { LocalServerError, LocalTransportError } from "./errors.ts";
+import { bindDeviceErrorScope, captureDeviceErrorScope } from "./failures/feedback.ts";
 import { type DeviceEvent, EventFrames } from "./event-frames.ts";
 import { anySignal, type RequestingClient } from "./request-path.ts";
 import { type RequestScope, requestScope } from "./request-scope.ts";
@@ -35,16 +36,22 @@ export async function followEvents(
   options: SseOptions = {},
 ): Promise<unknown> {
   const scope = requestScope(client);
-  for await (const { event, data } of eventsOf(client, request, options, scope)) {
-    scope.requireCurrent();
-    if (event === "done") return data;
-    if (event === "error") throw refusalIn(data) ?? new LocalServerError("stream_failed", "", data);
-    if (event === "scan") options.onScan?.(data);
-    else if (event === "progress") options.onProgress?.(data);
-    else if (event !== "ping") options.onEvent?.(event, data);
+  const errorScope = captureDeviceErrorScope(client);
+  try {
+    for await (const { event, data } of eventsOf(client, request, options, scope)) {
+      scope.requireCurrent();
+      if (event === "done") return data;
+      if (event === "error") throw refusalIn(data) ?? new LocalServerError("stream_failed", "", data);
+      if (event === "scan") options.onScan?.(data);
+      else if (event === "progress") options.onProgress?.(data);
+      else if (event !== "ping") options.onEvent?.(event, data);
+    }
+    // Whether the operation has ended nobody knows.
+    throw new LocalTransportError("the device's answer broke off", "connection_reset", "response_body", 0, true);
+  } catch (error) {
+    bindDeviceErrorScope(error, errorScope);
+    throw error;
   }
-  // Whether the operation has ended nobody knows.
-  throw new LocalTransportError("the device's answer broke off", "connection_reset", "response_body", 0, true);
 }
 
 async function* eventsOf(

@@ -1,0 +1,79 @@
+import { t } from "#src/i18n/index.ts";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import {
+  CloudForwardAuthError,
+  ContractVersionMismatchError,
+  DeviceUnboundError,
+  LocalHttpError,
+  LocalServerError,
+  LocalTransportError,
+} from "../errors.ts";
+import { ACCESS_DENIED } from "../exchange.ts";
+import { isMissingRouteError } from "../missing-route.ts";
+import { isSessionDeadError, localTransportFailureKind } from "./kinds.ts";
+
+/**
+ * What the user reads when a call of the device has failed and the screen has no better word for it. Undefined for what
+ * was given up on purpose: nothing is shown then.
+ */
+export function deviceFailureText(error: unknown): string | undefined {
+  if (error instanceof SessionBoundaryError || (error instanceof Error && error.name === "AbortError"))
+    return undefined;
+  return t(`device:failure.${failureWord(error)}`);
+}
+
+function failureWord(error: unknown) {
+  if (isSessionDeadError(error) || error instanceof CloudForwardAuthError) return "signIn";
+  if (error instanceof DeviceUnboundError) return "unbound";
+  if (error instanceof ContractVersionMismatchError) return "otherVersion";
+  if (isMissingRouteError(error)) return "tooOld";
+  if (error instanceof LocalTransportError) {
+    if (error.transportCode === "response_too_large") return "tooLarge";
+    return localTransportFailureKind(error) ?? "unclear";
+  }
+  if (!(error instanceof LocalServerError || error instanceof LocalHttpError)) return "failed";
+  if (error instanceof LocalServerError && error.code === ACCESS_DENIED) return "denied";
+  return STATUS_WORDS[error.httpStatus ?? 0] ?? "failed";
+}
+
+const STATUS_WORDS: Record<number, "signIn" | "denied" | "busy" | "starting"> = {
+  401: "signIn",
+  403: "denied",
+  429: "busy",
+  503: "starting",
+};
+
+const CREATION_WORDS = {
+  connection_refused: "createConnectionRefused",
+  host_not_found: "createNetworkUnreachable",
+  network_unreachable: "createNetworkUnreachable",
+  renderer_destroyed: "createPageClosed",
+  connection_reset: "createConnectionReset",
+  invalid_response: "createInvalidResponse",
+  browser_blocked_or_offline: "createBrowserBlockedOrOffline",
+  response_too_large: "createTransportUnknown",
+  unknown: "createTransportUnknown",
+} as const;
+
+/** Why the device couldn't be asked to make an agent, or didn't answer. */
+export function describeAgentCreateTransportFailure({ transportCode, stage }: LocalTransportError): string {
+  if (transportCode !== "timeout") return t(`agent:onboarding.${CREATION_WORDS[transportCode]}`);
+  if (stage === "connect") return t("agent:onboarding.createConnectTimeout");
+  return t(
+    stage === "unknown" ? "agent:onboarding.createRequestTimeoutUnknown" : "agent:onboarding.createResponseTimeout",
+  );
+}
+
+/** The agent may have been made. Look before asking again. */
+export class AgentCreationOutcomeUnknownError extends Error {
+  override readonly name = "AgentCreationOutcomeUnknownError";
+  readonly causeTransport: LocalTransportError;
+  readonly operationId: string;
+
+  constructor(causeTransport: LocalTransportError, operationId = "") {
+    const detail = describeAgentCreateTransportFailure(causeTransport);
+    super(t("agent:onboarding.createOutcomeUnknownMessage", { detail }));
+    this.causeTransport = causeTransport;
+    this.operationId = operationId;
+  }
+}
