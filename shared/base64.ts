@@ -1,6 +1,11 @@
 const CHUNK = 32_768;
 
+/** Newer browsers and hosts have both directions built in, many times as fast. */
+type Native = { toBase64?: () => string; fromBase64?: (text: string) => Uint8Array<ArrayBuffer> };
+
 export function toBase64(bytes: Uint8Array): string {
+  const native = (bytes as Native).toBase64;
+  if (native) return native.call(bytes);
   let binary = "";
   // More arguments at once would overflow the stack.
   for (let at = 0; at < bytes.length; at += CHUNK) binary += String.fromCharCode(...bytes.subarray(at, at + CHUNK));
@@ -9,8 +14,11 @@ export function toBase64(bytes: Uint8Array): string {
 
 /** Undefined when the text isn't base64. */
 export function fromBase64(base64: string): Uint8Array<ArrayBuffer> | undefined {
+  const native = (Uint8Array as Native).fromBase64;
   try {
-    return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+    return native
+      ? native.call(Uint8Array, base64)
+      : Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
   } catch {
     return undefined;
   }

@@ -1,5 +1,17 @@
 import { expect, test } from "vitest";
-import { count, dictionary, from, list, or, optional, record, text, wholeList, wordOf } from "#shared/readers.ts";
+import {
+  count,
+  dictionary,
+  from,
+  list,
+  openRecord,
+  or,
+  optional,
+  record,
+  text,
+  wholeList,
+  wordOf,
+} from "#shared/readers.ts";
 
 const row = record({
   id: text(4),
@@ -24,6 +36,16 @@ test.each([
   ["a list", [], undefined],
 ])("record: %s", (_, value, expected) => {
   expect(row(value)).toEqual(expected);
+});
+
+test("an open record keeps what it doesn't know, and is copied only to be mended", () => {
+  const open = openRecord({ id: text(4), state: or(text(), ""), note: optional(text(3)) });
+  const good = { id: "a", state: "x", more: [1] };
+  expect(open(good)).toBe(good);
+  const damaged = { id: "a", note: "long", more: [1] };
+  expect(open(damaged)).toStrictEqual({ id: "a", state: "", more: [1] });
+  expect(damaged).toHaveProperty("note");
+  expect([open({ more: 1 }), open([good])]).toEqual([undefined, undefined]);
 });
 
 test("lists drop or refuse what can't be read", () => {

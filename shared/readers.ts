@@ -156,13 +156,16 @@ export type RecordOf<S> = Flat<
   { [K in Exclude<keyof S, OptionalKeys<S>>]: FieldValue<S[K]> } & { [K in OptionalKeys<S>]?: FieldValue<S[K]> }
 >;
 
-/** A record with these fields and no others. Refused when a field that isn't optional can't be read. */
-export function record<S extends Shape>(shape: S): Reader<RecordOf<S>> {
-  const fields = Object.entries(shape).map(([name, field]) =>
+const fieldsOf = (shape: Shape) =>
+  Object.entries(shape).map(([name, field]) =>
     typeof field === "function"
       ? { name, wireName: name, reader: field, optional: false }
       : { name, wireName: field[FIELD].from ?? name, reader: field[FIELD].reader, optional: field[FIELD].optional },
   );
+
+/** A record with these fields and no others. Refused when a field that isn't optional can't be read. */
+export function record<S extends Shape>(shape: S): Reader<RecordOf<S>> {
+  const fields = fieldsOf(shape);
   return (value) => {
     if (!isRecord(value)) return undefined;
     const result: Record<string, unknown> = {};
@@ -177,15 +180,20 @@ export function record<S extends Shape>(shape: S): Reader<RecordOf<S>> {
 
 /** The record as it came, other fields included; these fields can be trusted. It isn't copied unless one was mended. */
 export function openRecord<S extends Shape>(shape: S): Reader<RecordOf<S> & Readonly<Record<string, unknown>>> {
-  const named = record(shape);
-  const names = Object.keys(shape);
+  const fields = fieldsOf(shape);
   return (value) => {
-    const read: Record<string, unknown> | undefined = named(value);
-    if (!read || !isRecord(value)) return undefined;
-    const isUntouched = names.every((name) => value[name] === read[name]);
-    return (
-      isUntouched ? value : { ...value, ...Object.fromEntries(names.map((name) => [name, read[name]])) }
-    ) as RecordOf<S>;
+    if (!isRecord(value)) return undefined;
+    let mended: Record<string, unknown> | undefined;
+    for (const { name, wireName, reader, optional } of fields) {
+      const given = value[wireName];
+      const read = reader(given);
+      if (read === undefined && !optional) return undefined;
+      if (read === given && name === wireName) continue;
+      mended ??= { ...value };
+      if (read === undefined) delete mended[name];
+      else mended[name] = read;
+    }
+    return (mended ?? value) as RecordOf<S>;
   };
 }
 

@@ -2,6 +2,7 @@ import { replacementContractObserved } from "#shared/device-contracts.ts";
 import { DEVELOPMENT_DEVICE_TOKEN, LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import { raceLocalServerRequestWithAbort } from "./abort.ts";
 import { dataOf, failureIn, transportError } from "./answer.ts";
 import { chatSocketAddress } from "./chat-socket-address.ts";
 import { getCloudForwardAuthToken } from "./cloud-forward-token.ts";
@@ -106,7 +107,7 @@ export function createLocalServerCore(
     const scope = captureDeviceErrorScope(address);
     let result: DeviceResult | undefined;
     try {
-      result = await ask(client, request);
+      result = await raceLocalServerRequestWithAbort(() => ask(client, request), request.signal);
       const value = read(result);
       note({ result });
       return value;
@@ -164,6 +165,8 @@ export function createLocalServerCore(
     getAuthToken: (): string | undefined => usableToken(deviceSn),
     getCloudForwardAuthToken,
     normalizeNasPath,
+    /** For the pictures that the device's records name. */
+    resolveAgentAvatarUrl: files.resolveMediaThumbnailUrl,
 
     /** Where the chat of an agent, or of one of its sessions, is spoken. */
     buildChatWsUrl: async (agentId?: string | null, sessionId?: string | null): Promise<string> => {

@@ -3,14 +3,19 @@ import { LocalHttpError, LocalServerError, LocalTransportError } from "./errors.
 const MISSING_STATUS: readonly unknown[] = [404, 405, 501];
 const MISSING_TYPE: readonly unknown[] = ["unsupported", "capability_not_supported"];
 
+/** The HTTP status with which the device refused; undefined when it didn't answer. */
+export const httpStatusOf = (error: unknown): number | undefined =>
+  error instanceof LocalServerError || error instanceof LocalHttpError ? error.httpStatus : undefined;
+
 /** The device is too old for the call: it has no such address. */
 export function isMissingRouteError(error: unknown): boolean {
   // A port number in its text isn't an answer.
   if (error instanceof LocalTransportError) return false;
   if (error instanceof LocalHttpError) return MISSING_STATUS.includes(error.httpStatus);
   if (error instanceof LocalServerError) {
+    // With a code or a word of its own the device knows the address, but not the thing that was asked for.
+    if (error.errorType === "not_found") return false;
     if (MISSING_TYPE.includes(error.errorType) || error.code === 404) return true;
-    // With a code of its own the device knows the address, but not the thing that was asked for.
     return MISSING_STATUS.includes(error.httpStatus) && error.code === error.httpStatus;
   }
   return error instanceof Error && /^HTTP 404\b|page not found/i.test(error.message);

@@ -185,4 +185,10 @@ export const createChatDomain = domain({
   /** Settles when the device has taken the request; the turn's end comes over the chat's socket. */
   cancelChatTurn: (agentId: string, sessionId: string, turnId: string, limits?: CallLimits) =>
     call("POST", sessionPath(agentId, sessionId) + path`/turns/${turnId}/cancel`, limits),
+  /** Answers the goal as it then stands, or null when there is none. */
+  goalControl: (agentId: string, sessionId: string, action: "pause" | "resume" | "clear") =>
+    call("POST", path`/api/v1/agents/${agentId}/goal/control`, {
+      body: { session_id: sessionId, action },
+      reads: or(openRecord({}), null),
+    }),
 });

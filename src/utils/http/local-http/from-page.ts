@@ -5,12 +5,14 @@ import {
   type LocalHttpResult,
 } from "#shared/local-http.ts";
 import { t } from "../../../i18n/index.ts";
-import { base64Of } from "./base64.ts";
+import { toBase64 } from "#shared/base64.ts";
 import { readBoundedBytes, readBoundedText, ResponseTooLarge } from "./bounded-response.ts";
 import type { LocalHttpOptions } from "./index.ts";
 
 /** The only response headers that callers may count on, whichever way the answer came. */
 const KEPT_HEADERS = ["x-morvane-cloud-auth-error", "x-morvane-server-contract-version", "retry-after"];
+/** Whoever asks for bytes has to know what they are, and which of them. */
+const BYTE_HEADERS = ["content-type", "content-range"];
 
 /** In a plain browser the page sends the request itself. */
 export async function askFromPage(options: LocalHttpOptions): Promise<LocalHttpResult> {
@@ -34,14 +36,12 @@ async function send(options: LocalHttpOptions): Promise<Answer | Failure> {
       ...(body !== undefined && { body }),
       signal: signal ? AbortSignal.any([signal, timeUp]) : timeUp,
     });
-    const head = {
-      ok: true,
-      status: response.status,
-      headers: keptHeaders((name) => response.headers.get(name)),
-    } as const;
+    const names = options.responseType === "base64" ? [...KEPT_HEADERS, ...BYTE_HEADERS] : KEPT_HEADERS;
+    const kept = keptHeaders((name) => response.headers.get(name), names);
+    const head = { ok: true, status: response.status, headers: kept } as const;
     if (options.responseType !== "base64") return { ...head, body: await readBoundedText(response, maxBytes) };
     const { bytes, truncated } = await readBoundedBytes(response, maxBytes, options.truncate);
-    return { ...head, body: "", bodyBase64: base64Of(bytes), ...(truncated && { truncated }) };
+    return { ...head, body: "", bodyBase64: toBase64(bytes), ...(truncated && { truncated }) };
   } catch (error) {
     if (error instanceof ResponseTooLarge) return tooLarge(error);
     if (timeUp.aborted) return timedOut(timeoutMs);
@@ -100,9 +100,9 @@ function sendWithProgress(options: LocalHttpOptions): Promise<Answer | Failure> 
 export const headerRecord = (request: Pick<XMLHttpRequest, "getResponseHeader">): Record<string, string> =>
   keptHeaders((name) => request.getResponseHeader(name));
 
-function keptHeaders(value: (name: string) => string | null): Record<string, string> {
+function keptHeaders(value: (name: string) => string | null, names = KEPT_HEADERS): Record<string, string> {
   return Object.fromEntries(
-    KEPT_HEADERS.flatMap((name) => {
+    names.flatMap((name) => {
       const sent = value(name);
       return sent === null ? [] : [[name, sent]];
     }),

@@ -1,4 +1,4 @@
-import { base64Of } from "./base64.ts";
+import { toBase64 } from "#shared/base64.ts";
 
 /** A form as the host can carry it. */
 export type EncodedForm = { body: string; contentType: string };
@@ -39,7 +39,7 @@ export async function encodeMultipartBinary(form: FormData): Promise<EncodedForm
   parts.push(`--${boundary}--\r\n`);
   const body = new Uint8Array(await new Blob(parts).arrayBuffer());
   if (body.length > LONGEST_BODY) throw new Error(tooLarge);
-  return { body: base64Of(body), contentType: contentTypeOf(boundary) };
+  return { body: toBase64(body), contentType: contentTypeOf(boundary) };
 }
 
 export function blobToArrayBuffer(file: Blob): Promise<ArrayBuffer> {

@@ -1,7 +1,7 @@
 import type { LocalRequestFields } from "#shared/bridge/device-calls.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
-import { base64Of } from "./base64.ts";
+import { toBase64 } from "#shared/base64.ts";
 import type { LocalHttpOptions } from "./index.ts";
 import { encodeMultipartBinary, encodeMultipartText } from "./multipart.ts";
 
@@ -51,7 +51,7 @@ async function bodyFor({
   body,
 }: LocalHttpOptions): Promise<Pick<LocalRequestFields, "headers" | "body" | "bodyBase64">> {
   if (body === undefined || typeof body === "string") return { headers, body };
-  if (body instanceof Blob) return { headers, bodyBase64: base64Of(new Uint8Array(await body.arrayBuffer())) };
+  if (body instanceof Blob) return { headers, bodyBase64: toBase64(new Uint8Array(await body.arrayBuffer())) };
   const hasFile = [...body.values()].some((value) => typeof value !== "string");
   const encoded = hasFile ? await encodeMultipartBinary(body) : encodeMultipartText(body);
   const others = Object.entries(headers ?? {}).filter(([name]) => name.toLowerCase() !== "content-type");

@@ -1,0 +1,52 @@
+import { anything, filledText, finite, flag, openRecord, optional, or, text, type ReadBy } from "./readers.ts";
+
+/** Kinds of files, as their numbers travel. */
+export const FileType = {
+  Dir: 0,
+  Image: 1,
+  Video: 2,
+  Audio: 3,
+  Document: 4,
+  Archive: 5,
+  Application: 6,
+  Torrent: 7,
+  Other: 10,
+} as const;
+export type FileType = (typeof FileType)[keyof typeof FileType];
+
+const seconds = or(finite, 0);
+
+/** A file or folder of a device. Times are seconds since 1970. */
+export const nasFileItem = openRecord({
+  filename: text(1024),
+  /** Absolute; it tells files apart. */
+  path: filledText(8192),
+  is_dir: or(flag, false),
+  size: or(finite, 0),
+  file_type: or(finite, FileType.Other),
+  created_at: seconds,
+  updated_at: seconds,
+  ctime: optional(finite),
+  mtime: optional(finite),
+  btime: optional(finite),
+  uni_key: optional(text(512)),
+  thumbnail_url: optional(text(8192)),
+  preview_text: optional(text()),
+  tags: optional(anything),
+  /** Listed without its size, kind and times. */
+  stat_skipped: optional(flag),
+});
+export type NasFileItem = ReadBy<typeof nasFileItem>;
+
+export const NasSpaceType = {
+  User: 1,
+  Agent: 2,
+  External: 3,
+  LocalContext: 4,
+  AgentSpaceBase: 5,
+  PortableMemory: 6,
+} as const;
+
+export const LocalTaskStatus = { Init: 0, Doing: 1, Pause: 2, Fail: 3, Cancel: 4, Finish: 5, FinishJump: 6 } as const;
+export const LocalTaskType = { Copy: 1, Move: 2 } as const;
+export type LocalTaskType = (typeof LocalTaskType)[keyof typeof LocalTaskType];

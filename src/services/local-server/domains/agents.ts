@@ -1,0 +1,59 @@
+import { anything, isRecord, list, openRecord, optional, or, text, type ReadBy, type Reader } from "#shared/readers.ts";
+import type { LocalServerCore } from "../core.ts";
+import { call, type CallLimits, domain, path } from "../device-call.ts";
+import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
+import { createAgent, type AgentCreation, readCreateOperation } from "./agent-creation.ts";
+import { normalizeNasPath } from "../file-addresses.ts";
+
+const agents: Reader<DeviceAgent[]> = (answer) =>
+  list(deviceAgent)(isRecord(answer) ? answer["agents"] : (answer ?? []));
+
+const open = openRecord({});
+const configFile = openRecord({ file_key: optional(text(256)), content: optional(text(8_000_000)) });
+export type AgentConfigFile = ReadBy<typeof configFile>;
+
+const LARGEST_AVATAR = 2 * 1024 * 1024;
+
+function avatarForm(file: Blob, filename: string): FormData {
+  if (file.size > LARGEST_AVATAR) throw new Error("Agent avatar image must be 2 MB or smaller");
+  const form = new FormData();
+  form.append("avatar", file, filename);
+  return form;
+}
+
+const AGENTS = "/api/v1/agent/agents";
+const agentPath = (agentId: string) => path`/api/v1/agent/agents/${agentId}`;
+const configPath = (agentId: string, fileKey: string) => agentPath(agentId) + path`/configs/${fileKey.toUpperCase()}`;
+
+const calls = domain({
+  getAgents: (limits?: CallLimits) => call("GET", AGENTS, { ...limits, reads: agents }),
+  /** Answers agents that the list hides, too. */
+  getAgent: (agentId: string, limits?: CallLimits) =>
+    call("GET", agentPath(agentId), { ...limits, reads: deviceAgent }),
+  updateAgent: (agentId: string, changes: Record<string, unknown>) =>
+    call("PUT", agentPath(agentId), { body: changes, reads: deviceAgent }),
+  deleteAgent: (agentId: string, limits?: CallLimits) => call("DELETE", agentPath(agentId), limits),
+  uploadAgentAvatar: (agentId: string, file: Blob, filename = "avatar.jpg") =>
+    call("POST", `${agentPath(agentId)}/avatar`, { body: avatarForm(file, filename), reads: or(open, {}) }),
+
+  listAgentConfigs: (agentId: string) => call("GET", `${agentPath(agentId)}/configs`, { reads: or(anything, null) }),
+  getAgentConfig: (agentId: string, fileKey: string) =>
+    call("GET", configPath(agentId, fileKey), { reads: configFile }),
+  upsertAgentConfig: (agentId: string, fileKey: string, content: string) =>
+    call("PUT", configPath(agentId, fileKey), { body: { content } }),
+  getAgentProfile: (agentId: string) => call("GET", `${agentPath(agentId)}/profile`, { reads: open }),
+  patchAgentProfile: (agentId: string, patch: Record<string, unknown>) =>
+    call("PATCH", `${agentPath(agentId)}/profile`, { body: patch, reads: open }),
+  getAgentStatus: (agentId: string) => call("GET", `${agentPath(agentId)}/status`, { reads: open }),
+
+  createFolder: (parentPath: string, name: string) =>
+    call("POST", "/api/v1/file/folder", { body: { path: normalizeNasPath(parentPath), name } }),
+});
+
+/** The agents that live on the device. */
+export const createAgentsDomain = (core: LocalServerCore) => ({
+  ...calls(core),
+  /** Settles when the agent is there. */
+  createAgent: (agent: Record<string, unknown>, options?: AgentCreation) => createAgent(core, agent, options),
+  getAgentCreateOperation: (operationId: string) => readCreateOperation(core, operationId),
+});

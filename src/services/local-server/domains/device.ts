@@ -1,0 +1,44 @@
+import { finite, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
+import { call, type CallLimits, domain } from "../device-call.ts";
+import { whenMissing } from "../missing-route.ts";
+import { type AmbientLightSettings, ambientLight } from "./ambient-light.ts";
+
+/** The device's own word on itself; other fields come as the device sends them. */
+const deviceInfo = openRecord({
+  device_sn: optional(text(64)),
+  device_name: optional(text(400)),
+  ip_address1: optional(text(64)),
+  ip_address2: optional(text(64)),
+});
+export type DeviceInfo = ReadBy<typeof deviceInfo>;
+
+const open = openRecord({});
+const overview = openRecord({ device: optional(deviceInfo) });
+const timeSettings = openRecord({ timezone: or(text(100), "") });
+/** `buckets` tells the size of each kind of data. */
+const storageScan = openRecord({ status: or(text(64), ""), skipped_count: optional(finite) });
+
+/** The device's light can't be set, or not yet. */
+export class AmbientLightNotSupportedError extends Error {
+  override readonly name = "AmbientLightNotSupportedError";
+}
+
+const light = { reads: ambientLight, failure: whenMissing(AmbientLightNotSupportedError) };
+
+/** The device as a machine. */
+export const createDeviceDomain = domain({
+  getDeviceInfo: (limits?: CallLimits) => call("GET", "/api/v1/system/device", { ...limits, reads: deviceInfo }),
+  getSystemStatus: () => call("GET", "/api/v1/system/status", { reads: open }),
+  getSystemOverview: (limits?: CallLimits) => call("GET", "/api/v1/system/overview", { ...limits, reads: overview }),
+  getNetwork: () => call("GET", "/api/v1/system/network", { reads: open }),
+  setDeviceName: (name: string, limits?: CallLimits) =>
+    call("PUT", "/api/v1/system/device/name", { ...limits, body: { device_name: name.trim() } }),
+  getDeviceTimeSettings: () => call("GET", "/api/v1/system/time", { reads: timeSettings }),
+  setDeviceTimezone: (timezone: string) =>
+    call("PUT", "/api/v1/system/time", { body: { timezone, isSynced: true, timeServer: "", timeStr: "" } }),
+  triggerStorageScan: () => call("POST", "/api/v1/file/storage/scan", { reads: storageScan }),
+  getStorageScan: () => call("GET", "/api/v1/file/storage/scan", { reads: storageScan }),
+  getAmbientLightSettings: () => call("GET", "/api/v1/system/led-ambient", light),
+  updateAmbientLightSettings: (settings: AmbientLightSettings) =>
+    call("PUT", "/api/v1/system/led-ambient", { ...light, body: settings }),
+});

@@ -1,0 +1,176 @@
+import { nasFileItem, type NasFileItem } from "#shared/device-files.ts";
+import { filledText, finite, flag, list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
+import { LIST_ANSWER } from "../answer-limits.ts";
+import type { LocalServerCore } from "../core.ts";
+import { call, type CallLimits, domain, path as pathOf, withQuery } from "../device-call.ts";
+import type { SseOptions } from "../event-stream.ts";
+import { normalizeNasPath } from "../file-addresses.ts";
+import { denyPermission, grantPermission, type PathScope, setFileBookmark } from "./file-access.ts";
+import { type FileContentOptions, getFileContent } from "./file-content.ts";
+import {
+  type FileSearch,
+  type FileSearchOptions,
+  getRecentFiles,
+  type SemanticSearch,
+  semanticSearch,
+  streamSearchFiles,
+} from "./file-search.ts";
+import { probe } from "./probe.ts";
+
+const MOST_FILES = 100_000;
+
+const filePage = openRecord({ content: or(list(nasFileItem, MOST_FILES), []), total: or(finite, 0) });
+export type FilePage = ReadBy<typeof filePage>;
+
+const fileDetail = openRecord({
+  path: filledText(8192),
+  filename: or(text(1024), ""),
+  is_dir: or(flag, false),
+  size: or(finite, 0),
+  file_type: or(finite, 10),
+  /** Metadata, and how far the device is with each stage of its work on the file. */
+  more: optional(openRecord({})),
+});
+export type FileDetail = ReadBy<typeof fileDetail>;
+
+const uploaded = openRecord({ path: filledText(8192), filename: filledText(1024), size: or(finite, 0) });
+export type UploadedFile = ReadBy<typeof uploaded>;
+
+const space = openRecord({
+  type: finite,
+  path: filledText(8192),
+  name: or(text(1024), ""),
+  agent_id: optional(text(512)),
+  external: optional(openRecord({})),
+});
+export type NasSpace = ReadBy<typeof space>;
+const spaces = openRecord({ spaces: or(list(space), []) });
+
+const producedFiles = openRecord({
+  sessions: or(list(openRecord({ session_id: filledText(512), files: or(list(openRecord({})), []) })), []),
+  next_cursor: or(text(4096), ""),
+});
+export type ProducedFilesPage = ReadBy<typeof producedFiles>;
+
+const anyRecord = or(openRecord({}), {});
+
+export type FileListOptions = CallLimits & {
+  index?: number | undefined;
+  size?: number | undefined;
+  types?: readonly number[] | undefined;
+  sortType?: number | undefined;
+  sortOrder?: number | undefined;
+  /** Names alone; sizes, kinds and times come with the detail. */
+  skipStat?: boolean | undefined;
+};
+export type UploadOptions = CallLimits & {
+  /** What happens to a file of the same name. */
+  mod?: number | undefined;
+  onUploadProgress?: ((fraction: number) => void) | undefined;
+};
+export type DeleteOptions = SseOptions & {
+  deleteMod?: number | undefined;
+  behavior?: "trash" | "delete" | undefined;
+};
+export type ProducedFilesQuery = CallLimits & {
+  limit?: number | undefined;
+  cursor?: string | undefined;
+  around_session_id?: string | undefined;
+  before?: number | string | undefined;
+  after?: number | string | undefined;
+  q?: string | undefined;
+  category?: string | undefined;
+};
+
+const UPLOAD_MS = 600_000;
+
+function uploadForm(folder: string, file: File, mod: number | undefined): FormData {
+  const form = new FormData();
+  form.append("path", normalizeNasPath(folder));
+  if (mod !== undefined) form.append("mod", String(mod));
+  form.append("file", file, file.name);
+  return form;
+}
+
+const besides = (path: string, name: string) => `${path.slice(0, path.lastIndexOf("/"))}/${name}`;
+
+const calls = domain({
+  getFileList: (folder: string, options: FileListOptions = {}) => {
+    const { index = 1, size = 50, types, sortType, sortOrder, skipStat, ...limits } = options;
+    const sorting = { sort_type: sortType, sort_order: sortOrder };
+    const chosen = { ...(types?.length && { types }), ...(skipStat && { skip_stat: true }) };
+    return call("POST", "/api/v1/file/list", {
+      ...limits,
+      body: { path: normalizeNasPath(folder), index, size, ...sorting, ...chosen },
+      maxBytes: 4 * LIST_ANSWER,
+      reads: filePage,
+    });
+  },
+  getFileDetail: (path: string, include_more = false, include_pipeline = false) =>
+    call("POST", "/api/v1/file/detail", {
+      body: { path: normalizeNasPath(path), include_more, include_pipeline },
+      reads: fileDetail,
+    }),
+  renameFile: (path: string, newName: string) => {
+    const old_path = normalizeNasPath(path);
+    return call("PUT", "/api/v1/file/rename", { body: { old_path, new_path: besides(old_path, newName) } });
+  },
+  /** Into the recycle bin, unless told otherwise. */
+  deleteFile: (paths: readonly string[], { deleteMod = 1, behavior = "trash", ...events }: DeleteOptions = {}) =>
+    call("DELETE", "/api/v1/file/delete", {
+      body: { paths: paths.map(normalizeNasPath), delete_mod: deleteMod, behavior },
+      events,
+      reads: anyRecord,
+    }),
+  /** Counts what a folder holds, and tells as it counts. */
+  streamFolderStat: (path: string, events: SseOptions = {}) =>
+    call("POST", "/api/v1/file/folder/stat", { body: { path: normalizeNasPath(path) }, events, reads: anyRecord }),
+  uploadFile: (folder: string, file: File, { mod, ...options }: UploadOptions = {}) =>
+    call("POST", "/api/v1/file/upload", {
+      timeoutMs: UPLOAD_MS,
+      ...options,
+      body: uploadForm(folder, file, mod),
+      reads: uploaded,
+    }),
+  /** Lets the device work on a document once more. */
+  retryDocument: (path: string) =>
+    call("POST", "/api/v1/file/document/retry", { body: { path: normalizeNasPath(path) } }),
+
+  getNasSpaces: ({ includePortableMemory, ...limits }: CallLimits & { includePortableMemory?: boolean } = {}) => {
+    const query = { include_portable_memory: includePortableMemory ? 1 : undefined };
+    return call("GET", withQuery("/api/v1/file/spaces", query), { ...limits, reads: spaces });
+  },
+  ejectExternalSpace: (path: string) =>
+    call("POST", "/api/v1/file/spaces/eject", { body: { path: normalizeNasPath(path) } }),
+
+  /** What an agent made, by conversation. */
+  listProducedFiles: (agentId: string, { timeoutMs, signal, ...asked }: ProducedFilesQuery = {}) => {
+    const { limit, cursor, around_session_id, before, after, q } = asked;
+    const category = asked.category === "all" ? undefined : asked.category;
+    const query = { limit, cursor, around_session_id, before, after, q, category };
+    const address = withQuery(pathOf`/api/v1/chat/agents/${agentId}/produced-files`, query);
+    return call("GET", address, { timeoutMs, signal, reads: producedFiles });
+  },
+});
+
+/** The device's files: folders, contents, searches and rights. */
+export const createFilesDomain = (core: LocalServerCore) => ({
+  ...calls(core),
+  getFileContent: (path: string, options?: FileContentOptions) => getFileContent(core, path, options),
+  streamSearchFiles: (search: FileSearch, options?: FileSearchOptions) => streamSearchFiles(core, search, options),
+  /** All hits at once. */
+  searchFiles: async (search: FileSearch) => {
+    const items: NasFileItem[] = [];
+    await streamSearchFiles(core, search, { onHit: (item) => items.push(item) });
+    return { items };
+  },
+  semanticSearch: (search: SemanticSearch) => semanticSearch(core, search),
+  getRecentFiles: (limit?: number) => getRecentFiles(core, limit),
+  setFileBookmark: (path: string, kind: "file" | "directory", isBookmarked: boolean) =>
+    setFileBookmark(core, path, kind, isBookmarked),
+  grantPermission: (path: string, scope?: PathScope, options?: { agentId?: string }) =>
+    grantPermission(core, path, scope, options),
+  denyPermission: (path: string, options?: { agentId?: string }) => denyPermission(core, path, options),
+  /** Whether the device reads the text in pictures. */
+  probeVisualToolsSupport: () => probe(core, "/api/v1/file/index/ocr-result"),
+});

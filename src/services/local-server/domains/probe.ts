@@ -1,0 +1,17 @@
+import type { LocalServerCore } from "../core.ts";
+import { httpStatusOf } from "../missing-route.ts";
+
+export type Support = "supported" | "unsupported" | "unknown";
+
+/** Whether the device has this address at all, whatever it answers there. Never fails. */
+export async function probe(core: LocalServerCore, path: string): Promise<Support> {
+  try {
+    await core.ensureAuth();
+    await core.rawFetch({ path, withAuth: true, retryUnavailable: false, timeoutMs: 5000, maxBytes: 65_536 });
+    return "supported";
+  } catch (error) {
+    const status = httpStatusOf(error);
+    if (status === undefined) return "unknown";
+    return status === 404 ? "unsupported" : "supported";
+  }
+}

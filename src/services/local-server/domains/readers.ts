@@ -1,0 +1,33 @@
+import { finite, isRecord, mapped, type Reader } from "#shared/readers.ts";
+
+/** A number without its fraction, never below zero. */
+export const truncatedCount: Reader<number> = mapped(finite, (value) => Math.max(0, Math.trunc(value)));
+
+/** A number without its fraction, moved to the nearer end when it lies outside. */
+export const clamped = (least: number, most: number): Reader<number> =>
+  mapped(finite, (value) => Math.min(Math.max(Math.trunc(value), least), most));
+
+/** Text that is cut rather than refused, never through a character. */
+export const cutText =
+  (most: number): Reader<string> =>
+  (value) =>
+    typeof value === "string" ? cut(value, most) : undefined;
+
+export function cut(text: string, most: number): string {
+  if (text.length <= most) return text;
+  const isSplit = /[\uD800-\uDBFF]/.test(text.charAt(most - 1));
+  return text.slice(0, isSplit ? most - 1 : most);
+}
+
+/** Text without the blanks around it, if anything is left. */
+export const trimmedText =
+  (most: number): Reader<string> =>
+  (value) => {
+    const text = typeof value === "string" ? value.trim() : "";
+    return text !== "" && text.length <= most ? text : undefined;
+  };
+
+/** Anything else than a record reads as an empty one. */
+export const recordOrEmpty: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : {});
+
+export const isTrue: Reader<boolean> = (value) => value === true;
