@@ -36,7 +36,8 @@ export function isNegotiatedDeviceWebServiceCapability(value: unknown, accepted 
   );
   const ready = readiness(value);
   return (
-    isBare || (ready !== undefined && (ready.manifest_revision === null || ready.manifest_revision in known(accepted)))
+    isBare ||
+    (ready !== undefined && (ready.manifest_revision === null || Object.hasOwn(accepted, ready.manifest_revision)))
   );
 }
 
@@ -48,12 +49,9 @@ export function replacementContractObserved(
 ): boolean {
   if (!isNegotiatedDeviceWebServiceCapability(value, accepted)) return false;
   const revision = readiness(value)?.manifest_revision;
-  const served: readonly string[] = (revision && known(accepted)[revision]) || [];
+  const served: readonly string[] = (revision && Object.hasOwn(accepted, revision) && accepted[revision]) || [];
   return served.includes(contract);
 }
 
 export const replacementContractEligible = (value: unknown, contract: ReplacementContract): boolean =>
   READY_CONTRACTS.has(contract) && replacementContractObserved(value, contract);
-
-/** Without the names that every object has. */
-const known = (accepted: AcceptedProfiles): AcceptedProfiles => Object.assign(Object.create(null), accepted);

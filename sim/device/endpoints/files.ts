@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { posix } from "node:path";
 import { count, filledText, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
@@ -6,6 +5,7 @@ import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { createFolder, entryOf, listFolder, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
 import { fileReply } from "../files/media.ts";
+import { recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 
@@ -102,11 +102,10 @@ export const fileEndpoints: Endpoint[] = [
     ({ body }, { files }) =>
       eventStream(async function* () {
         const total = body.paths.length;
-        const id = randomUUID();
         yield { event: "scan", data: { total } };
         let deleted = 0;
         for (const [at, gone] of body.paths.entries()) {
-          if (await removeEntry(files, gone, body.behavior === "delete", id)) deleted++;
+          if (await (body.behavior === "delete" ? removeEntry : recycleEntry)(files, gone)) deleted++;
           yield { event: "progress", data: { done: at + 1, total } };
         }
         yield { event: "done", data: { deleted } };

@@ -1,9 +1,12 @@
-import { filledText, from, record, text } from "#shared/readers.ts";
+import { anything, filledText, flag, from, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { ok } from "../replies.ts";
 
 const timeSettings = keptFor(() => ({ timezone: "Europe/Berlin", isSynced: true, timeServer: "" }));
+
+const light = keptFor((): Record<string, unknown> => ({ mode: "brand-default" }));
+const statistics = keptFor(() => ({ enabled: false }));
 
 export const systemEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/system/device", noBody, (_, device) =>
@@ -34,5 +37,19 @@ export const systemEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/system/time", noBody, (_, device) => ok(timeSettings(device))),
   endpoint("PUT", "/api/v1/system/time", record({ timezone: text(100) }), ({ body }, device) =>
     ok(Object.assign(timeSettings(device), body)),
+  ),
+  endpoint("GET", "/api/v1/system/led-ambient", noBody, (_, device) => ok(light(device))),
+  endpoint("PUT", "/api/v1/system/led-ambient", anything, ({ body }, device) => ok(Object.assign(light(device), body))),
+  ...(["GET", "POST"] as const).map((method) =>
+    endpoint(method, "/api/v1/file/storage/scan", noBody, () => ok({ status: "done", buckets: {}, incomplete: false })),
+  ),
+  endpoint("GET", "/api/v1/diagnostics/client-logs/capabilities", noBody, () =>
+    ok({ schema_version: 1, max_entries: 200, max_snapshot_bytes: 131_072, retention_seconds: 259_200 }),
+  ),
+  endpoint("PUT", "/api/v1/diagnostics/client-logs", anything, () => ok()),
+  endpoint("POST", "/api/v1/diagnostics/log-upload", anything, () => ok({ status: "done", bundle_bytes: 0 })),
+  endpoint("GET", "/api/v1/diagnostics/analysis-plan", noBody, (_, device) => ok(statistics(device))),
+  endpoint("PUT", "/api/v1/diagnostics/analysis-plan", record({ enabled: flag }), ({ body }, device) =>
+    ok(Object.assign(statistics(device), body)),
   ),
 ];

@@ -1,9 +1,15 @@
 import type { Endpoint } from "../device.ts";
+import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
+import { browserEndpoints } from "./browser.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
+import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
+import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
+import { onboardingEndpoints } from "./onboarding.ts";
+import { recycleEndpoints } from "./recycle.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -16,4 +22,10 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...connectorEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,
+  ...fileWorkEndpoints,
+  ...fileKnowledgeEndpoints,
+  ...recycleEndpoints,
+  ...agentDetailEndpoints,
+  ...browserEndpoints,
+  ...onboardingEndpoints,
 ];

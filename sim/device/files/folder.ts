@@ -1,8 +1,8 @@
 import type { Stats } from "node:fs";
 import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, extname, join } from "node:path";
+import { basename, extname, join } from "node:path";
 
-const RECYCLE = ".recycle";
+export const RECYCLE = ".recycle";
 
 /** Kind numbers as they travel; what no list names is 10. */
 const KINDS = Object.entries({
@@ -13,6 +13,7 @@ const KINDS = Object.entries({
   5: "zip 7z tar gz bz2 rar",
 }).flatMap(([kind, extensions]) => extensions.split(" ").map((extension) => [extension, Number(kind)] as const));
 const KIND_OF = new Map(KINDS);
+export const kindOf = (name: string): number => KIND_OF.get(extname(name).slice(1).toLowerCase()) ?? 10;
 
 export type FileEntry = {
   filename: string;
@@ -46,7 +47,7 @@ function entry(path: string, stats: Stats): FileEntry {
     path,
     is_dir,
     size: is_dir ? 0 : stats.size,
-    file_type: is_dir ? 0 : (KIND_OF.get(extname(path).slice(1).toLowerCase()) ?? 10),
+    file_type: is_dir ? 0 : kindOf(path),
     created_at: created ?? 0,
     updated_at: changed ?? 0,
     mtime: changed ?? 0,
@@ -93,16 +94,11 @@ export async function renameEntry(folder: string | undefined, from: string, to: 
   );
 }
 
-/** Into the recycle bin, or away for good. False when nothing was there. */
-export async function removeEntry(folder: string | undefined, path: string, forGood: boolean, id: string) {
+/** Away for good. False when nothing was there. */
+export async function removeEntry(folder: string | undefined, path: string): Promise<boolean> {
   const real = realPath(folder, path);
   if (folder === undefined || real === undefined || real === join(folder) || !(await entryOf(folder, path)))
     return false;
-  if (forGood) await rm(real, { recursive: true });
-  else {
-    const bin = join(folder, RECYCLE, id);
-    await mkdir(dirname(join(bin, path)), { recursive: true });
-    await rename(real, join(bin, path));
-  }
+  await rm(real, { recursive: true });
   return true;
 }

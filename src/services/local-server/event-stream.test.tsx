@@ -1,22 +1,15 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
-import { deviceForTest } from "#test/support/device-for-test.ts";
-import { keepToken } from "./device-tokens.ts";
-import { createLocalServerClient } from "./client.ts";
+import { clientForTest } from "#test/support/device-client.ts";
 
 const DELETE = "DELETE /api/v1/file/delete";
 
-/** A device with one file, and a client that holds a token. */
+/** A device with one file, which is deleted as often as the test likes. */
 async function withFile() {
-  const files = await mkdtemp(join(tmpdir(), "device-files-"));
-  onTestFinished(() => rm(files, { recursive: true, force: true }));
+  const { files, device, world, client } = await clientForTest();
   await writeFile(join(files, "a.txt"), "a");
-  const { device, token, world } = await deviceForTest({ files });
-  const client = createLocalServerClient(device.host, device.sn);
-  keepToken(device.sn, token, Date.now() / 1000 + 3600);
   const heard: unknown[] = [];
   const hear = (name: string) => (data: unknown) => void heard.push([name, data]);
   const remove = (signal?: AbortSignal) =>

@@ -5,6 +5,7 @@ import { invalidAnswer, LocalServerError, LocalTransportError } from "../errors.
 import type { Dispatch } from "../request-path.ts";
 import { pause } from "../service-unavailable-read-retry.ts";
 import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
+import { numberOrName } from "./readers.ts";
 
 const CREATION_MS = 120_000;
 const READ_MS = 10_000;
@@ -31,7 +32,7 @@ const operation = openRecord({
   state: oneOf("pending", "succeeded", "failed"),
   agent_id: optional(filledText(512)),
   result: optional(openRecord({ id: filledText(512) })),
-  error_code: optional((value) => (typeof value === "number" || typeof value === "string" ? value : undefined)),
+  error_code: optional(numberOrName),
 });
 export type AgentCreateOperation = ReadBy<typeof operation>;
 

@@ -3,6 +3,7 @@ import { anything, finite, isRecord, list, openRecord, or } from "#shared/reader
 import { call, domain, path as pathOf } from "../device-call.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
 import { whenMissing } from "../missing-route.ts";
+import { numberOrName } from "./readers.ts";
 
 /** Files can't be found by their tags on this device. */
 export class TagFilesListNotSupportedError extends Error {
@@ -12,7 +13,7 @@ export class TagFilesListNotSupportedError extends Error {
 type TagId = string | number;
 type TagFields = { name?: string | undefined; color?: string | undefined };
 
-const tag = openRecord({ id: (value) => (typeof value === "number" || typeof value === "string" ? value : undefined) });
+const tag = openRecord({ id: numberOrName });
 
 const TAGS = "/api/v1/file/tags";
 const tagged = (path: string, tagId: TagId) => ({ path: normalizeNasPath(path), tag_id: Number(tagId) });

@@ -31,3 +31,7 @@ export const trimmedText =
 export const recordOrEmpty: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : {});
 
 export const isTrue: Reader<boolean> = (value) => value === true;
+
+/** Some things are numbered, others named. */
+export const numberOrName: Reader<number | string> = (value) =>
+  typeof value === "number" || (typeof value === "string" && value !== "") ? value : undefined;

@@ -14,9 +14,10 @@ import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, withQuery } from "../device-call.ts";
 import type { SseOptions } from "../event-stream.ts";
 import { probe } from "./probe.ts";
+import { numberOrName } from "./readers.ts";
 
 const page = openRecord({
-  items: or(list(openRecord({ id: (value) => (value === null ? undefined : value) })), []),
+  items: or(list(openRecord({ id: numberOrName })), []),
   next_cursor: or(text(4096), ""),
   total_size: optional(finite),
 });

@@ -2,9 +2,10 @@ import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import { finite, list, openRecord, or, text, type ReadBy } from "#shared/readers.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
+import { numberOrName } from "./readers.ts";
 
 const task = openRecord({
-  id: (value) => (typeof value === "number" || typeof value === "string" ? value : undefined),
+  id: numberOrName,
   name: or(text(4096), ""),
   type: or(finite, 0),
   status: or(finite, LocalTaskStatus.Init),

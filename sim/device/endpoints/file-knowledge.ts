@@ -1,0 +1,139 @@
+import { FileType } from "#shared/device-files.ts";
+import { anything, count, filledText, list, or, optional, record, text } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { entryOf, type FileEntry, walk } from "../files/folder.ts";
+import { notFound, ok } from "../replies.ts";
+
+type Tag = { id: number; name: string; color?: string };
+const tagsOf = keptFor(() => ({ catalogue: new Map<number, Tag>(), files: new Map<number, Set<string>>() }));
+
+const TAGS = "/api/v1/file/tags";
+const path = filledText(4096);
+const tagFields = record({ name: optional(filledText(100)), color: optional(text(32)) });
+const tagged = record({ path, tag_id: count });
+
+/** The newest files first, as the device's index has them. */
+async function indexed({ files }: Device, types: number[] = []): Promise<FileEntry[]> {
+  const found: FileEntry[] = [];
+  for await (const item of walk(files, "/"))
+    if (!item.is_dir && (types.length === 0 || types.includes(item.file_type))) found.push(item);
+  return found.toSorted((a, b) => b.mtime - a.mtime);
+}
+
+const media = ({ is_dir: _, mtime, ...item }: FileEntry) => ({
+  ...item,
+  taken_at: mtime,
+  source: "user",
+  thumbnail_ready: item.file_type === FileType.Image,
+});
+
+const monthOf = (seconds: number) => new Date(seconds * 1000).toISOString().slice(0, 7);
+
+/** Tags, rights, and what the device has found out about its files. */
+export const fileKnowledgeEndpoints: Endpoint[] = [
+  endpoint("GET", TAGS, noBody, (_, device) => ok([...tagsOf(device).catalogue.values()])),
+  endpoint("POST", TAGS, record({ name: filledText(100), color: optional(text(32)) }), ({ body }, device) => {
+    const { catalogue } = tagsOf(device);
+    const tag = { id: catalogue.size + 1, ...body };
+    catalogue.set(tag.id, tag);
+    return ok(tag);
+  }),
+  endpoint("PUT", `${TAGS}/:id`, tagFields, ({ params, body }, device) => {
+    const tag = tagsOf(device).catalogue.get(Number(params.id));
+    return tag ? ok(Object.assign(tag, body)) : notFound("tag not found");
+  }),
+  endpoint("DELETE", `${TAGS}/files`, tagged, ({ body }, device) => {
+    tagsOf(device).files.get(body.tag_id)?.delete(body.path);
+    return ok();
+  }),
+  endpoint("DELETE", `${TAGS}/:id`, noBody, ({ params }, device) => {
+    tagsOf(device).files.delete(Number(params.id));
+    return tagsOf(device).catalogue.delete(Number(params.id)) ? ok() : notFound("tag not found");
+  }),
+  endpoint("POST", `${TAGS}/files`, tagged, ({ body }, device) => {
+    const { catalogue, files } = tagsOf(device);
+    if (!catalogue.has(body.tag_id)) return notFound("tag not found");
+    files.set(body.tag_id, (files.get(body.tag_id) ?? new Set()).add(body.path));
+    return ok();
+  }),
+  endpoint("POST", `${TAGS}/files/list`, record({ tag_id: count }), async ({ body }, device) => {
+    const paths = [...(tagsOf(device).files.get(body.tag_id) ?? [])];
+    const content = (await Promise.all(paths.map((at) => entryOf(device.files, at)))).filter(Boolean);
+    return ok({ total: content.length, content });
+  }),
+
+  // Newer forms of older calls; the gateway names them as contracts.
+  endpoint("GET", "/api/v1/file/recent-activity", noBody, async ({ query }, device) => {
+    const all = await indexed(device);
+    const items = all.slice(0, Number(query.get("limit"))).map((item) => ({ ...item, accessed_at: item.mtime }));
+    return ok({ contract_version: 1, items, total: all.length });
+  }),
+  endpoint(
+    "POST",
+    "/api/v1/file/semantic-search",
+    record({ query: filledText(2048), type: text(16), limit: count }),
+    async ({ body: { query, type, limit } }, device) => {
+      const searched_types = type === "all" ? ["image", "document"] : [type];
+      const kinds = { image: FileType.Image, document: FileType.Document } as Record<string, number>;
+      const all = await indexed(
+        device,
+        searched_types.map((name) => kinds[name] ?? 0),
+      );
+      const hits = all.filter(({ filename }) => filename.toLowerCase().includes(query.toLowerCase()));
+      const items = hits.slice(0, limit).map(({ path: where, filename, file_type }) => ({
+        type: file_type === FileType.Image ? "image" : "document",
+        path: where,
+        filename,
+        score: 1,
+      }));
+      return ok({ contract_version: 1, items, total: hits.length, searched_types, partial: false });
+    },
+  ),
+  ...(["PUT", "DELETE"] as const).map((method) =>
+    endpoint(method, "/api/v1/file/bookmarks", record({ path }), async ({ body }, { files }) => {
+      const kind = (await entryOf(files, body.path))?.is_dir ? "directory" : "file";
+      return ok({ contract_version: 1, path: body.path, kind, bookmarked: method === "PUT" });
+    }),
+  ),
+  endpoint("PUT", "/api/v1/file/access-rules", anything, ({ body }) => ok({ ...(body as object), persistent: true })),
+
+  endpoint("POST", "/api/v1/file/permissions/grant", record({ path, scope: text(16) }), () => ok()),
+  endpoint("POST", "/api/v1/file/permissions/deny", record({ path }), () => ok()),
+
+  endpoint("GET", "/api/v1/file/recent", noBody, async ({ query }, device) =>
+    ok({ content: (await indexed(device)).slice(0, Number(query.get("limit") ?? 20)) }),
+  ),
+  endpoint(
+    "POST",
+    "/api/v1/file/index/dblist",
+    record({ types: or(list(count), []), page: or(count, 1), size: or(count, 100) }),
+    async ({ body: { types, page, size } }, device) => {
+      const all = await indexed(device, types);
+      const start = (Math.max(page, 1) - 1) * size;
+      const items = all.slice(start, start + size).map(({ filename, ...row }) => ({ ...row, name: filename }));
+      return ok({ items, total: all.length, size });
+    },
+  ),
+  endpoint("POST", "/api/v1/file/index/ai-search", record({ q: text(2048) }), () => ok({ hits: [] })),
+  endpoint("POST", "/api/v1/file/index/similar-images", record({ path }), () => ok({ hits: [], distance_max: 0.35 })),
+  endpoint("GET", "/api/v1/file/index/ocr-result", noBody, () => ok({ found: false, text: "", lines: [], ocr_at: 0 })),
+
+  endpoint(
+    "POST",
+    "/api/v1/media/timeline",
+    record({ types: or(list(count), [1, 2]), size: or(count, 100) }),
+    async ({ body }, device) => ok({ items: (await indexed(device, body.types)).slice(0, body.size).map(media) }),
+  ),
+  endpoint("GET", "/api/v1/media/timeline/buckets", noBody, async ({ query }, device) => {
+    const all = await indexed(device, query.getAll("types").map(Number));
+    const months = Map.groupBy(all, ({ mtime }) => monthOf(mtime));
+    const buckets = [...months].map(([key, items]) => ({
+      key,
+      title: key,
+      count: items.length,
+      cover: items[0] && media(items[0]),
+    }));
+    return ok({ buckets, total: all.length });
+  }),
+];

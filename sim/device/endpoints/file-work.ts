@@ -1,0 +1,129 @@
+import { cp, mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { dirname, posix } from "node:path";
+import { LocalTaskStatus, LocalTaskType, NasSpaceType } from "#shared/device-files.ts";
+import { filledText, finite, list, record } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { entryOf, realPath, walk } from "../files/folder.ts";
+import { notFound, ok, refusal } from "../replies.ts";
+import { eventStream } from "../streamed.ts";
+
+const path = filledText(4096);
+const TASKS = "/api/v1/file/tasks";
+const CONTENT_FORM = "canonical-markdown";
+const CHUNK = 65_536;
+
+type Task = { id: number; type: number; status: number; target_path: string; source_paths: string[] };
+const tasksOf = keptFor(() => new Map<number, Task>());
+
+/** Copies or moves at once; what can't be done is told by the task's status. */
+async function runTask({ files }: Device, task: Task): Promise<Task> {
+  const work = task.source_paths.map(async (source) => {
+    const [old, target] = [
+      realPath(files, source),
+      realPath(files, posix.join(task.target_path, posix.basename(source))),
+    ];
+    if (old === undefined || target === undefined) throw new Error("outside the device's files");
+    await mkdir(dirname(target), { recursive: true });
+    await (task.type === LocalTaskType.Move ? rename(old, target) : cp(old, target, { recursive: true }));
+  });
+  const outcomes = await Promise.allSettled(work);
+  const hasFailed = outcomes.some(({ status }) => status === "rejected");
+  return Object.assign(task, { status: hasFailed ? LocalTaskStatus.Fail : LocalTaskStatus.Finish });
+}
+
+const changeTask = (action: "pause" | "resume" | "cancel", status: number) =>
+  endpoint("POST", `${TASKS}/:id/${action}`, noBody, ({ params }, device) => {
+    const task = tasksOf(device).get(Number(params.id));
+    return task ? ok(Object.assign(task, { status })) : notFound("task not found");
+  });
+
+/** What the device does with its files by itself. */
+export const fileWorkEndpoints: Endpoint[] = [
+  endpoint("GET", TASKS, noBody, (_, device) => ok({ list: [...tasksOf(device).values()] })),
+  endpoint(
+    "POST",
+    TASKS,
+    record({ type: finite, source_paths: list(path), target_path: path }),
+    async ({ body }, device) => {
+      const tasks = tasksOf(device);
+      const task = { id: tasks.size + 1, status: LocalTaskStatus.Doing, ...body };
+      tasks.set(task.id, task);
+      return ok(await runTask(device, task));
+    },
+  ),
+  changeTask("pause", LocalTaskStatus.Pause),
+  changeTask("resume", LocalTaskStatus.Doing),
+  changeTask("cancel", LocalTaskStatus.Cancel),
+  endpoint("POST", `${TASKS}/:id/retry`, noBody, async ({ params }, device) => {
+    const task = tasksOf(device).get(Number(params.id));
+    return task ? ok(await runTask(device, task)) : notFound("task not found");
+  }),
+  endpoint("DELETE", `${TASKS}/:id`, noBody, ({ params }, device) =>
+    tasksOf(device).delete(Number(params.id)) ? ok() : notFound("task not found"),
+  ),
+
+  endpoint("POST", "/api/v1/file/upload", noBody, async ({ bytes, headers }, { files }) => {
+    const type = headers["content-type"] ?? "";
+    const form = await new Response(new Uint8Array(bytes), { headers: { "content-type": type } }).formData();
+    const [folder, file] = [form.get("path"), form.get("file")];
+    if (typeof folder !== "string" || !(file instanceof File)) return refusal(400, "malformed body");
+    const stored = posix.join(folder, file.name);
+    const real = realPath(files, stored);
+    if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
+    await mkdir(dirname(real), { recursive: true });
+    await writeFile(real, file.stream());
+    return ok(await entryOf(files, stored));
+  }),
+
+  endpoint("POST", "/api/v1/file/folder/stat", record({ path }), ({ body }, { files }) =>
+    eventStream(async function* () {
+      const sum = { total_files: 0, total_dirs: 0, total_size: 0 };
+      for await (const item of walk(files, body.path)) {
+        if (item.is_dir) sum.total_dirs++;
+        else sum.total_files++;
+        sum.total_size += item.size;
+        yield { event: "progress", data: { ...sum } };
+      }
+      yield { event: "done", data: sum };
+    }),
+  ),
+
+  // Plain texts are their own rendering; the device makes none of other files.
+  endpoint("GET", "/api/v1/file/content", noBody, async ({ query }, { files }) => {
+    const answer = (fields: object) => ok({ representation: CONTENT_FORM, ...fields });
+    if (query.get("capabilities")) return answer({ status: "supported" });
+    const found = await entryOf(files, query.get("path") ?? "");
+    if (!found) return refusal(404, "file not found", { code: 65_000, type: "not_found" });
+    if (!/\.(txt|md)$/i.test(found.filename)) return answer({ status: "unsupported" });
+    const body = await readFile(realPath(files, found.path) ?? "");
+    const offset = Number(query.get("offset") ?? 0);
+    const end = wholeCharacters(body, Math.min(offset + CHUNK, body.length));
+    const version = `v${found.mtime}-${found.size}`;
+    return answer({
+      status: "ready",
+      content: body.subarray(offset, end).toString("utf8"),
+      source_version: version,
+      artifact_version: version,
+      offset,
+      next_offset: end,
+      body_bytes: body.length,
+      eof: end === body.length,
+    });
+  }),
+
+  endpoint("GET", "/api/v1/file/spaces", noBody, () =>
+    ok({ spaces: [{ type: NasSpaceType.User, path: "/", name: "My files" }] }),
+  ),
+  endpoint("POST", "/api/v1/file/spaces/eject", record({ path }), () => refusal(409, "not mounted", { code: 60_020 })),
+  endpoint("POST", "/api/v1/file/document/retry", record({ path }), () => ok()),
+  endpoint("GET", "/api/v1/file/pipelines/:key/files", noBody, ({ params }) => ok({ key: params.key, files: [] })),
+  endpoint("POST", "/api/v1/file/pipelines/:key/retry", noBody, ({ params }) => ok({ key: params.key, submitted: 0 })),
+];
+
+/** The end before a character that would be cut. */
+function wholeCharacters(body: Buffer, end: number): number {
+  let at = end;
+  while (at < body.length && at > 0 && ((body[at] ?? 0) & 0xc0) === 0x80) at--;
+  return at;
+}

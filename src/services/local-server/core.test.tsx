@@ -1,0 +1,123 @@
+import { afterEach, expect, test } from "vitest";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import { clientForTest } from "#test/support/device-client.ts";
+import { requestAppUpgradeForContractMismatch } from "./app-upgrade.ts";
+import { createLocalServerClient } from "./client.ts";
+import { fetchClientLogCapabilities } from "./diagnostics.ts";
+import { capabilitiesIn } from "./probes.ts";
+import { parsePreviewResponse } from "./snapshot-preview.ts";
+
+afterEach(() => {
+  globalThis.desktop = undefined;
+});
+
+test.each([
+  ["10.0.0.2", undefined, "http://10.0.0.2:9090"],
+  ["fe80::1", 81, "http://[fe80::1]:81"],
+  ["https://box.example.com/", 81, "https://box.example.com/"],
+])("a client for %s", (address, port, baseUrl) => {
+  expect(createLocalServerClient(address, "MVT1", port).baseUrl).toBe(baseUrl);
+});
+
+test("files have addresses that players and pictures can open", () => {
+  const client = createLocalServerClient("http://10.0.0.2:9090/", "mvt1");
+  expect(client.getViewUrl("docs//a b/")).toBe("http://10.0.0.2:9090/api/v1/file/view?path=%2Fdocs%2Fa+b");
+  expect(client.getThumbnailUrl("/a", 300)).toBe("http://10.0.0.2:9090/api/v1/file/thumbnail?path=%2Fa&size=400");
+  expect(client.resolveMediaThumbnailUrl("//evil.example/t?size=1")).toBe("http://10.0.0.2:9090/t?size=1");
+  expect(client.getPlayUrl("/a")).toBe("http://10.0.0.2:9090/api/v1/file/view?path=%2Fa");
+  globalThis.desktop = { capabilities: { deviceMediaStream: true } } as DesktopBridge;
+  expect(client.getPlayHlsUrl("k", "/a")).toBe("morvane-device-media://mvt1/api/v1/file/play/hls?uni_key=k&path=%2Fa");
+});
+
+test("a device tells whether it is there, and what it can do", async () => {
+  const { client, device } = await clientForTest();
+  const readiness = async (services: typeof device.services) => {
+    device.services = services;
+    return client.probeGatewayReadiness();
+  };
+  expect([await readiness("starting"), await readiness("draining"), await readiness("up")]).toEqual([
+    "gateway_only",
+    "unreachable",
+    "ready",
+  ]);
+  expect(await client.getRuntimeCapabilities({ strict: true })).toContain("chat");
+  expect(await client.observesReplacementContract("file.bookmarks.v1")).toBe(false);
+  expect(await fetchClientLogCapabilities(client)).toMatchObject({ max_entries: 200 });
+  device.fail("GET /api/v1/diagnostics/client-logs/capabilities", {
+    status: 200,
+    json: { code: 200, data: { schema_version: 1, max_entries: 199 } },
+  });
+  await expect(fetchClientLogCapabilities(client)).rejects.toThrow("CLIENT_LOG_CAPABILITY_INVALID");
+
+  expect(capabilitiesIn({ capabilities: ["a", 5] })).toEqual(["a"]);
+  expect(capabilitiesIn({ status: "ok" }, { allowLegacyHealth: true, strict: true })).toEqual([]);
+  for (const capabilities of [undefined, Array(65).fill("a"), ["a".repeat(129)]])
+    expect(() => capabilitiesIn({ capabilities }, { strict: true })).toThrow("runtime_capabilities_unknown");
+});
+
+test("pages of history are asked for within what a device allows", async () => {
+  const { client, asked } = await clientForTest();
+  const [session] = await client.listChatSessions("main");
+  const id = session?.id ?? "";
+  await client.getChatSessionHistory("main", id, { limit: 5, around: 7 });
+  await client.getChatSessionHistoryDelta("main", id, { since: { updated_seq: 1 }, rowsLimit: 750.9 });
+  await client.getChatSessionHistoryDelta("main", id, { since: { updated_seq: 1, row_key: 2 }, rowsLimit: 0 });
+  await client.getChatSessionTurnActivities("main", id, "t", { cursor: "", limit: 3.7 });
+  expect(
+    asked()
+      .slice(1)
+      .map((line) => line.split("?")[1]),
+  ).toEqual([
+    "limit=5&around=7",
+    "since_updated_seq=1&rows_limit=500",
+    "since_updated_seq=1&since_row_key=2&rows_limit=1",
+    "limit=3",
+  ]);
+  for (const index of [32, 1.5, -1])
+    await expect(client.getDelegationTaskLog("main", "d", index)).rejects.toThrow("Invalid delegation task index");
+});
+
+const answered = (type: string, body: string, status = 200) =>
+  new Response(body, { status, headers: { "content-type": type } });
+test.each([
+  [
+    "/a/B.PDF",
+    answered("text/plain", "ab"),
+    { kind: "pdf", mime: "application/pdf", filename: "B.PDF", data: "YWI=", sizeBytes: 2 },
+  ],
+  [
+    "/a.png",
+    answered("image/png; x=1", "ab"),
+    { kind: "image", mime: "image/png", data: "data:image/png;base64,YWI=" },
+  ],
+  ["/a", answered("application/x+json", '{"code":200,"data":{"kind":"text"}}'), { kind: "text" }],
+  ["/a", answered("application/json", '{"rows":1}'), { rows: 1 }],
+])("a preview of %s", async (path, response, preview) => {
+  expect(await parsePreviewResponse(path, response, 100)).toMatchObject(preview);
+});
+test.each([
+  [answered("application/json", '{"code":5}'), "code=5"],
+  [answered("application/json", '{"code":200}'), "snapshot preview response missing data"],
+  [answered("text/plain", "ab"), "Unsupported snapshot preview content-type: text/plain"],
+  [answered("image/png", "x".repeat(101)), "the preview is larger than 100 bytes"],
+  [answered("", "", 413), "the preview is larger than 100 bytes"],
+])("a preview that can't be shown says why", async (response, message) => {
+  await expect(parsePreviewResponse("/a", response, 100)).rejects.toThrow(message);
+});
+
+test("an application that is too old for its device updates itself, or takes up newer pages", async () => {
+  const steps: string[] = [];
+  const step = (name: string, phase: string) => async () => (steps.push(name), { phase });
+  const upgrade = () => requestAppUpgradeForContractMismatch(() => steps.push("reload"));
+  await upgrade();
+  const updater = {
+    checkForAppUpdate: step("check", "available"),
+    downloadAppUpdate: step("download", "downloaded"),
+    installAppUpdate: step("install", "restarting"),
+  };
+  globalThis.desktop = updater as DesktopBridge;
+  await upgrade();
+  globalThis.desktop = { ...updater, downloadAppUpdate: step("download", "error") } as DesktopBridge;
+  await upgrade();
+  expect(steps).toEqual(["reload", "check", "download", "install", "check", "download", "reload"]);
+});

@@ -1,0 +1,116 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { clientForTest } from "#test/support/device-client.ts";
+import { clearLocalServerTokens } from "../device-tokens.ts";
+
+const CREATE = "POST /api/v1/agent/agents";
+const OPERATION = "GET /api/v1/agent/create-operations/op-1";
+const ada = { id: "a1", name: "Ada" };
+
+afterEach(() => void vi.useRealTimers());
+
+/** An order that the device takes, with what it says of it at each look. */
+async function ordered(...looks: object[]) {
+  const home = await clientForTest();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  home.device.fail(CREATE, { status: 202, json: { code: 200, data: { state: "pending", operation_id: "op-1" } } });
+  for (const look of looks) home.answer(OPERATION, { operation_id: "op-1", ...look });
+  const agent = home.client.createAgent({ name: "Ada" }, { idempotencyKey: "op-1" });
+  const settled = agent.then(
+    () => true,
+    () => true,
+  );
+  // Between its looks the client pauses.
+  const run = async () => {
+    while (!(await Promise.race([settled, new Promise((next) => setImmediate(next, false))])))
+      await vi.advanceTimersByTimeAsync(1000);
+  };
+  return { ...home, agent, run };
+}
+
+test("an agent that takes longer is waited for, whatever single looks come to", async () => {
+  const { answer, agent, run, asked } = await ordered(
+    { state: "pending" },
+    { state: "odd" },
+    { state: "succeeded", agent_id: "a1" },
+  );
+  answer("GET /api/v1/agent/agents/a1", ada);
+  const made = expect(agent).resolves.toEqual(ada);
+  await run();
+  await made;
+  expect(asked()).toHaveLength(5);
+});
+
+test.each([
+  [
+    { state: "failed", error_code: 20_010 },
+    { name: "LocalServerError", code: 20_010, message: "Agent creation failed" },
+  ],
+  [{ state: "failed" }, { name: "LocalServerError", code: 500 }],
+])("an order that came to nothing says so: %o", async (look, failure) => {
+  const { agent, run } = await ordered(look);
+  const failed = expect(agent).rejects.toMatchObject(failure);
+  await run();
+  await failed;
+});
+
+test("what isn't known to be made is never reported as made, nor as surely not made", async () => {
+  const { client, device, answer } = await clientForTest();
+  const create = (options = {}) => client.createAgent({ name: "Ada" }, options);
+  expect(await create()).toMatchObject({ name: "Ada" });
+
+  const invalid = { transportCode: "invalid_response", requestMayHaveReachedServer: true };
+  answer(CREATE, { id: "", name: "Ada" });
+  await expect(create()).rejects.toMatchObject({ ...invalid, message: "invalid agent creation response" });
+  answer(CREATE, { state: "pending", operation_id: "other" });
+  await expect(create({ idempotencyKey: "op-1" })).rejects.toMatchObject(invalid);
+  device.fail(CREATE, "lost-answer");
+  await expect(create()).rejects.toMatchObject({ requestMayHaveReachedServer: true });
+
+  clearLocalServerTokens();
+  globalThis.localStorage.clear();
+  const dispatched: string[] = [];
+  await expect(create({ onDispatch: () => dispatched.push("sent") })).rejects.toThrow("sign-in required");
+  expect(dispatched).toEqual([]);
+});
+
+test("addresses hold ids as they are, each in its own segment", async () => {
+  const { client, asked } = await clientForTest();
+  const outcomes = [
+    () => client.getAgentConfig("a/../b", "soul.md"),
+    () => client.getAgentModelState("a b"),
+    () => client.getAgent(".."),
+    () => client.deleteAgent(""),
+  ].map((ask) => ask().catch((error: Error) => error.message));
+  expect((await Promise.all(outcomes)).slice(2)).toEqual(
+    Array(2).fill("an id is missing in the address of a device call"),
+  );
+  expect(asked().toSorted()).toEqual([
+    "GET /api/v1/agent/agents/a%2F..%2Fb/configs/SOUL.MD",
+    "GET /api/v1/agent/model-state?agent_id=a+b&scope=agent",
+  ]);
+});
+
+test("an avatar that is too large isn't sent", async () => {
+  const { client, asked } = await clientForTest();
+  const large = new Blob([new Uint8Array(2 * 1024 * 1024 + 1)]);
+  await expect(client.uploadAgentAvatar("main", large)).rejects.toThrow("Agent avatar image must be 2 MB or smaller");
+  expect(asked()).toEqual([]);
+});
+
+test("older devices have one model for all conversations", async () => {
+  const { client, device } = await clientForTest();
+  const path = "/api/v1/agent/agents/main/sessions/s";
+  device.fail(`PUT ${path}/model`, { status: 404 });
+  await expect(client.setSessionModel("main", "s", "pro")).rejects.toMatchObject({
+    name: "SessionModelNotSupportedError",
+  });
+  device.fail(`POST ${path}/runtime/prewarm`, { status: 404, json: { code: 404, error: { type: "unsupported" } } });
+  expect(await client.prewarmSessionRuntime("main", "s", "pro")).toEqual({
+    session_id: "s",
+    model_id: "pro",
+    prewarmed: false,
+  });
+  const gone = client.getAgentModelState("main", { isCurrent: () => false });
+  await expect(gone).rejects.toBeInstanceOf(SessionBoundaryError);
+});

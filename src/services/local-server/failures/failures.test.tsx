@@ -1,0 +1,109 @@
+import { afterEach, expect, test } from "vitest";
+import { AuthProxyError } from "#src/services/account/index.ts";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { activateDeviceSession, invalidateDeviceSession } from "../device-session.ts";
+import {
+  CloudForwardAuthError,
+  ContractVersionMismatchError,
+  DeviceUnboundError,
+  LocalHttpError,
+  LocalServerError,
+  LocalTransportError,
+} from "../errors.ts";
+import {
+  bindDeviceErrorScope,
+  captureDeviceErrorScope,
+  knowUpgradesFrom,
+  resolveDeviceErrorFeedback,
+} from "./feedback.ts";
+import { classifyModelStateLoadFailure, ModelStateUnresolvedError } from "./kinds.ts";
+import { AgentCreationOutcomeUnknownError, deviceFailureText } from "./texts.ts";
+
+const client = { deviceSn: "MVT1", baseUrl: "http://10.0.0.2:9090" };
+const transport = (code: ConstructorParameters<typeof LocalTransportError>[1]) =>
+  new LocalTransportError("", code, "connect", 0, true);
+const server = (code: number | string, httpStatus?: number, type?: string, retry?: string) =>
+  new LocalServerError(code, "", undefined, httpStatus, type, retry ? { lastErrorRetry: retry } : undefined);
+
+afterEach(() => {
+  invalidateDeviceSession("account-reset");
+  knowUpgradesFrom(() => undefined);
+});
+
+test.each([
+  [transport("host_not_found"), "Couldn't reach your device. Check that it's on and connected."],
+  [transport("timeout"), "Your device took too long to answer. Try again in a moment."],
+  [transport("unknown"), "The connection broke off. Look whether it worked before you try again."],
+  [server("DRAINING", 503), "Your device is starting. Try again in a moment."],
+  [server(404, 404, "unsupported"), "Your device can't do this yet. Update it first."],
+  [server(20_007, 404, "not_found"), "That didn't work. Try again."],
+  [server(10_041, 403), "Your account can't do this on the device."],
+  [new LocalHttpError(429), "Your device is busy. Try again in a moment."],
+  [new CloudForwardAuthError("token_missing", 401), "Sign in again to use your device."],
+  [new DeviceUnboundError("MVT1"), "This device no longer belongs to your account."],
+  [new ContractVersionMismatchError(5), "Your device and this app have different versions. Update the app to go on."],
+  [new Error("odd"), "That didn't work. Try again."],
+  [new SessionBoundaryError(), undefined],
+])("of %o the user reads: %s", (error, text) => {
+  expect(deviceFailureText(error)).toBe(text);
+});
+
+test.each([
+  [new ModelStateUnresolvedError("x"), "unresolved"],
+  [new AuthProxyError(401, {}), "auth_expired"],
+  [new Error("SESSION_EXPIRED"), "auth_expired"],
+  [transport("timeout"), "timeout"],
+  [transport("connection_refused"), "offline"],
+  [server(91_011), "catalog_unavailable"],
+  [new Error("timeout"), "unknown"],
+])("a model state that failed with %o is %s", (error, kind) => {
+  expect(classifyModelStateLoadFailure(error)).toBe(kind);
+});
+
+/** A failure of the connected device, seen just now. */
+function failed<T extends Error>(error: T, transient = false): T {
+  bindDeviceErrorScope(error, captureDeviceErrorScope(client), transient);
+  return error;
+}
+
+test("while a device installs an update, that is what passing failures are put down to", () => {
+  activateDeviceSession(client, "u1");
+  const upgrade = { kind: "upgrade", toastId: "device-firmware-upgrade-MVT1" };
+  const original = { kind: "original" };
+  const receipt = { receivedAt: Date.now() - 120_000, startedAt: Date.now() - 100_000 };
+  knowUpgradesFrom((sn) => (sn === "MVT1" ? receipt : undefined));
+  for (const passing of [server("DRAINING", 503), server(504), transport("timeout"), new LocalHttpError(408)])
+    expect(resolveDeviceErrorFeedback(failed(passing))).toMatchObject(upgrade);
+  expect(resolveDeviceErrorFeedback(failed(server(65_000), true))).toMatchObject(upgrade);
+  expect(resolveDeviceErrorFeedback(transport("timeout"))).toEqual(original);
+  for (const final of [
+    server(404, 404),
+    server(503, 503, "permission"),
+    server(503, 503, undefined, "no_retry"),
+    transport("invalid_response"),
+  ])
+    expect(resolveDeviceErrorFeedback(failed(final))).toEqual(original);
+
+  const error = failed(transport("timeout"));
+  receipt.startedAt = Date.now() + 1000;
+  expect(resolveDeviceErrorFeedback(error)).toEqual(original);
+  Object.assign(receipt, { startedAt: 0, receivedAt: Date.now() - 300_000 });
+  expect(resolveDeviceErrorFeedback(error)).toEqual(original);
+});
+
+test("failures of a device that the user has left are kept from the user", () => {
+  activateDeviceSession(client, "u1");
+  const error = failed(server(500));
+  invalidateDeviceSession("disconnect");
+  activateDeviceSession(client, "u1");
+  expect(resolveDeviceErrorFeedback(error)).toEqual({ kind: "original" });
+  const later = failed(server(500));
+  invalidateDeviceSession("device-switch", "MVT2");
+  expect(resolveDeviceErrorFeedback(later)).toEqual({ kind: "stale" });
+});
+
+test("an agent that may have been made is to be looked for", () => {
+  expect(new AgentCreationOutcomeUnknownError(transport("timeout")).message).toBe(
+    "Couldn't reach your device in time. Your agent may have been created. Check the list before you try again.",
+  );
+});

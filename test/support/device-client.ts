@@ -1,0 +1,30 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import { createLocalServerClient } from "#src/services/local-server/client.ts";
+import { clearLocalServerTokens, keepToken } from "#src/services/local-server/device-tokens.ts";
+import { deviceForTest } from "./device-for-test.ts";
+
+/** A device with an empty folder for its files, and a client that holds a token of it. */
+export async function clientForTest() {
+  const files = await mkdtemp(join(tmpdir(), "device-files-"));
+  onTestFinished(() => rm(files, { recursive: true, force: true }));
+  const { device, token, world } = await deviceForTest({ files });
+  const client = createLocalServerClient(device.host, device.sn);
+  keepToken(device.sn, token, Date.now() / 1000 + 3600);
+  onTestFinished(() => clearLocalServerTokens());
+  return {
+    files,
+    device,
+    world,
+    client,
+    /** The next request to this address gets this as the data of its answer. */
+    answer: (request: string, data: unknown) => device.fail(request, { status: 200, json: { code: 200, data } }),
+    /** What reached the device, without the exchange of the token. */
+    asked: () =>
+      world.journal.entries
+        .filter(({ path }) => !path.endsWith("/auth/exchange"))
+        .map(({ method, path, query }) => `${method} ${path}${query ? `?${query}` : ""}`),
+  };
+}
