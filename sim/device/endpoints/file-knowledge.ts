@@ -21,7 +21,7 @@ async function indexed({ files }: Device, types: number[] = []): Promise<FileEnt
   return found.toSorted((a, b) => b.mtime - a.mtime);
 }
 
-const media = ({ is_dir: _, mtime, ...item }: FileEntry) => ({
+const media = ({ mtime, ...item }: FileEntry) => ({
   ...item,
   taken_at: mtime,
   source: "user",

@@ -1,15 +1,21 @@
-export type { CloudAudience } from "./cloud-forward-token.ts";
-export { desktopClientVersion, primeDesktopClientVersion } from "./client-metadata.ts";
+export { raceLocalServerRequestWithAbort } from "./abort.ts";
+export { requestAppUpgradeForContractMismatch } from "./app-upgrade.ts";
 export { createLocalServerClient, type LocalServerClient } from "./client.ts";
+export { desktopClientVersion, primeDesktopClientVersion } from "./client-metadata.ts";
+export { type CloudAudience, cloudAuthorization } from "./cloud-forward-token.ts";
 export { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 export { createLocalServerCore, type LocalServerCore, type RawFetchOptions, type RequestOptions } from "./core.ts";
 export * from "./device-session.ts";
 export { clearLocalServerTokens } from "./device-tokens.ts";
+export * from "./diagnostics.ts";
 export * from "./errors.ts";
 export type { SseOptions } from "./event-stream.ts";
 export { ACCESS_DENIED } from "./exchange.ts";
+export * from "./failures/feedback.ts";
+export * from "./failures/kinds.ts";
+export * from "./failures/texts.ts";
 export { buildDeviceMediaUrl, normalizeNasPath, thumbnailWireSize, usesDesktopDeviceMedia } from "./file-addresses.ts";
-export { isMissingRouteError } from "./missing-route.ts";
+export { httpStatusOf, isMissingRouteError } from "./missing-route.ts";
 export { getAppInstanceId } from "./planner-grants/app-instance.ts";
 export {
   PLANNER_GRANT_REVOKE_OUTBOX_KEY,
@@ -19,4 +25,57 @@ export {
 } from "./planner-grants/revoke.ts";
 export type { GatewayReadiness } from "./probes.ts";
 export { parseRetryAfter } from "./service-unavailable-read-retry.ts";
+export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeError } from "./snapshot-preview.ts";
 export { offerWebService, type WebService, type WebServiceAnswer, type WebServiceRequest } from "./web-service.ts";
+
+// The records of single features, and what can go wrong with them only.
+export { AgentCreationPendingError } from "./domains/agent-creation.ts";
+export type { DeviceAgent } from "./domains/agent-record.ts";
+export type { AmbientLightSettings } from "./domains/ambient-light.ts";
+export {
+  type DeviceBrowserSession,
+  type DeviceBrowserStatus,
+  type DeviceBrowserView,
+  LocalBrowserNotSupportedError,
+  LocalBrowserOperationError,
+  normalizeBrowserView,
+} from "./domains/browser.ts";
+export {
+  AllChatSessionsNotSupportedError,
+  type ChatActivityPage,
+  type ChatHistoryDelta,
+  type ChatHistoryPage,
+  type DeviceChatSession,
+  type SessionHit,
+} from "./domains/chat.ts";
+export type { ChatConnectorCapabilitySnapshot } from "./domains/chat-connectors.ts";
+export { type ConnectorGuideStatus, parseConnectorGuideStatus } from "./domains/connector-guide.ts";
+export type { ChatConnectorOverride, ChatConnectorReadiness } from "./domains/connector-overrides.ts";
+export {
+  type ConversationConnectorPreferences,
+  type ConversationSettingsSnapshot,
+  normalizeConversationConnectorPreferences,
+  parseConversationSettingsSnapshot,
+} from "./domains/connector-preferences.ts";
+export {
+  ContextImportNotSupportedError,
+  type ContextImportRun,
+  type ContextImportSource,
+} from "./domains/context-import.ts";
+export { clearConnectorAccountRuntimeState } from "./domains/custom-connectors.ts";
+export { type DelegationEntry, type DelegationTaskLog, parseDelegationEntries } from "./domains/delegations.ts";
+export { AmbientLightNotSupportedError, type DeviceInfo } from "./domains/device.ts";
+export type { FileWindowReport } from "./domains/file-content.ts";
+export type { AIVectorSearchHit } from "./domains/file-index.ts";
+export { TagFilesListNotSupportedError } from "./domains/file-tags.ts";
+export type { FileDetail, FilePage, NasSpace, ProducedFilesPage, UploadedFile } from "./domains/files.ts";
+export { type DeviceModel, type DeviceModelState, SessionModelNotSupportedError } from "./domains/models.ts";
+export {
+  isOnboardingApiUnsupportedError,
+  type OnboardingDailyTrace,
+  OnboardingNotSupportedError,
+  type OnboardingTurn,
+} from "./domains/onboarding.ts";
+export type { ParsedDocumentChunk } from "./domains/parsed-documents.ts";
+export * from "./domains/pipeline.ts";
+export { type LocalSkillsInventory, SKILL_INVENTORY_TIMEOUT_MS } from "./domains/skills.ts";

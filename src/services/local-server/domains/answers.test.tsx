@@ -60,7 +60,10 @@ test.each<Row>([
     { id: 5, status: "running", viewer_url: "https://x/", view, control: { a: 1 }, control_v2: { b: 2 } },
     (client) => client.getBrowserSession("b/1"),
     {
-      ...{ ...session, status: "running", viewer_url: "https://x/", control: { b: 2 } },
+      ...session,
+      status: "running",
+      viewer_url: "https://x/",
+      control: { b: 2 },
       view: { viewport: { width: 4000, height: 100 }, page_zoom: 0.3, zoom_mode: "auto" },
     },
   ],
