@@ -7,7 +7,6 @@ export { isContractMismatchActive, useContractMismatchStore } from "./contract-m
 export { createLocalServerCore, type LocalServerCore, type RawFetchOptions, type RequestOptions } from "./core.ts";
 export * from "./device-session.ts";
 export { clearLocalServerTokens } from "./device-tokens.ts";
-export * from "./diagnostics.ts";
 export * from "./errors.ts";
 export type { SseOptions } from "./event-stream.ts";
 export { ACCESS_DENIED } from "./exchange.ts";
@@ -28,54 +27,38 @@ export { parseRetryAfter } from "./service-unavailable-read-retry.ts";
 export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeError } from "./snapshot-preview.ts";
 export { offerWebService, type WebService, type WebServiceAnswer, type WebServiceRequest } from "./web-service.ts";
 
-// The records of single features, and what can go wrong with them only.
 export { AgentCreationPendingError } from "./domains/agent-creation.ts";
+export { AllChatSessionsNotSupportedError } from "./domains/chat.ts";
+export { AmbientLightNotSupportedError } from "./domains/device.ts";
+export { SessionModelNotSupportedError } from "./domains/models.ts";
+
+// Other errors and readers of single features stand in the files of their domains, which the first screen doesn't load.
 export type { DeviceAgent } from "./domains/agent-record.ts";
 export type { AmbientLightSettings } from "./domains/ambient-light.ts";
-export {
-  type DeviceBrowserSession,
-  type DeviceBrowserStatus,
-  type DeviceBrowserView,
-  LocalBrowserNotSupportedError,
-  LocalBrowserOperationError,
-  normalizeBrowserView,
-} from "./domains/browser.ts";
-export {
-  AllChatSessionsNotSupportedError,
-  type ChatActivityPage,
-  type ChatHistoryDelta,
-  type ChatHistoryPage,
-  type DeviceChatSession,
-  type SessionHit,
+export type { DeviceBrowserSession, DeviceBrowserStatus, DeviceBrowserView } from "./domains/browser.ts";
+export type {
+  ChatActivityPage,
+  ChatHistoryDelta,
+  ChatHistoryPage,
+  DeviceChatSession,
+  SessionHit,
+  SessionSearch,
 } from "./domains/chat.ts";
 export type { ChatConnectorCapabilitySnapshot } from "./domains/chat-connectors.ts";
-export { type ConnectorGuideStatus, parseConnectorGuideStatus } from "./domains/connector-guide.ts";
+export type { ConnectorGuideStatus } from "./domains/connector-guide.ts";
 export type { ChatConnectorOverride, ChatConnectorReadiness } from "./domains/connector-overrides.ts";
-export {
-  type ConversationConnectorPreferences,
-  type ConversationSettingsSnapshot,
-  normalizeConversationConnectorPreferences,
-  parseConversationSettingsSnapshot,
+export type {
+  ConversationConnectorPreferences,
+  ConversationSettingsSnapshot,
 } from "./domains/connector-preferences.ts";
-export {
-  ContextImportNotSupportedError,
-  type ContextImportRun,
-  type ContextImportSource,
-} from "./domains/context-import.ts";
-export { clearConnectorAccountRuntimeState } from "./domains/custom-connectors.ts";
-export { type DelegationEntry, type DelegationTaskLog, parseDelegationEntries } from "./domains/delegations.ts";
-export { AmbientLightNotSupportedError, type DeviceInfo } from "./domains/device.ts";
+export type { ContextImportRun, ContextImportSource } from "./domains/context-import.ts";
+export type { DelegationEntry, DelegationTaskLog } from "./domains/delegations.ts";
+export type { DeviceInfo } from "./domains/device.ts";
 export type { FileWindowReport } from "./domains/file-content.ts";
 export type { AIVectorSearchHit } from "./domains/file-index.ts";
-export { TagFilesListNotSupportedError } from "./domains/file-tags.ts";
 export type { FileDetail, FilePage, NasSpace, ProducedFilesPage, UploadedFile } from "./domains/files.ts";
-export { type DeviceModel, type DeviceModelState, SessionModelNotSupportedError } from "./domains/models.ts";
-export {
-  isOnboardingApiUnsupportedError,
-  type OnboardingDailyTrace,
-  OnboardingNotSupportedError,
-  type OnboardingTurn,
-} from "./domains/onboarding.ts";
+export type { DeviceModel, DeviceModelState } from "./domains/models.ts";
+export type { OnboardingDailyTrace, OnboardingTurn } from "./domains/onboarding.ts";
 export type { ParsedDocumentChunk } from "./domains/parsed-documents.ts";
-export * from "./domains/pipeline.ts";
-export { type LocalSkillsInventory, SKILL_INVENTORY_TIMEOUT_MS } from "./domains/skills.ts";
+export type { PipelineFile, PipelineFilesResult, PipelineRetryResult } from "./domains/pipeline.ts";
+export type { LocalSkillsInventory } from "./domains/skills.ts";

@@ -57,7 +57,7 @@ export type ParsedDocumentChunk =
     };
 
 /** A device file as text, in pieces that belong to one version of it. */
-export async function getParsedDocumentChunk(
+async function getParsedDocumentChunk(
   core: LocalServerCore,
   path: string,
   { capabilityOnly, offset = 0, sourceVersion, artifactVersion, signal }: ParsedDocumentRequest = {},
@@ -134,3 +134,8 @@ function pagesIn(value: unknown): unknown[] {
   if (!isPages) throw new Error("Invalid parsed document coverage");
   return value;
 }
+
+export const createParsedDocumentsDomain = (core: LocalServerCore) => ({
+  getParsedDocumentChunk: (path: string, request?: ParsedDocumentRequest) =>
+    getParsedDocumentChunk(core, path, request),
+});

@@ -1,0 +1,38 @@
+import type { LocalServerCore } from "../core.ts";
+import { createAgentImportDomain } from "./agent-import.ts";
+import { createBrowserDomain } from "./browser.ts";
+import { createChannelsDomain } from "./channels.ts";
+import { createChatConnectorsDomain } from "./chat-connectors.ts";
+import { createContextImportDomain } from "./context-import.ts";
+import { createCustomConnectorsDomain } from "./custom-connectors.ts";
+import { createDelegationsDomain } from "./delegations.ts";
+import { createFileIndexDomain } from "./file-index.ts";
+import { createFileTagsDomain } from "./file-tags.ts";
+import { createFilesDomain } from "./files.ts";
+import { createOnboardingDomain } from "./onboarding.ts";
+import { createParsedDocumentsDomain } from "./parsed-documents.ts";
+import { createPipelineDomain } from "./pipeline.ts";
+import { createRecycleDomain } from "./recycle.ts";
+import { createSkillsDomain } from "./skills.ts";
+import { createTasksDomain } from "./tasks.ts";
+
+/** What the first screen does without. It is loaded as a whole with the first call of any of it. */
+export const createFurtherDomains = (core: LocalServerCore) => ({
+  ...createAgentImportDomain(core),
+  ...createSkillsDomain(core),
+  ...createChannelsDomain(core),
+  ...createChatConnectorsDomain(core),
+  ...createDelegationsDomain(core),
+  ...createCustomConnectorsDomain(core),
+  ...createFilesDomain(core),
+  ...createFileIndexDomain(core),
+  ...createFileTagsDomain(core),
+  ...createParsedDocumentsDomain(core),
+  ...createPipelineDomain(core),
+  ...createTasksDomain(core),
+  ...createRecycleDomain(core),
+  ...createContextImportDomain(core),
+  ...createOnboardingDomain(core),
+  ...createBrowserDomain(core),
+});
+export type FurtherMethods = ReturnType<typeof createFurtherDomains>;
