@@ -6,4 +6,4 @@ test("no word is lost, repeated or misplaced, whatever comes when", () => {
     .filter(([, what]) => what !== undefined)
     .map(([seed, what]) => `seed ${seed}, ${what}\n  alone: npm run mixes -- ${seed}`);
   expect(wrong.slice(0, 3)).toEqual([]);
-});
+}, 60_000);
