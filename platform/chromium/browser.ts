@@ -51,16 +51,17 @@ export class Browser {
     for (let attempt = 1; ; attempt++) {
       const process = launchBrowser(launch);
       const browser = new Browser(process, hears);
-      const up = await Promise.race([browser.#greet(), process.ended]);
-      if (up === true) return browser;
-      if (attempt === LAUNCHES) throw new Error(`the browser doesn't start: ${up}`);
+      if (await browser.#greets()) return browser;
+      const { reason, profileInUse } = await process.ended;
       await pause(PAUSE_BETWEEN_LAUNCHES);
+      if (profileInUse && attempt < LAUNCHES) continue;
+      throw new Error(["the browser doesn't start", reason, process.complaint()].filter(Boolean).join(": "));
     }
   }
 
   /** Says in words how the process ended. */
   get ended(): Promise<string> {
-    return this.#process.ended;
+    return this.#process.ended.then(({ reason }) => reason);
   }
 
   send<Result = Parameters>(method: string, params?: Parameters, session?: string): Promise<Result> {
@@ -108,13 +109,13 @@ export class Browser {
     this.#process.kill();
   }
 
-  async #greet(): Promise<true | string> {
+  async #greets(): Promise<boolean> {
     try {
       const { product } = await this.send<{ product: string }>("Browser.getVersion");
       [this.name = "", this.version = ""] = product.split("/");
       return true;
     } catch {
-      return this.ended;
+      return false;
     }
   }
 

@@ -148,9 +148,10 @@ export class ChromiumShell {
     const address = window.address ?? "about:blank";
     const came = Promise.withResolvers<void>();
     this.#awaited = { window, address, came: came.resolve };
-    const system = await helper.call(openWindow, address, visible ? placeOf(bounds) : { state: "minimized" });
+    // The answer may still tell how the window was on the way.
+    const { id } = await helper.call(openWindow, address, visible ? placeOf(bounds) : { state: "minimized" });
     await Promise.race([came.promise, browser.ended.then(() => Promise.reject(new BrowserGone("open a window")))]);
-    window.stands(browser, helper, system);
+    window.stands(browser, helper, id, visible ? "normal" : "minimized");
   }
 
   #appeared(target: NewTarget): void {
@@ -187,7 +188,11 @@ export class ChromiumShell {
     this.#settings.log("error", `[shell] the browser was lost: ${reason}`);
     this.sessions.lost();
     for (const window of this.#windows) window.lost();
-    if (returns) this.#life = this.#begin();
+    if (returns) {
+      this.#life = this.#begin();
+      // Whoever needs the next life hears that it didn't begin.
+      quietly(this.#life);
+    }
     this.#model().report("browser-lost", { reason, returns });
     for (const window of this.#windows) {
       if (returns) this.#make(window);

@@ -90,9 +90,9 @@ export class ChromiumWindow implements WindowDriver {
     ]);
   }
 
-  stands(browser: Browser, helper: Helper, system: SystemWindow): void {
+  stands(browser: Browser, helper: Helper, id: number, asked: SystemWindow["state"]): void {
     if (!this.#target) return;
-    const placement = new Placement(this.model, helper, system);
+    const placement = new Placement(this.model, helper, id, asked);
     this.#standing.resolve({ browser, helper, target: this.#target, placement });
   }
 
@@ -134,14 +134,11 @@ export class ChromiumWindow implements WindowDriver {
   }
 
   place(state: WindowState): void {
-    this.#do(async ({ placement }) => {
-      if (this.#hidden === state.visible) {
-        this.#hidden = !state.visible;
-        await (this.#hidden ? this.#emulation.seemVisible(state.normalBounds) : this.#emulation.beAsItIs());
-      }
-      // What was wished while this one waited counts.
-      await placement.place(this.model.state);
-    });
+    // Neither waits for the other: a busy page must not keep its window from moving, nor wishes from their order.
+    this.#do(({ placement }) => placement.place(state));
+    if (this.#hidden !== state.visible) return;
+    this.#hidden = !state.visible;
+    this.#do(() => (state.visible ? this.#emulation.beAsItIs() : this.#emulation.seemVisible(state.normalBounds)));
   }
 
   focus(): void {

@@ -8,10 +8,21 @@ import type { Readable, Writable } from "node:stream";
 export type BrowserProcess = {
   readonly out: Writable;
   readonly in: Readable;
-  /** Says in words how it ended. */
-  readonly ended: Promise<string>;
+  readonly ended: Promise<BrowserEnd>;
+  /** What it said of the trouble that it had. */
+  complaint(): string | undefined;
   kill(): void;
 };
+
+export type BrowserEnd = {
+  /** Says in words how it ended. */
+  reason: string;
+  /** The profile was in use: this process left its work to another one. */
+  profileInUse: boolean;
+};
+
+/** How the browser ends when another one runs on its profile, with and without a display. */
+const IN_USE = [0, 21];
 
 export type BrowserLaunch = {
   program: string;
@@ -24,6 +35,8 @@ export type BrowserLaunch = {
   /** Name and port under which the pages are served on this computer. */
   pages: { host: string; port: number };
 };
+
+const LONGEST_COMPLAINT = 1000;
 
 /**
  * Starts a browser without a window. It lives no longer than this process: when the pipes close, it ends, also when
@@ -68,15 +81,24 @@ export function launchBrowser({
       ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
       ...(process.platform === "linux" ? linuxFlags(headless) : []),
     ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
   );
+  let said = "";
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    said = (said + text).slice(-LONGEST_COMPLAINT);
+  });
   return {
     out: child.stdio[3] as Writable,
     in: child.stdio[4] as Readable,
     ended: new Promise((resolve) => {
-      child.once("error", (error) => resolve(error.message));
-      child.once("exit", (code, signal) => resolve(signal ? `ended by ${signal}` : `ended with code ${code}`));
+      child.once("error", (error) => resolve({ reason: error.message, profileInUse: false }));
+      child.once("exit", (code, signal) => {
+        const reason = signal ? `ended by ${signal}` : `ended with code ${code}`;
+        resolve({ reason, profileInUse: code !== null && IN_USE.includes(code) });
+      });
     }),
+    // It always complains of missing helpers of the desktop; what counts comes from elsewhere.
+    complaint: () => /^\[.*ERROR:(?!dbus|content\/zygote).*?\] (.*)/m.exec(said)?.[1],
     kill: () => void child.kill("SIGKILL"),
   };
 }

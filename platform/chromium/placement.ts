@@ -22,13 +22,13 @@ export class Placement {
   #state: SystemWindow["state"];
   #wanted: WindowState | undefined;
   #moving = false;
-  #settled = 0;
+  #settled = performance.now() + SETTLING;
 
-  constructor(window: WindowModel, helper: Helper, { id, state }: SystemWindow) {
+  constructor(window: WindowModel, helper: Helper, id: number, asked: SystemWindow["state"]) {
     this.#window = window;
     this.#helper = helper;
     this.#id = id;
-    this.#state = state;
+    this.#state = asked;
   }
 
   get id(): number {

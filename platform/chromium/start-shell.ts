@@ -108,7 +108,10 @@ export const startShell: StartShell = async (options) => {
     chromium.life,
     chromium.displays(),
     secretsOfKeyStore(options.name, log),
-  ]);
+  ]).catch((error: unknown) => {
+    server.end();
+    throw error;
+  });
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,

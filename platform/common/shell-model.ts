@@ -1,4 +1,4 @@
-import { centredIn, primaryDisplay } from "../displays.ts";
+import { broughtInto, centredIn, displayOf, primaryDisplay } from "../displays.ts";
 import type {
   Appearance,
   Caller,
@@ -101,10 +101,12 @@ export class ShellModel implements Shell {
 
   open({ role, address, bounds, visible = true, start, ...looks }: WindowOptions): ShellWindow {
     const size = bounds ?? { width: 1280, height: 800 };
+    const wanted = { ...centredIn(primaryDisplay(this.displays).workArea, size), ...bounds };
     const window = new WindowModel({
       id: ++this.#opened,
       role,
-      bounds: { ...centredIn(primaryDisplay(this.displays).workArea, size), ...bounds },
+      // A place that was remembered may lie on a display that is gone.
+      bounds: broughtInto(displayOf(this.displays, wanted).workArea, wanted),
       visible,
       looks: { ...plainLooks, title: this.#options.name, ...looks },
       origin: this.origin,

@@ -69,6 +69,7 @@ export class WindowModel implements ShellWindow {
   readonly #events: Emitter<WindowEvents>;
   #driver: WindowDriver | undefined;
   #painted = false;
+  #corrected: Bounds | undefined;
   #loads = 0;
   #closing: Promise<boolean> | undefined;
 
@@ -200,9 +201,17 @@ export class WindowModel implements ShellWindow {
   reported(change: Partial<Omit<WindowState, "normalBounds">>): void {
     const mode = change.mode ?? this.state.mode;
     const bounds = change.bounds ?? this.state.bounds;
+    const { normalBounds } = this.state;
     this.#become({ ...change, ...(mode === "normal" ? { normalBounds: bounds } : {}) });
-    const least = this.#atLeast(this.state.normalBounds);
-    if (mode === "normal" && !sameBounds(least, bounds)) this.setBounds(least);
+    // What the system insists on after one correction stays, else the two would pull at the window for ever.
+    if (this.#corrected && sameBounds(this.#corrected, bounds)) return;
+    const { width, height } = this.looks.resizable ? bounds : normalBounds;
+    const allowed = this.#atLeast({ ...bounds, width, height });
+    const mayStay = mode === "normal" ? sameBounds(allowed, bounds) : mode !== "maximized" || this.looks.maximizable;
+    this.#corrected = mayStay ? undefined : bounds;
+    if (mayStay) return;
+    if (mode === "normal") this.setBounds(allowed);
+    else this.setMode("normal");
   }
 
   navigates(address: string, inPlace: boolean): void {

@@ -75,7 +75,15 @@ test("windows keep their least size and return to their place", async () => {
   expect(window.state.bounds).toEqual(place);
   system.windowBecomes(window, { bounds: { ...place, width: 300 } });
   expect(window.state.bounds).toEqual({ ...place, width: 1024 });
-  window.change({ maximizable: false });
+  // A system that insists isn't fought.
+  system.windowBecomes(window, { bounds: { ...place, width: 300 } });
+  expect(window.state.bounds.width).toBe(300);
+  window.setBounds(place);
+  window.change({ maximizable: false, resizable: false });
+  system.windowBecomes(window, { bounds: { ...place, x: 120, height: 900 } });
+  expect(window.state.bounds).toEqual({ ...place, x: 120 });
+  system.windowBecomes(window, { mode: "maximized", bounds: { x: 0, y: 0, width: 1920, height: 1040 } });
+  expect(window.state.mode).toBe("normal");
   window.setMode("maximized");
   expect(window.state.mode).toBe("normal");
 });
