@@ -39,7 +39,7 @@ export function SidebarNavButton({
         "[&>svg:first-child]:shrink-0",
         active || highlighted
           ? "font-medium text-primary"
-          : "text-secondary hover:bg-fill-hover hover:text-primary [&>svg:first-child]:text-rest",
+          : "text-secondary hover:bg-track hover:text-primary [&>svg:first-child]:text-rest",
         active ? "bg-selected shadow-sheet" : highlighted && "bg-fill-active",
         className,
       )}

@@ -63,7 +63,7 @@ export const ConversationRow = memo(function ConversationRow({
         className={`peer/open size-full cursor-pointer truncate rounded-control pr-9 pl-3 text-left text-small transition-colors select-none ${
           active
             ? "bg-selected font-medium text-primary shadow-sheet"
-            : `${menuOpen ? "bg-fill-hover" : "group-hover/row:bg-fill-hover"} group-hover/row:text-primary ${isUnread ? "font-medium text-primary" : "text-secondary"}`
+            : `${menuOpen ? "bg-track" : "group-hover/row:bg-track"} group-hover/row:text-primary ${isUnread ? "font-medium text-primary" : "text-secondary"}`
         }`}
         onClick={() => onOpen(conversation)}
       >

@@ -108,7 +108,7 @@ function SearchResult({ hit, active }: { hit: SessionHit; active: boolean }) {
         aria-current={active ? "page" : undefined}
         className={cn(
           "w-full cursor-pointer rounded-control px-3 py-2 text-left transition-colors select-none",
-          active ? "bg-selected shadow-sheet" : "hover:bg-fill-hover",
+          active ? "bg-selected shadow-sheet" : "hover:bg-track",
         )}
         onClick={() => void openConversation(agentOfSessionId(id) ?? "", id, messageId)}
       >

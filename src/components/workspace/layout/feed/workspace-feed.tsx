@@ -1,16 +1,15 @@
 import { useRouter } from "@tanstack/react-router";
-import { useCallback, useContext, useMemo } from "react";
+import { useCallback, useMemo } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { DeviceLookupDone } from "../gate/automatic-connection.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { groupConversations } from "./conversation-groups.ts";
 import { ConversationPreview } from "./conversation-preview.tsx";
+import { NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";
 import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
@@ -93,23 +92,4 @@ function useConversationActions(dismissPreview: () => void) {
   );
   const onDelete = useCallback((conversation: Conversation) => void remove(conversation), [remove]);
   return { onOpen, onRename, onTogglePin, onDelete };
-}
-
-/** Nothing is listed: either it is still on its way, or there is nothing. */
-function NoConversations() {
-  const { t } = useTranslation("chat");
-  const lookupDone = useContext(DeviceLookupDone);
-  const isLoading = useChatStore((state) => Object.keys(state.sessionsLoadingByAgent).length > 0);
-  const isKnown = useChatStore((state) => Object.keys(state.sessionsFetchedAtByAgent).length > 0);
-  const isConnected = useConnectionStore(selectIsConnected);
-  if (isLoading || !lookupDone || (isConnected && !isKnown)) {
-    return (
-      <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
-        {["w-3/5", "w-4/5", "w-1/2", "w-2/3"].map((width) => (
-          <Skeleton key={width} className={`h-3.5 ${width}`} />
-        ))}
-      </div>
-    );
-  }
-  return <p className="mt-5 px-3 text-footnote text-tertiary">{t(isConnected ? "feed.empty" : "feed.away")}</p>;
 }

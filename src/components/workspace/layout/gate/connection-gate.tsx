@@ -91,7 +91,8 @@ function useReturnNotice(deviceSn: string | null, blocked: boolean, hasFailed: b
 /** Who was writing goes on writing in the same place. */
 function useFocusAcross(isClosed: boolean): void {
   useLayoutEffect(() => {
-    if (!isClosed) return;
+    // A dialog above the page keeps the focus.
+    if (!isClosed || document.querySelector("[role='dialog'][data-state='open'],[role='alertdialog']")) return;
     const before = lastFocusOutsideTransientOverlays();
     handoffReconnectFocus();
     return () => handoffReconnectFocus(before);

@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 const online = { targetSn: "A", phase: "connected", hasRoute: true } as const;
 const away = { targetSn: "A", phase: "reconnecting", hasRoute: false } as const;
 
-type Step = Partial<ConnectionSnapshot> | { wait: number } | { pending: boolean };
+type Step = Partial<ConnectionSnapshot> | { wait: number } | { sleep: number } | { pending: boolean };
 
 /** Plays what happens to the connection; the result is what the gate showed, in order. */
 function play(steps: readonly Step[]): GatePresentation[] {
@@ -27,7 +27,8 @@ function play(steps: readonly Step[]): GatePresentation[] {
     (presentation) => shown.push(presentation),
   );
   for (const step of steps) {
-    if ("wait" in step) vi.advanceTimersByTime(step.wait);
+    if ("sleep" in step) vi.setSystemTime(Date.now() + step.sleep);
+    else if ("wait" in step) vi.advanceTimersByTime(step.wait);
     else if ("pending" in step) pending = step.pending;
     else snapshot = { ...snapshot, ...step };
     observer.observe();
@@ -56,6 +57,11 @@ test.each<[string, Step[], GatePresentation[]]>([
     "an attempt of the user keeps the gate closed until it has ended",
     [online, away, { wait: 3000 }, { pending: true }, online, { wait: 9000 }, { pending: false }],
     [open("A"), shut("A"), open("A")],
+  ],
+  [
+    "a computer that slept gives the device its time anew",
+    [online, away, { wait: 1000 }, { sleep: 3_600_000 }, { wait: 2000 }, { wait: 2900 }, online],
+    [open("A")],
   ],
   [
     "a failed attempt counts for a device that was there before",

@@ -2,6 +2,8 @@ import type { ConnectionSnapshot } from "./connection-snapshot.ts";
 
 /** A device may be gone this long before anyone is told: routes change, and small things restart. */
 const OUTAGE_MS = 3000;
+/** A timer is never this late on a computer that is awake. */
+const ASLEEP_MS = 5000;
 
 export type GatePresentation = {
   /** The device that the gate speaks of. */
@@ -41,8 +43,11 @@ export class WorkspaceDisconnectionObserver {
       hasRoute === false || (hasRoute === undefined && phase === "failed" && deviceSn === this.#lastOnlineSn);
     if (deviceSn && !this.#outageSn && isLost) {
       this.#outageSn = deviceSn;
+      const begun = Date.now();
       this.#timer = setTimeout(() => {
-        this.#elapsed = true;
+        // The computer slept meanwhile; the device gets its time anew.
+        if (Date.now() - begun > OUTAGE_MS + ASLEEP_MS) this.clear();
+        else this.#elapsed = true;
         this.observe();
       }, OUTAGE_MS);
     }

@@ -1,0 +1,51 @@
+import { useContext } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { DeviceLookupDone } from "../gate/automatic-connection.ts";
+
+const hasAny = (byAgent: object) => Object.keys(byAgent).length > 0;
+
+/** Asks again for whatever is missing: the agents, or their conversations. */
+function loadAgain(): void {
+  const { agents, fetchAgents } = useWorkspaceStore.getState();
+  const { fetchSessionsForAgents } = useChatStore.getState();
+  void (agents.length ? fetchSessionsForAgents(agents.map(({ id }) => id)) : fetchAgents());
+}
+
+/** Nothing is listed. Says whether that will change, and how. */
+export function NoConversations() {
+  const { t } = useTranslation("chat");
+  const lookupDone = useContext(DeviceLookupDone);
+  const isConnected = useConnectionStore(selectIsConnected);
+  const isLoadingAgents = useWorkspaceStore((state) => state.loadingAgents);
+  const isLoading = useChatStore((state) => hasAny(state.sessionsLoadingByAgent));
+  const isKnown = useChatStore((state) => hasAny(state.sessionsFetchedAtByAgent));
+  if (isLoading || isLoadingAgents || (!lookupDone && !isConnected)) {
+    return (
+      <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
+        {["w-3/5", "w-4/5", "w-1/2", "w-2/3"].map((width) => (
+          <Skeleton key={width} className={`h-3.5 ${width}`} />
+        ))}
+      </div>
+    );
+  }
+  if (isConnected && !isKnown) {
+    return (
+      // Between connecting and asking there is a moment in which nothing has failed yet.
+      <div
+        role="status"
+        className="mt-5 animate-[fade-in_var(--motion-small)_1s_both] px-3 text-footnote text-secondary"
+      >
+        <p>{t("feed.failed")}</p>
+        <Button variant="outline" size="sm" className="mt-3" onClick={loadAgain}>
+          {t("feed.retry")}
+        </Button>
+      </div>
+    );
+  }
+  return <p className="mt-5 px-3 text-footnote text-tertiary">{t(isConnected ? "feed.empty" : "feed.away")}</p>;
+}
