@@ -1,22 +1,16 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import type { Home } from "#sim/home.ts";
 import { modulePage } from "../support/module-page.ts";
-import { openProfile } from "../support/pages.ts";
+import { places, temporaryFolder } from "../support/places.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { startApplication } from "./application.ts";
 
 const REFRESH = "/api/vorn/v1/auth/refresh";
-const accountPage = () => modulePage("test/account/account-page.ts");
-
-async function temporaryFolder() {
-  const folder = await mkdtemp(join(tmpdir(), "application-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
-}
+const ACCOUNT_PAGE = "test/account/account-page.ts";
+const accountPage = () => modulePage(ACCOUNT_PAGE);
 
 async function signIn(page: Page, home: Home) {
   const { identifier, password } = home.ready.accounts.find(({ region }) => region === "Global") ?? {};
@@ -29,28 +23,8 @@ async function signIn(page: Page, home: Home) {
   );
 }
 
-/** Ways to have the application in several windows. */
-const places = {
-  "a plain browser": async () => {
-    const home = await homeForTest({ pages: await accountPage(), port: 0 });
-    const profile = await openProfile({ baseURL: home.ready.url ?? "" });
-    const open = async () => {
-      const page = await profile.newPage();
-      await page.goto("/");
-      return page;
-    };
-    return { home, open };
-  },
-  "the desktop application": async () => {
-    const home = await homeForTest();
-    const application = await startApplication(await temporaryFolder(), await accountPage(), home.settings);
-    onTestFinished(() => application.end());
-    return { home, open: async () => (await application.open()).page };
-  },
-};
-
 async function fourWindows(place: keyof typeof places) {
-  const { home, open } = await places[place]();
+  const { home, open } = await places[place](ACCOUNT_PAGE);
   const windows = [await open(), await open(), await open(), await open()] as const;
   await signIn(windows[0], home);
   const inEach = <T>(run: () => T) => Promise.all(windows.map((window) => window.evaluate(run)));

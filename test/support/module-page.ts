@@ -10,7 +10,7 @@ export async function modulePage(module: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "page-"));
   onTestFinished(() => rm(folder, { recursive: true }));
   const bundle = await rolldown({ cwd: root, input: module, platform: "browser" });
-  await bundle.write({ file: join(folder, "page.js") });
+  await bundle.write({ dir: folder, entryFileNames: "page.js" });
   await writeFile(
     join(folder, "index.html"),
     '<!doctype html><title>Test</title><script type=module src="page.js"></script>',

@@ -126,6 +126,22 @@ test("conversations of a device with another chat contract can be read, not writ
   expect(isContractMismatchActive()).toBe(false);
 });
 
+test("the host carries the requests of its own devices, over whatever way leads there", async () => {
+  const { home, device } = await signedInPage();
+  const { sn, tunnel } = device;
+  device.lan = false;
+  await device.settled();
+  const client = createLocalServerClient(device.host, sn, undefined, true);
+  const addresses = [{ host: "127.0.0.1", port: tunnel.api }];
+  await desktop?.deviceConnections?.syncBindings?.(0, 1, [{ sn, shape: "device", addresses, peerId: null }]);
+  expect(await client.getDeviceInfo()).toMatchObject({ device_sn: sn });
+  const picture = await client.request("/api/v1/device/info", { raw: true, maxBytes: 5, truncateToMaxBytes: true });
+  expect([await picture.text(), picture.headers.get("x-morvane-truncated")]).toEqual(['{"cod', "1"]);
+  expect((await client.request("/api/v1/device/info", { raw: true, maxBytes: 5 })).status).toBe(413);
+  expect(await client.buildChatWsUrl()).toMatch(`ws://127.0.0.1:${tunnel.api}/ws/chat?token=`);
+  expect(home.world.journal.entries.filter(({ at, route }) => at === sn && route !== "tunnel")).toEqual([]);
+});
+
 test("the chat's socket opens at the address that the client builds", async () => {
   const { client } = await connected();
   const session = await client.createChatSession("main");

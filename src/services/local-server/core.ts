@@ -47,6 +47,7 @@ export type RequestOptions = RequestLimits & {
   acceptedHttpStatuses?: readonly number[] | undefined;
   /** With `raw`: a longer body is cut at `maxBytes`. */
   truncateToMaxBytes?: boolean | undefined;
+  disableFailover?: boolean | undefined;
 };
 
 export type EnsureAuthOptions = {
@@ -69,7 +70,7 @@ export function createLocalServerCore(
   managed = false,
 ) {
   const address: ClientAddress = { deviceSn, baseUrl: baseUrlOf(ipOrBaseUrl, port), managed };
-  const files = fileAddresses(address);
+  const { closePlayPath, ...files } = fileAddresses(address);
 
   async function ensureAuth({ timeoutMs, presenceIsCurrent }: EnsureAuthOptions = {}): Promise<void> {
     if (presenceIsCurrent?.() === false) throw new SessionBoundaryError();
@@ -144,7 +145,7 @@ export function createLocalServerCore(
       ...limits,
       path,
       method: method.toUpperCase(),
-      headers: { ...contentType(body), ...headers },
+      headers: withContentType(headers, body),
       body,
       withAuth: true,
       bytes: raw && { truncate: truncateToMaxBytes ?? false },
@@ -177,7 +178,7 @@ export function createLocalServerCore(
     },
     /** Tells the device that a film isn't watched any more. Never fails. */
     closePlay: async (uniKey: string, path: string): Promise<void> => {
-      await localHttp({ ...routed(address, files.closePlayPath(uniKey, path)), method: "POST" }).catch(() => {});
+      await localHttp({ ...routed(address, closePlayPath(uniKey, path)), method: "POST" }).catch(() => {});
     },
 
     fetchIdentity: (options?: { timeoutMs?: number }) => fetchIdentity(address, options),
@@ -199,9 +200,12 @@ export function createLocalServerCore(
 
 export type LocalServerCore = ReturnType<typeof createLocalServerCore>;
 
-function contentType(body: RequestOptions["body"]): Record<string, string> {
-  if (body === undefined || body instanceof FormData) return {};
-  return body instanceof Blob ? { "Content-Type": body.type || "application/octet-stream" } : JSON_TYPE;
+/** The caller's own type counts. */
+function withContentType(headers: Record<string, string> = {}, body: RequestOptions["body"]): Record<string, string> {
+  const isNamed = Object.keys(headers).some((name) => name.toLowerCase() === "content-type");
+  if (isNamed || body === undefined || body instanceof FormData) return headers;
+  if (!(body instanceof Blob)) return { ...headers, ...JSON_TYPE };
+  return { ...headers, "Content-Type": body.type || "application/octet-stream" };
 }
 
 function responseOf(result: DeviceResult, accepted: readonly number[] = []): Response {

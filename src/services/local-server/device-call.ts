@@ -1,4 +1,5 @@
 import type { Reader } from "#shared/readers.ts";
+import { LIST_ANSWER } from "./answer-limits.ts";
 import type { LocalServerCore, RawFetchOptions } from "./core.ts";
 import { invalidAnswer } from "./errors.ts";
 import type { SseOptions } from "./event-stream.ts";
@@ -61,7 +62,7 @@ export async function run<T>(core: LocalServerCore, described: DeviceCall<T>): P
     requireCurrent();
     const data = await (events
       ? core.sseRequest(request.method, request.path, request.body, events)
-      : core.rawFetch({ ...request, withAuth: true, isCurrent }));
+      : core.rawFetch({ ...request, maxBytes: request.maxBytes ?? LIST_ANSWER, withAuth: true, isCurrent }));
     const result = reads?.(data);
     if (reads && result === undefined) throw invalidAnswer(unreadable);
     return result as T;

@@ -1,4 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { signOutSteps } from "#src/utils/session/index.ts";
 
 /** What tells one client of the device's API from another. */
 export type SessionClient = { readonly deviceSn: string; readonly baseUrl: string };
@@ -116,6 +117,9 @@ export const currentSessionGeneration = (): number => accountGeneration;
 export const bumpSessionGeneration = (): void => {
   accountGeneration += 1;
 };
+
+signOutSteps.fill("raiseSessionGeneration", bumpSessionGeneration);
+signOutSteps.fill("endDeviceSession", () => invalidateDeviceSession("account-reset"));
 
 /** The result turns true once the account of now has been torn down. */
 export function makeSessionGuard(): () => boolean {

@@ -46,6 +46,9 @@ export class LocalServerError extends Error {
   }
 }
 
+/** The code of a refusal for what a text says. */
+export const AGENT_CONTENT_BLOCKED = 20_030;
+
 /** An HTTP status that says no, and nothing readable beside it. */
 export class LocalHttpError extends Error {
   override readonly name = "LocalHttpError";

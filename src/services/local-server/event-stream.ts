@@ -54,12 +54,25 @@ export async function followEvents(
   }
 }
 
+/** What one stream is opened and read under. */
+type Line = {
+  client: RequestingClient;
+  request: StreamRequest;
+  scope: RequestScope;
+  timeoutMs: number;
+  /** Fires when the caller cancels, the device session ends or the device falls silent. */
+  signal: AbortSignal | undefined;
+  /** Tells a failure of the way to the device as what it is. */
+  watched: <T>(work: Promise<T>) => Promise<T>;
+};
+
 async function* eventsOf(
   client: RequestingClient,
   request: StreamRequest,
-  { signal, timeoutMs = OPENING_MS }: SseOptions,
+  options: SseOptions,
   scope: RequestScope,
 ): AsyncGenerator<DeviceEvent> {
+  const { timeoutMs = OPENING_MS } = options;
   const begun = Date.now();
   const silence = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -68,25 +81,23 @@ async function* eventsOf(
     timer = setTimeout(() => silence.abort(), withinMs);
   };
   let isOpen = false;
-  const failed = (error: unknown): unknown => {
-    signal?.throwIfAborted();
-    scope.requireCurrent();
-    if (error instanceof LocalTransportError) return error;
-    const [message, code]: [string, TransportCode] = silence.signal.aborted
-      ? ["the device fell silent", "timeout"]
-      : [String(error), isOpen ? "connection_reset" : "browser_blocked_or_offline"];
-    return new LocalTransportError(message, code, isOpen ? "response_body" : "unknown", Date.now() - begun, true);
+  const watched = async <T>(work: Promise<T>): Promise<T> => {
+    try {
+      return await work;
+    } catch (error) {
+      options.signal?.throwIfAborted();
+      scope.requireCurrent();
+      const [message, code]: [string, TransportCode] = silence.signal.aborted
+        ? ["the device fell silent", "timeout"]
+        : [String(error), isOpen ? "connection_reset" : "browser_blocked_or_offline"];
+      const stage = isOpen ? "response_body" : "unknown";
+      throw new LocalTransportError(message, code, stage, Date.now() - begun, true);
+    }
   };
 
   try {
-    const headers = await headersFor(client, request, timeoutMs);
-    scope.requireCurrent();
-    signal?.throwIfAborted();
-    expectWord(timeoutMs);
-    const ends = anySignal(anySignal(signal, scope.signal), silence.signal);
-    const response = await open(client, request, headers, scope, timeoutMs, ends).catch((error: unknown) => {
-      throw failed(error);
-    });
+    const signal = anySignal(anySignal(options.signal, scope.signal), silence.signal);
+    const response = await open({ client, request, scope, timeoutMs, signal, watched }, () => expectWord(timeoutMs));
     isOpen = true;
     if (response.status === 401) dropToken(client.deviceSn);
     if (!response.headers.get("content-type")?.startsWith("text/event-stream")) {
@@ -98,9 +109,7 @@ async function* eventsOf(
     const reader = response.body.getReader();
     const next = () => {
       expectWord(SILENCE_MS);
-      return reader.read().catch((error: unknown) => {
-        throw failed(error);
-      });
+      return watched(reader.read());
     };
     try {
       for (let read = await next(); !read.done; read = await next()) yield* frames.read(read.value);
@@ -112,59 +121,39 @@ async function* eventsOf(
   }
 }
 
-async function headersFor(client: RequestingClient, { method, path, body }: StreamRequest, timeoutMs: number) {
-  return {
-    ...chatContractRequestHeaders(path, method),
-    ...(body !== undefined && { "Content-Type": "application/json" }),
-    Authorization: `Bearer ${await client.token(timeoutMs)}`,
-  };
-}
-
 /** The web service where it takes the request; else the page opens the stream itself, at the device's address. */
-async function open(
-  client: RequestingClient,
-  request: StreamRequest,
-  headers: Record<string, string>,
-  scope: RequestScope,
-  timeoutMs: number,
-  signal: AbortSignal | undefined,
-): Promise<Response> {
+async function open(line: Line, onDispatch: () => void): Promise<Response> {
+  const { client, request, scope, timeoutMs, signal, watched } = line;
   const { method, path } = request;
   const body = request.body === undefined ? undefined : JSON.stringify(request.body);
-  const carry = (headers: Record<string, string>) =>
-    webService().carry({
-      client,
-      kind: "sse",
-      method,
-      path,
-      headers,
-      body,
-      timeoutMs,
-      signal,
-      isCurrent: scope.isCurrent,
-      onDispatch: () => {},
-    });
-  const carried = await carry(headers);
+  const headers = async () => {
+    const token = await client.token(timeoutMs);
+    scope.requireCurrent();
+    signal?.throwIfAborted();
+    const type = body !== undefined && { "Content-Type": "application/json" };
+    return { ...chatContractRequestHeaders(path, method), ...type, Authorization: `Bearer ${token}` };
+  };
+  const { isCurrent, requireCurrent } = scope;
+  const carry = async () => {
+    const sent = { client, method, path, body, timeoutMs, signal, isCurrent, onDispatch, headers: await headers() };
+    return watched(webService().carry({ kind: "sse", ...sent }));
+  };
+  const carried = await carry();
   if (carried) {
     const { response, authRejectedBeforeExecution: rejected } = carried;
     const replayed = await retryWebService({
       verdict: { status: response.status, headers: Object.fromEntries(response.headers), rejected },
       scope: scope.auth,
-      requireCurrent: scope.requireCurrent,
+      requireCurrent,
       refresh: client.renewToken,
-      replay: async () => carry(await headersFor(client, request, timeoutMs)),
+      replay: carry,
     });
     return replayed?.response ?? response;
   }
   const url = joinedUrl(await liveBaseUrl(client), path);
-  scope.requireCurrent();
-  return fetch(url, {
-    method,
-    headers,
-    redirect: "error",
-    ...(body !== undefined && { body }),
-    ...(signal && { signal }),
-  });
+  const init = { method, redirect: "error", headers: await headers(), ...(body !== undefined && { body }) } as const;
+  onDispatch();
+  return watched(fetch(url, { ...init, ...(signal && { signal }) }));
 }
 
 /** A device that refuses, or has nothing to do, answers like any other call. */

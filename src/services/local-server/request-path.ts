@@ -131,21 +131,26 @@ async function sendOnce(
   const signal = anySignal(request.signal, scope.signal);
   const ready = { ...request, headers, timeoutMs, signal };
 
-  const carried = await throughWebService(client, ready, scope);
-  if (carried) return carried;
-  // Only there the device is known to serve it.
-  if (request.requiredContract) throw new ReplacementContractUnavailableError(request.requiredContract);
+  const outcome = (await throughWebService(client, ready, scope)) ?? (await throughExit(client, ready, scope));
+  // A device that was reset forgets its tokens long before they end.
+  if (outcome.result.ok && outcome.result.status === 401 && token) dropToken(client.deviceSn, token);
+  return outcome;
+}
+
+async function throughExit(client: RequestingClient, request: DeviceRequest, scope: RequestScope): Promise<Outcome> {
+  const { path, bytes, disableFailover, requiredContract } = request;
+  // Only the web service says whether the device serves it.
+  if (requiredContract) throw new ReplacementContractUnavailableError(requiredContract);
+  const begun = Date.now();
   const result = await localHttp({
-    ...ready,
-    ...routed(client, request.path, request.disableFailover),
-    ...(request.bytes && { responseType: "base64", truncate: request.bytes.truncate }),
+    ...request,
+    ...routed(client, path, disableFailover),
+    ...(bytes && { responseType: "base64", truncate: bytes.truncate }),
   }).catch((error: unknown) => {
     // It rejects only before anything was sent; when the session ended meanwhile, that is told instead.
     if (scope.isCurrent()) throw error;
     return failure(String(error), "unknown", false, begun);
   });
-  // A device that was reset forgets its tokens long before they end.
-  if (result.ok && result.status === 401 && token) dropToken(client.deviceSn, token);
   if (!result.ok || result.bodyBase64 === undefined) return { result };
   const { bodyBase64, ...answer } = result;
   return { result: { ...answer, bytes: fromBase64(bodyBase64) ?? new Uint8Array() } };

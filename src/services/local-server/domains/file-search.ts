@@ -20,7 +20,8 @@ import type { LocalServerCore } from "../core.ts";
 import { call, run, withQuery } from "../device-call.ts";
 import { ReplacementContractUnavailableError } from "../errors.ts";
 import type { SseOptions } from "../event-stream.ts";
-import { absoluteDevicePath, isInside } from "./device-paths.ts";
+import { pathBelongsToRoot } from "../nas-spaces.ts";
+import { absoluteDevicePath } from "./device-paths.ts";
 
 /** Devices take "*", "?" and "[" for patterns; users mean the characters. */
 export function normalizeFileSearchKeyword(keyword = ""): string {
@@ -113,7 +114,7 @@ export async function semanticSearch(core: LocalServerCore, search: SemanticSear
         result.total >= result.items.length &&
         result.searched_types.toSorted().join() === types.toSorted().join() &&
         result.items.every(
-          (item) => types.includes(item.type) && (!roots || roots.some((root) => isInside(item.path, root))),
+          (item) => types.includes(item.type) && (!roots || roots.some((root) => pathBelongsToRoot(item.path, root))),
         );
       return holds ? result : undefined;
     },

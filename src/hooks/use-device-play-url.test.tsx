@@ -1,0 +1,23 @@
+import { renderHook, waitFor } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { useDevicePlayUrl } from "./use-device-play-url.ts";
+
+test("a player keeps its address until the file or the way to it changes", async () => {
+  let token = 0;
+  const clientAt = (baseUrl: string) => ({
+    baseUrl,
+    deviceSn: "MVT1",
+    ensureAuth: () => Promise.resolve(),
+    getPlayUrl: (path: string) => `${baseUrl}${path}?${++token}`,
+  });
+  const { result, rerender } = renderHook(({ client, path }) => useDevicePlayUrl(client, path), {
+    initialProps: { client: clientAt("a"), path: "/1" },
+  });
+  expect(result.current).toBeUndefined();
+  await waitFor(() => expect(result.current).toBe("a/1?1"));
+  rerender({ client: clientAt("a"), path: "/1" });
+  expect(result.current).toBe("a/1?1");
+  rerender({ client: clientAt("b"), path: "/1" });
+  expect(result.current).toBeUndefined();
+  await waitFor(() => expect(result.current).toBe("b/1?2"));
+});

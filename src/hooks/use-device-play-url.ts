@@ -1,0 +1,27 @@
+import { useEffect, useState } from "react";
+import { type LocalServerClient, usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
+
+type PlayableClient = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getPlayUrl">;
+
+/**
+ * Where a player finds a file of the device; undefined until there is a token for it. The address changes only with the
+ * file or the way to it: a new one would start the player anew.
+ */
+export function useDevicePlayUrl(client: PlayableClient | undefined, path: string | undefined): string | undefined {
+  const way = client && (usesDesktopDeviceMedia(client, path ?? "") ? client.deviceSn : client.baseUrl);
+  const identity = way && path ? JSON.stringify([way, path]) : undefined;
+  const [found, setFound] = useState<{ identity: string; url: string }>();
+
+  useEffect(() => {
+    if (!client || !path || !identity || found?.identity === identity) return;
+    let isAsked = true;
+    const find = () => isAsked && setFound({ identity, url: client.getPlayUrl(path) });
+    // Without a token the player itself shows that the file can't be had.
+    client.ensureAuth().then(find, find);
+    return () => {
+      isAsked = false;
+    };
+  }, [client, path, identity, found]);
+
+  return found?.identity === identity ? found?.url : undefined;
+}

@@ -1,0 +1,10 @@
+import { loginWithAuthProxy } from "#src/services/account/index.ts";
+import { createLocalServerClient } from "#src/services/local-server/index.ts";
+
+const tools = { loginWithAuthProxy, createLocalServerClient };
+
+declare global {
+  /** What tests call in the pages that run this module. */
+  var devices: typeof tools;
+}
+globalThis.devices = tools;

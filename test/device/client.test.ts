@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { places, temporaryFolder } from "../support/places.ts";
+
+test.each(["a plain browser", "the desktop application"] as const)(
+  "%s talks with a device: calls, uploads, long operations, windows of a file, the chat's socket",
+  async (place) => {
+    const { home, open } = await places[place]("test/device/client-page.ts", { keep: await temporaryFolder() });
+    const page = await open();
+    await page.waitForFunction(() => "devices" in globalThis);
+    const [device] = home.devices;
+    const account = home.ready.accounts.find(({ region }) => region === "Global");
+    const seen = await page.evaluate(
+      async ([identifier = "", password = "", host = "", sn = ""]) => {
+        await devices.loginWithAuthProxy(identifier, password);
+        const client = devices.createLocalServerClient(host, sn);
+        const sessions = await client.listAllChatSessions();
+        const { path } = await client.uploadFile("/", new File(["Grüße"], "a.txt"));
+        const reports: unknown[] = [];
+        const start = await client.getFileContent(path, {
+          range: { offset: 0, length: 3 },
+          onRange: (report) => reports.push(report),
+        });
+        const steps: unknown[] = [];
+        const end = await client.deleteFile([path], { onProgress: (step) => steps.push(step) });
+        const socket = new WebSocket(await client.buildChatWsUrl("main", sessions[0]?.id));
+        const first = await new Promise<MessageEvent>((resolve) => socket.addEventListener("message", resolve));
+        socket.close();
+        return { count: sessions.length, start, reports, steps, end, first: JSON.parse(String(first.data)) as unknown };
+      },
+      [account?.identifier, account?.password, device?.host, device?.sn],
+    );
+    expect(seen).toMatchObject({
+      start: "Gr",
+      reports: [{ nextOffset: 2, complete: false, rangeIgnored: false }],
+      steps: [{ done: 1, total: 1 }],
+      end: { deleted: 1 },
+      first: { type: "capabilities" },
+    });
+    expect(seen.count).toBeGreaterThan(0);
+  },
+);

@@ -1,0 +1,38 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { onTestFinished } from "vitest";
+import type { Home, HomeOptions } from "#sim/home.ts";
+import { startApplication } from "../account/application.ts";
+import { modulePage } from "./module-page.ts";
+import { openProfile } from "./pages.ts";
+import { homeForTest } from "./simulated-home.ts";
+
+export async function temporaryFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), "application-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  return folder;
+}
+
+type Place = (module: string, options?: HomeOptions) => Promise<{ home: Home; open: () => Promise<Page> }>;
+
+/** Where the application's code runs. Each place opens as many windows as a test likes, with one module in each. */
+export const places: Record<"a plain browser" | "the desktop application", Place> = {
+  "a plain browser": async (module, options) => {
+    const home = await homeForTest({ pages: await modulePage(module), port: 0, ...options });
+    const profile = await openProfile({ baseURL: home.ready.url ?? "" });
+    const open = async () => {
+      const page = await profile.newPage();
+      await page.goto("/");
+      return page;
+    };
+    return { home, open };
+  },
+  "the desktop application": async (module, options) => {
+    const home = await homeForTest(options);
+    const application = await startApplication(await temporaryFolder(), await modulePage(module), home.settings);
+    onTestFinished(() => application.end());
+    return { home, open: async () => (await application.open()).page };
+  },
+};
