@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { ShellModel } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
 import type { Display, Log, Off, Permission, ShellWindow } from "../shell.ts";
@@ -18,6 +19,7 @@ const LOSSES_PER_MINUTE = 3;
 /** One look soon after a change and one when everything has come to rest. */
 const LOOKS_AT_WINDOWS = [50, 400];
 
+const PATIENCE_WITH_PAGE = 20_000;
 const A_YEAR = 365 * 24 * 3600;
 
 export type ShellSettings = {
@@ -46,7 +48,7 @@ export class ChromiumShell {
   #helper: Helper | undefined;
   #making: Promise<void> = Promise.resolve();
   /** The window whose page must appear next. Any other page came by itself and is refused. */
-  #awaited: { window: ChromiumWindow; address: string; came: () => void } | undefined;
+  #awaited: { window: ChromiumWindow; came: () => void } | undefined;
   readonly #helperListeners = new Set<(event: HelperEvent) => void>();
   #looks: NodeJS.Timeout[] = [];
   #losses: number[] = [];
@@ -147,10 +149,16 @@ export class ChromiumShell {
     const { visible, bounds } = window.model.state;
     const address = window.address ?? "about:blank";
     const came = Promise.withResolvers<void>();
-    this.#awaited = { window, address, came: came.resolve };
+    this.#awaited = { window, came: came.resolve };
     // The answer may still tell how the window was on the way.
     const { id } = await helper.call(openWindow, address, visible ? placeOf(bounds) : { state: "minimized" });
-    await Promise.race([came.promise, browser.ended.then(() => Promise.reject(new BrowserGone("open a window")))]);
+    await Promise.race([
+      came.promise,
+      browser.ended.then(() => Promise.reject(new BrowserGone("open a window"))),
+      pause(PATIENCE_WITH_PAGE, undefined, { ref: false }).then(() =>
+        Promise.reject(new Error("its page didn't come")),
+      ),
+    ]);
     window.stands(browser, helper, id, visible ? "normal" : "minimized");
   }
 
@@ -163,7 +171,9 @@ export class ChromiumShell {
     }
     if (this.sessions.takes(browser, target)) return;
     const awaited = this.#awaited;
-    if (awaited?.address !== target.address || target.opener !== undefined) {
+    // The browser may write an address in another way, so its origin is enough.
+    const own = target.address === "about:blank" || target.address.startsWith(`${this.#settings.origin}/`);
+    if (!awaited || !own || target.opener !== undefined) {
       quietly(browser.refuse(target));
       return;
     }

@@ -110,12 +110,24 @@ export class ChromiumWindow implements WindowDriver {
   vanished(): void {
     this.#arrive(false);
     this.model.gone();
+    // For those who still wait for it to stand.
+    this.#standing.promise.catch(() => {});
+    this.#standing.reject(new Error("the window is closed"));
   }
 
   // What the host asks.
 
   async load(address: string): Promise<boolean> {
-    await this.#standing.promise;
+    try {
+      await this.#standing.promise;
+      return await this.#load(address);
+    } catch {
+      // The window or the whole browser is gone.
+      return false;
+    }
+  }
+
+  async #load(address: string): Promise<boolean> {
     this.#ordered = address;
     const arrived = new Promise<boolean>((resolve) => this.#arrivals.push(resolve));
     if (withoutHash(address) === withoutHash(this.#channel?.address ?? "")) {

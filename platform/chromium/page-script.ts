@@ -56,7 +56,6 @@ type Probe = {
 type Request = {
   open(method: string, path: string, later: boolean): void;
   send(): void;
-  status: number;
   responseText: string;
 };
 declare const window: Target & { top: unknown; open: unknown; dispatchEvent(event: Probe): boolean };
@@ -155,7 +154,8 @@ export function portOfPage(settings: PageSettings, asksToStay: () => boolean): P
   };
   const clicked = (event: ClickEvent) => {
     const link = event.composedPath().find(({ tagName, href }) => tagName === "A" && typeof href === "string");
-    if (!link || event.defaultPrevented || link.download) return;
+    // The third button opens the menu.
+    if (!link || event.defaultPrevented || link.download || event.button === 2) return;
     const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
     if (!elsewhere && (!link.target || link.target === "_self")) return;
     event.preventDefault();

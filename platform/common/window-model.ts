@@ -238,7 +238,7 @@ export class WindowModel implements ShellWindow {
   }
 
   painted(): void {
-    if (this.#painted) return;
+    if (this.#painted || this.closed) return;
     this.#painted = true;
     this.#events.emit("ready", undefined);
   }

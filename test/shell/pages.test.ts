@@ -103,6 +103,8 @@ test("a page stays where it is and opens no windows; the host hears what it want
     const click = (href: string, target: string) => {
       const link = document.body.appendChild(document.createElement("a"));
       Object.assign(link, { href, target });
+      // The button for the menu follows no link.
+      link.dispatchEvent(new MouseEvent("auxclick", { button: 2, bubbles: true, cancelable: true }));
       link.click();
     };
     location.href = "https://example.com/left";
