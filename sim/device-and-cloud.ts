@@ -65,6 +65,8 @@ export type SimulatedDevice = {
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */
   append: (session: string, message: Pick<HistoryRow, "role" | "content">) => boolean;
   drop: (what: Drop) => void;
+  /** As when it is unbound: every token that it has given out is worthless. */
+  forgetOwner: () => void;
   /** The next request to this address ("METHOD /path") meets the fault, once. */
   fail: (request: string, fault: DeviceFault) => void;
   close: () => Promise<void>;

@@ -5,6 +5,7 @@ import { KitProvider } from "./components/ui/kit-provider.tsx";
 import { explainErrorsWith } from "./components/ui/notify.tsx";
 import { followOtherWindows, startLanguage } from "./i18n/index.ts";
 import { followAgentNavigation } from "./routes/agent-navigation.ts";
+import { leaveDevicePages } from "./routes/leave-device-pages.ts";
 import { createPageRouter } from "./routes/router.ts";
 import { startCrashReporting } from "./services/crash-reporting/index.ts";
 import { resolveDeviceErrorFeedback } from "./services/local-server/failures/feedback.ts";
@@ -13,6 +14,7 @@ import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
+import { startBoundDevices } from "./stores/relay/index.ts";
 import { startDesktopTray } from "./stores/desktop-tray/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { initTheme } from "./utils/theme/index.ts";
@@ -26,12 +28,16 @@ followOtherWindows();
 installAutoHideScrollbars();
 document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.platform === "darwin");
 startDesktopFullScreenSync();
-startConnectionNetworkMonitor(handleConnectionNetworkChange);
+startConnectionNetworkMonitor((change) => void handleConnectionNetworkChange(change));
 explainErrorsWith(resolveDeviceErrorFeedback);
-observePageVisibleMetric(desktop()?.window?.role ?? "browser");
+const role = desktop()?.window?.role ?? "browser";
+observePageVisibleMetric(role);
 
 const router = createPageRouter();
 followAgentNavigation(router);
+leaveDevicePages(router);
+// The other windows show what one of these gives them.
+if (["main", "detached-chat", "browser"].includes(role)) startBoundDevices();
 startDesktopTray();
 
 const Page = () => (

@@ -67,7 +67,8 @@ const operations = [
     "POST",
     "/cloud",
     record({ clockOffset: given(finite), dropSigningSessions: given(flag), unbind: given(filledText()) }),
-    ({ body }, { clouds }) => {
+    ({ body }, { clouds, devices }) => {
+      devices.find(({ sn }) => sn === body.unbind)?.forgetOwner();
       for (const cloud of clouds) {
         if (body.clockOffset !== null) cloud.clockOffset = Math.trunc(body.clockOffset);
         if (body.dropSigningSessions) cloud.dropSigningSessions();

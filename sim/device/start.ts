@@ -9,6 +9,7 @@ import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { answerDiscovery } from "./discovery.ts";
 import { recall } from "./memory.ts";
+import { revokeAllGrants } from "./tokens.ts";
 import { API_PORT, LanSwitch, openWay } from "./ways.ts";
 
 export async function startDevice(options: DeviceOptions): Promise<SimulatedDevice> {
@@ -95,6 +96,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       if (session) announce(device, session, appendMessage(device, session, { role, text: content }));
       return session !== undefined;
     },
+    forgetOwner: () => revokeAllGrants(device),
     drop: (what) => dropConnections(device, what),
     fail: (request, fault) => device.faults.next(request, fault),
     close: () => running.disposeAsync(),

@@ -56,6 +56,11 @@ export function grantOf(device: Device, token: string | undefined | null): Grant
   return grant && !grant.revoked && grant.expiresAt > device.world.now() / 1000 ? grant : undefined;
 }
 
+/** As when the device is unbound: it lets nobody in who was let in before. */
+export function revokeAllGrants(device: Device): void {
+  for (const grant of grantsOf(device).byId.values()) grant.revoked = true;
+}
+
 /** False for a wrong secret. What the device doesn't know any more is as good as revoked. */
 export function revokeGrant(device: Device, id: string, secret: string): boolean {
   const grant = grantsOf(device).byId.get(id);

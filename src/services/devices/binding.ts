@@ -145,3 +145,18 @@ export function normalizeRuntimeSnapshot(serial: string, value: unknown): Device
 
 export const bindingList = (ownerId: string): Reader<DeviceBinding[]> =>
   list((row) => normalizeVornDevice(row, ownerId));
+
+/** A binding as this computer kept it. */
+export const keptBinding: Reader<DeviceBinding> = (value) => {
+  if (!isRecord(value) || typeof value["user_id"] !== "string") return undefined;
+  const binding = normalizeVornDevice(value, value["user_id"]);
+  return binding && { ...binding, ...(value["device_kind"] === "cloud_host" && { device_kind: "cloud_host" }) };
+};
+
+/** What the user calls the device; undefined when it has no name. A snapshot of another device never names it. */
+export function deviceBindingName({ device_sn, device_name, ...snapshots }: DeviceBinding): string | undefined {
+  const own = [snapshots.basic_snapshot, snapshots.runtime_snapshot?.device].filter(
+    (snapshot) => snapshot?.device_sn === device_sn,
+  );
+  return [device_name, ...own.map((snapshot) => snapshot?.device_name)].find((name) => name?.trim())?.trim();
+}

@@ -1,5 +1,24 @@
 export { httpFetch as cloudFetch } from "#src/utils/qcap/index.ts";
-export type { DeviceBasicSnapshot, DeviceBinding, DeviceRuntimeSnapshot } from "./binding.ts";
+export {
+  clearAllRecentLanEndpoints,
+  clearManualHint,
+  forgetRecentLanEndpoint,
+  getManualHint,
+  getMostRecentLanEndpoint,
+  getRecentLanEndpoint,
+  type LanEndpoint,
+  type ManualHint,
+  rememberRecentLanEndpoint,
+  setManualHint,
+} from "./addresses.ts";
+export { requestDeviceTokenFromLanNas } from "./bind-token.ts";
+export {
+  deviceBindingName,
+  keptBinding,
+  type DeviceBasicSnapshot,
+  type DeviceBinding,
+  type DeviceRuntimeSnapshot,
+} from "./binding.ts";
 export {
   bindDeviceToCloudWithToken,
   deleteExactDeviceBinding,
@@ -16,4 +35,14 @@ export {
   type DeviceNameCacheRead,
 } from "./name-cache.ts";
 export { mergeOwnedCloudHostRecords } from "./owned-cloud-hosts.ts";
+export { keptByDevice } from "./kept-by-device.ts";
+export {
+  clearAllCachedPeerIds,
+  clearCachedPeerId,
+  fetchPeerIdBySn,
+  fetchPeerIdBySnOnce,
+  getCachedPeerId,
+  purgeCachedPeerIdsExcept,
+  setCachedPeerId,
+} from "./peer-ids.ts";
 export { pickPostLoginRoute, type PostLoginRoute } from "./post-login-route.ts";

@@ -65,5 +65,5 @@ export const isContractMismatchActive = (): boolean => useContractMismatchStore.
 
 // What one device speaks says nothing about the next one.
 registerDeviceSessionInvalidationHandler("contract-mismatch", ({ reason }) => {
-  if (reason !== "disconnect") useContractMismatchStore.setState(agreed);
+  if (reason === "device-switch" || reason === "account-reset") useContractMismatchStore.setState(agreed);
 });

@@ -1,22 +1,30 @@
 import type { StoreApi } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
 import { sameStanding } from "#shared/while-standing.ts";
+import type { DeviceBinding } from "#src/services/devices/index.ts";
 import {
-  ACCESS_DENIED,
   activateDeviceSession,
   currentSessionGeneration,
-  DeviceUnboundError,
+  deviceFailureText,
   invalidateDeviceSession,
-  LocalServerError,
 } from "#src/services/local-server/index.ts";
-import { type ConnectionResult, prepareDesktopConnection } from "#src/utils/connection/index.ts";
+import {
+  ConnectionManager,
+  type ConnectionResult,
+  isAccessDenied,
+  prepareDesktopConnection,
+} from "#src/utils/connection/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
-import { type ConnectFeedback, type ConnectionState, type ConnectOptions, disconnected } from "./state.ts";
+import { automaticAttempts } from "./automatic-attempts.ts";
+import { type ConnectFeedback, type ConnectionState, type ConnectOptions, deviceLeft, disconnected } from "./state.ts";
 
 type Attempt = {
   deviceSn: string;
+  binding: DeviceBinding | undefined;
   /** Everyone who asked for this device meanwhile. */
   askers: ConnectFeedback[];
+  manager: ConnectionManager;
   ended: Promise<void>;
 };
 
@@ -27,6 +35,8 @@ export function connectionActions(
   store: StoreApi<ConnectionState>,
 ): Pick<ConnectionState, "connect" | "disconnect" | "reconnect"> {
   let running: Attempt | undefined;
+  /** What the account's list said of the device that is connected, or is to be. */
+  let binding: DeviceBinding | undefined;
 
   function connect(deviceSn: string, options: ConnectOptions = {}): Promise<void> {
     const { intent = "connect", prepared } = options;
@@ -34,9 +44,14 @@ export function connectionActions(
       running.askers.push(options);
       return running.ended;
     }
-    const attempt: Attempt = { deviceSn, askers: [options], ended: Promise.resolve() };
-    running = attempt;
+    running?.manager.abort();
     const isSame = snMatches(store.getState().targetSn, deviceSn);
+    binding = options.binding ?? (isSame ? binding : undefined);
+    const manager = new ConnectionManager((phase) => {
+      if (running === attempt && intent === "connect") store.setState({ phase });
+    });
+    const attempt: Attempt = { deviceSn, binding, askers: [options], manager, ended: Promise.resolve() };
+    running = attempt;
     invalidateDeviceSession(isSame ? "reconnect" : "device-switch", deviceSn);
     store.setState({
       ...disconnected,
@@ -50,18 +65,27 @@ export function connectionActions(
   }
 
   async function run(attempt: Attempt, prepared: ConnectionResult | undefined): Promise<void> {
+    const { deviceSn, binding, manager, askers } = attempt;
     const account = accountNow();
     const tell = (what: keyof ConnectFeedback) => {
-      if (running === attempt) for (const asker of attempt.askers) asker[what]?.();
+      if (running === attempt) for (const asker of askers) asker[what]?.();
     };
-    const find = () => prepareDesktopConnection(attempt.deviceSn, () => tell("onLocalNetworkFailure"));
+    const onLocalNetworkFailure = () => tell("onLocalNetworkFailure");
+    const find = () =>
+      desktop()?.deviceConnections
+        ? prepareDesktopConnection(deviceSn, onLocalNetworkFailure)
+        : manager.connect(deviceSn, { binding, onLocalNetworkFailure });
     let next: Partial<ConnectionState>;
     try {
       next = { phase: "connected", result: prepared ?? (await find()) };
     } catch (error) {
-      console.warn(`[connection] connecting to ${attempt.deviceSn} failed:`, error);
-      if (isBindingRejected(error)) tell("onBindingRejected");
-      next = { phase: "failed", error: error instanceof Error ? error.message : String(error) };
+      if (running === attempt) console.warn(`[connection] connecting to ${deviceSn} failed:`, error);
+      if (isAccessDenied(error)) tell("onBindingRejected");
+      next = {
+        phase: "failed",
+        phaseDetail: deviceFailureText(error) ?? "",
+        error: error instanceof Error ? error.message : String(error),
+      };
     }
     if (running !== attempt) return;
     running = undefined;
@@ -73,18 +97,19 @@ export function connectionActions(
 
   return {
     connect,
-    disconnect: ({ reason = "disconnect", intent = "connect" } = {}) => {
+    disconnect: ({ reason = "disconnect", intent = "connect", leaveWorkspace = false } = {}) => {
+      running?.manager.abort();
       running = undefined;
       invalidateDeviceSession(reason);
+      if (leaveWorkspace) deviceLeft.tell();
       store.setState({ ...disconnected, connectionIntent: intent });
     },
     reconnect: async ({ automatic = false, ...feedback } = {}) => {
       const { targetSn } = store.getState();
-      if (targetSn) await connect(targetSn, { ...feedback, intent: automatic ? "recover" : "reconnect" });
+      if (!targetSn) return;
+      if (!automatic) automaticAttempts.beginAnew();
+      automaticAttempts.reconnectedAt = performance.now();
+      await connect(targetSn, { ...feedback, intent: automatic ? "recover" : "reconnect" });
     },
   };
 }
-
-/** The device or its cloud says that this account can't use it. */
-const isBindingRejected = (error: unknown): boolean =>
-  error instanceof DeviceUnboundError || (error instanceof LocalServerError && error.code === ACCESS_DENIED);

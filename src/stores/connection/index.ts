@@ -1,22 +1,35 @@
-import { create } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
-import type { NetworkChange } from "#src/services/page/network-monitor.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { connectionActions } from "./attempts.ts";
-import { type ConnectionState, disconnected } from "./state.ts";
+import type { ConnectionState } from "./state.ts";
+import { useConnectionStore } from "./store.ts";
 
-export type { ConnectionResult } from "#src/utils/connection/index.ts";
-export type { ConnectFeedback, ConnectionIntent, ConnectionPhase, ConnectionState, ConnectOptions } from "./state.ts";
-
-export const useConnectionStore = create<ConnectionState>((_set, _get, store) => ({
-  ...disconnected,
-  routesBySn: {},
-  ...connectionActions(store),
-}));
+export { recheckContractVersion } from "./contract-recheck.ts";
+export { handleConnectionNetworkChange } from "./network-change.ts";
+export {
+  ensureConnectionRecovery,
+  reportEndpointUnreachable,
+  requestConnectionRetry,
+  startConnectionRecovery,
+} from "./recovery.ts";
+export type {
+  ConnectFeedback,
+  ConnectionEvent,
+  ConnectionIntent,
+  ConnectionPhase,
+  ConnectionResult,
+  ConnectionState,
+  ConnectOptions,
+} from "./state.ts";
+export { deviceLeft } from "./state.ts";
+export { useConnectionStore } from "./store.ts";
 
 /** Whether the device can be worked with now. */
 export const selectIsConnected = ({ phase }: ConnectionState): boolean => phase === "connected";
+
+/** Whether sockets beside the chat's may be opened, or opened again, by themselves. */
+export const shouldAutoConnect = ({ phase, result }: Pick<ConnectionState, "phase" | "result">): boolean =>
+  phase === "connected" && result !== null;
 
 /** The API of the connected device. Every connection brings a new client. */
 export const useLocalServerClient = (): LocalServerClient | undefined =>
@@ -40,6 +53,3 @@ export async function currentDesktopBaseUrl(deviceSn: string): Promise<string> {
   if (!route) throw new Error("No verified device route");
   return route.baseUrl;
 }
-
-/** Looks whether the connection to the device survived a change of the network. There is no connection yet. */
-export function handleConnectionNetworkChange(_reason: NetworkChange): void {}

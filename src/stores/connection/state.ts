@@ -1,7 +1,10 @@
-import type { DesktopRoute } from "#shared/device-route.ts";
-import type { DeviceBinding } from "#src/services/devices/index.ts";
+import type { DesktopRoute, RouteKind } from "#shared/device-route.ts";
+import type { DeviceBinding, ManualHint } from "#src/services/devices/index.ts";
 import type { SocketStatus } from "#src/services/socket-client.ts";
-import type { ConnectionResult } from "#src/utils/connection/index.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+import type { ConnectionResult, PresenceVerdict } from "#src/utils/connection/index.ts";
+
+export type { ConnectionResult };
 
 export type ConnectionPhase =
   | "idle"
@@ -41,6 +44,28 @@ export type DisconnectOptions = {
   /** What those hear whose work belonged to the device. */
   reason?: string;
   intent?: ConnectionIntent;
+  /** The device isn't the account's any more, so its pages go, too. */
+  leaveWorkspace?: boolean;
+};
+
+/** Hears of it when the pages of a device have to go. */
+export const deviceLeft = new Listeners<[]>();
+
+export type ProbeOptions = {
+  /** In place of what the account's list says. */
+  bindingOverride?: DeviceBinding | undefined;
+  manualHint?: ManualHint | undefined;
+  /** False while another try may still find the device; "unreachable" is then answered, but not kept. */
+  confirmUnreachable?: boolean;
+};
+
+/** `at` in milliseconds since 1970. */
+export type ConnectionEvent = {
+  deviceSn: string;
+  at: number;
+  phase: ConnectionPhase;
+  mode?: RouteKind | undefined;
+  error?: string | undefined;
 };
 
 /** The page's connection to the device that it works with. */
@@ -61,18 +86,24 @@ export type ConnectionState = {
   connectionIntent: ConnectionIntent;
   /** By canonical serial number: the host's way to the device, null when it has none, absent while it doesn't know. */
   routesBySn: Readonly<Record<string, DesktopRoute | null>>;
+  /** By canonical serial number, what the page itself found out about the devices. */
+  presenceBySn: Readonly<Record<string, PresenceVerdict>>;
+  /** What became of the connections, oldest first. For looking into problems. */
+  events: readonly ConnectionEvent[];
 
   /** Settles when the attempt has ended; the state tells how. Of several attempts the last one counts. */
   connect: (deviceSn: string, options?: ConnectOptions) => Promise<void>;
   disconnect: (options?: DisconnectOptions) => void;
   /** Begins anew with the same device. */
   reconnect: (options?: ConnectFeedback & { automatic?: boolean }) => Promise<void>;
-};
-
-export type ConnectionData = {
-  [
-    Name in keyof ConnectionState as ConnectionState[Name] extends (...given: never[]) => unknown ? never : Name
-  ]: ConnectionState[Name];
+  /** Finds out whether a device is there without connecting to it. */
+  probeReachability: (deviceSn: string, options?: ProbeOptions) => Promise<PresenceVerdict>;
+  /** Forgets what is known of all other devices. */
+  prunePresenceForDevices: (deviceSns: readonly string[]) => void;
+  pushEvent: (event: ConnectionEvent) => void;
+  clearEvents: () => void;
+  /** Forgets the address that the user gave for the device. */
+  clearManualHint: (deviceSn: string) => void;
 };
 
 /** Without any device. */
@@ -85,4 +116,4 @@ export const disconnected = {
   socketStatus: "disconnected",
   activeAttemptId: null,
   connectionIntent: "connect",
-} satisfies Partial<ConnectionData>;
+} satisfies Partial<ConnectionState>;

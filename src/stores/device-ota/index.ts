@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { canonicalSn } from "#shared/device-serial.ts";
 
 export type FirmwareStatus = { state: string; targetVersion?: string | undefined };
 
@@ -28,3 +29,13 @@ export const useDeviceOtaStore = create<DeviceOtaState>(() => ({
 /** Whether the firmware itself reports this, and not only its installer. */
 export const isFirmwareOtaRuntime = (_status: FirmwareStatus): boolean => false;
 export const normalizeOtaStatusValue = (state: string): string => state.trim().toLowerCase();
+
+/** Whether a device that answers only at its gateway is busy with its upgrade, and will be back. */
+export function isDeviceOtaConnectionProtected(deviceSn: string): boolean {
+  const sn = canonicalSn(deviceSn);
+  if (!sn) return false;
+  const { bySn, upgradesBySn, isUpgrading } = useDeviceOtaStore.getState();
+  const { status, statusNeedsSync } = bySn[sn] ?? {};
+  const isAwaited = upgradesBySn[sn] !== undefined && statusNeedsSync === true;
+  return isUpgrading(sn) || (isAwaited && (!status || isFirmwareOtaRuntime(status)));
+}

@@ -1,3 +1,4 @@
+export { type AttemptPhase, ConnectionManager } from "./connection-manager.ts";
 export { type ConnectionResult, desktopRouteResult } from "./connection-result.ts";
 export {
   assertEndpointIdentity,
@@ -7,5 +8,7 @@ export {
   type IdentityVerdict,
   verifyEndpointIdentity,
 } from "./identity-gate.ts";
+export { discoverLanDevices } from "./lan-discovery.ts";
 export { isSameRoute, prepareDesktopConnection } from "./prepare-desktop-connection.ts";
+export { isAccessDenied, type PresenceOutcome, type PresenceVerdict } from "./presence.ts";
 export { registerDeviceUnboundHandler, reportDeviceUnboundObserved } from "./unbound-device.ts";

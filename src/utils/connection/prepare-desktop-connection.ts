@@ -1,6 +1,8 @@
 import type { DesktopRoute } from "#shared/device-route.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { desktop } from "../desktop.ts";
+import { withinTime } from "../within-time.ts";
 import { type ConnectionResult, desktopRouteResult } from "./connection-result.ts";
+import { NoWayError } from "./no-way-error.ts";
 import { reportDeviceUnboundObserved } from "./unbound-device.ts";
 
 const DEADLINE_MS = 30_000;
@@ -29,27 +31,22 @@ export async function prepareDesktopConnection(
 }
 
 function verified(route: DesktopRoute | null | undefined): DesktopRoute {
-  if (!route) throw new Error("No verified device route");
+  if (!route) throw new NoWayError("No verified device route");
   return route;
 }
 
 async function authorized(deviceSn: string, route: DesktopRoute, deadline: number): Promise<ConnectionResult> {
-  const timeUp = () => new Error("Device connection timed out");
+  const late = () => new NoWayError("Device connection timed out", "timeout");
   const timeoutMs = deadline - Date.now();
-  if (timeoutMs <= 0) throw timeUp();
+  if (timeoutMs <= 0) throw late();
   const result = desktopRouteResult(deviceSn, route);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(timeUp()), timeoutMs);
-  });
-  const work = async () => {
+  const authorize = async () => {
     await result.client.ensureAuth({ timeoutMs });
     // The way may have changed meanwhile.
     const current = verified(await desktop()?.deviceConnections?.currentRoute?.(deviceSn));
-    if (Date.now() > deadline) throw timeUp();
     return isSameRoute(current, result) ? result : desktopRouteResult(deviceSn, current);
   };
-  return Promise.race([work(), late]).finally(() => clearTimeout(timer));
+  return withinTime(timeoutMs, authorize(), late);
 }
 
 export const isSameRoute = (a: DesktopRoute, b: Pick<ConnectionResult, "baseUrl" | "transferBaseUrl">): boolean =>

@@ -16,6 +16,7 @@ export const STORAGE_KEYS = {
   preferredDeviceSn: "morvane_preferred_device_sn",
   lastBinding: "morvane_last_binding",
   deviceLanHints: "morvane_device_lan_hints",
+  recentLanEndpoints: "morvane_recent_lan_endpoints",
   cachedPeerIds: "morvane_cached_peer_ids",
   deviceNamesByOwner: "morvane_device_names_by_owner",
   lastDevIpTarget: "morvane_last_dev_ip_target",

@@ -4,7 +4,8 @@ import { tokenStorage } from "#src/utils/session/index.ts";
 import { connectAutomatically } from "./automatic-connection.ts";
 
 const PREFERRED = "morvane_preferred_device_sn";
-const [hall, cabin] = [{ device_sn: "HALL-1" }, { device_sn: "CABIN-1" }];
+const bound = (device_sn: string): DeviceBinding => ({ id: device_sn, user_id: "u", device_sn });
+const [hall, cabin] = [bound("HALL-1"), bound("CABIN-1")];
 
 afterEach(() => {
   tokenStorage.clear();

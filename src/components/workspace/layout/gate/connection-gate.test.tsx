@@ -9,8 +9,8 @@ import { connectionTo } from "#test/support/connection-result.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
 
 const route = { kind: "lan", baseUrl: "http://127.0.0.1:1", transferBaseUrl: "http://127.0.0.1:1" } as const;
-const hall = { device_sn: "hall-1", device_name: "Hallway" };
-const cabin = { device_sn: "CABIN-1", device_name: "Cabin" };
+const hall = { id: "b1", user_id: "u", device_sn: "hall-1", device_name: "Hallway" };
+const cabin = { id: "b2", user_id: "u", device_sn: "CABIN-1", device_name: "Cabin" };
 
 /** What the device connection does as soon as it gets through. */
 const connectTo = (deviceSn: string) =>

@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { isContractMismatchActive } from "#src/services/local-server/index.ts";
+import { destroyRelayStore, initRelayStore, startBoundDevices } from "#src/stores/relay/index.ts";
+import { newWorld } from "#sim/world.ts";
+import { busySources } from "#src/utils/busy-sources.ts";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { useDeviceOtaStore } from "../device-ota/index.ts";
+import { automaticAttempts } from "./automatic-attempts.ts";
+import { requestDestructiveReconnect } from "./destructive-reconnect.ts";
+import {
+  getCurrentLocalServerClient,
+  makeConnectionGuard,
+  recheckContractVersion,
+  requestConnectionRetry,
+  useConnectionStore,
+} from "./index.ts";
+
+const state = () => useConnectionStore.getState();
+const MINUTE = 60_000;
+
+beforeEach(() => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+afterEach(() => void vi.useRealTimers());
+
+/** A page that is connected, and looks after its device when the test says so. */
+async function connectedPage() {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const page = await signedInPage({ world: newWorld(() => Date.now()) });
+  onTestFinished(destroyRelayStore);
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  expect(state().phase).toBe("connected");
+  return page;
+}
+
+/** The page looks after its device this often, and hears what it says. */
+async function look(times: number) {
+  const client = getCurrentLocalServerClient();
+  if (!client) throw new Error("nothing is connected");
+  const asked = vi.spyOn(client, "probeGatewayReadiness");
+  for (let time = 0; time < times; time++) {
+    vi.advanceTimersByTime(15_000);
+    await asked.mock.results.at(-1)?.value;
+  }
+  asked.mockRestore();
+}
+
+test("a device that is away for a while is met again where it was left", { timeout: 30_000 }, async () => {
+  const { device } = await connectedPage();
+  const { result } = state();
+  const isOver = makeConnectionGuard(device.sn);
+  device.lan = false;
+  await expect.poll(() => state().phase).toBe("failed");
+  expect([state().result, isOver()]).toEqual([result, false]);
+  device.lan = true;
+  await expect.poll(() => state().phase).toBe("connected");
+  expect([state().result, isOver()]).toEqual([result, false]);
+});
+
+test("after a night's sleep the device answers within two seconds", async () => {
+  await connectedPage();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 9 * 60 * MINUTE });
+  const begun = performance.now();
+  expect(await getCurrentLocalServerClient()?.listAllChatSessions()).not.toHaveLength(0);
+  expect(state().phase).toBe("connected");
+  expect(performance.now() - begun).toBeLessThan(2000);
+});
+
+test("a device that is being upgraded stays connected; one whose services just fail is connected anew", async () => {
+  const { device } = await connectedPage();
+  const { result } = state();
+  useDeviceOtaStore.setState({ isUpgrading: () => true });
+  onTestFinished(() => useDeviceOtaStore.setState(useDeviceOtaStore.getInitialState(), true));
+  device.services = "starting";
+  await look(5);
+  expect(state()).toMatchObject({ phase: "connected", result });
+  useDeviceOtaStore.setState({ isUpgrading: () => false });
+  await look(3);
+  await expect.poll(() => state().phase).toBe("connected");
+  expect(state().result).not.toBe(result);
+});
+
+test("a device that spoke another version is asked anew, but not while it works for the user", async () => {
+  const { device } = await connectedPage();
+  expect(await recheckContractVersion()).toBe("skipped");
+  device.contractVersion = 5;
+  await getCurrentLocalServerClient()?.listAllChatSessions();
+  expect(isContractMismatchActive()).toBe(true);
+  const end = busySources.set("composerUploads", () => true);
+  expect(await recheckContractVersion()).toBe("busy");
+  end();
+  device.contractVersion = 4;
+  expect(await recheckContractVersion({ deviceSn: "OTHER" })).toBe("skipped");
+  expect(await recheckContractVersion({ deviceSn: device.sn })).toBe("started");
+  expect(state()).toMatchObject({ phase: "connected", connectionIntent: "reconnect" });
+  await getCurrentLocalServerClient()?.listAllChatSessions();
+  expect(isContractMismatchActive()).toBe(false);
+});
+
+test("what a page tries by itself has an end, and the user's wish begins anew", async () => {
+  const { device } = await connectedPage();
+  for (let time = 0; time < 5; time++) automaticAttempts.take();
+  device.services = "starting";
+  await look(3);
+  expect(state()).toMatchObject({ phase: "failed", result: null, targetSn: device.sn });
+  expect(state().error).toContain("5 times");
+  device.services = "up";
+  expect(requestConnectionRetry()).toBe(true);
+  await expect.poll(() => state().phase).toBe("connected");
+  expect(requestConnectionRetry()).toBe(false);
+});
+
+test("a connection that seems dead isn't torn down while it works for the user, but not for ever", () => {
+  vi.useFakeTimers();
+  const reconnect = vi.fn(() => Promise.resolve());
+  const before = useConnectionStore.getState();
+  onTestFinished(() => useConnectionStore.setState(before, true));
+  let isBusy = true;
+  onTestFinished(busySources.set("turns", () => isBusy));
+  useConnectionStore.setState({ socketStatus: "connected", reconnect });
+  const requestAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    requestDestructiveReconnect("health-fail");
+    return reconnect.mock.calls.length;
+  };
+  expect([requestAfter(0), requestAfter(MINUTE), requestAfter(MINUTE)]).toEqual([0, 0, 1]);
+  isBusy = false;
+  automaticAttempts.reconnectedAt = performance.now();
+  expect([requestAfter(9000), requestAfter(1000)]).toEqual([1, 2]);
+  automaticAttempts.beginAnew();
+});

@@ -1,0 +1,160 @@
+import type { StoreApi } from "zustand";
+import { canonicalSn } from "#shared/device-serial.ts";
+import {
+  clearCachedPeerId,
+  type DeviceBinding,
+  forgetRecentLanEndpoint,
+  listBindings,
+  purgeCachedPeerIdsExcept,
+} from "#src/services/devices/index.ts";
+import { clearLocalServerTokens } from "#src/services/local-server/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { clearAgentSnapshot } from "../workspace/agent-snapshot.ts";
+import { lanHints } from "./binding-hints.ts";
+import { persistResolvedDeviceNameToCache, restoreRename } from "./cached-name.ts";
+import { DeviceRenames, type ListRevisions } from "./device-names.ts";
+import { syncDesktopBindings } from "./host-list.ts";
+import { forgetLastBinding, readLastBinding } from "./last-binding.ts";
+import { type ListedDevices, noDevices, type RelayState } from "./state.ts";
+
+const nothingTold: ListedDevices = { authoritative: false, bindings: [] };
+
+/** The account's devices as the cloud tells them, with the names that this computer knows better. */
+export class DeviceList {
+  /** Grows when the account goes; whatever began before is void then. */
+  epoch = 0;
+  /** Whom the page was connected to last. */
+  lastConnectedSn: string | undefined;
+  readonly renames = new DeviceRenames();
+
+  readonly #store: StoreApi<RelayState>;
+  readonly #onDeviceLost: (others: readonly DeviceBinding[]) => void;
+  /** The newest list that was asked for, and the newest one that was taken. */
+  #asked = 0;
+  #applied = 0;
+  /** What left the account while this page was open. */
+  readonly #removed = new Set<string>();
+
+  constructor(store: StoreApi<RelayState>, onDeviceLost: (others: readonly DeviceBinding[]) => void) {
+    this.#store = store;
+    this.#onDeviceLost = onDeviceLost;
+  }
+
+  get devices(): readonly DeviceBinding[] {
+    return this.#store.getState().devices;
+  }
+
+  get isResolved(): boolean {
+    return this.#applied > 0;
+  }
+
+  isRemoved(deviceSn: string): boolean {
+    return this.#removed.has(canonicalSn(deviceSn) ?? "");
+  }
+
+  now(): ListRevisions {
+    return { names: this.renames.revision, list: this.#asked };
+  }
+
+  /** Before the cloud is asked: notes down what its answer can't know yet. */
+  ask(): ListRevisions {
+    restoreRename(this.renames);
+    this.#asked += 1;
+    return this.now();
+  }
+
+  /** Lists that were asked for before count no more. */
+  supersede(): void {
+    this.#applied = this.ask().list;
+  }
+
+  async refresh(): Promise<ListedDevices> {
+    const { epoch } = this;
+    const asked = this.ask();
+    const set = (change: Partial<RelayState>) => this.epoch === epoch && this.#store.setState(change);
+    set({ loadingDevices: true, devicesError: null });
+    try {
+      const bindings = await listBindings();
+      return this.epoch === epoch ? this.apply(bindings, asked) : nothingTold;
+    } catch (error) {
+      console.warn("[relay] refreshDevices failed:", error);
+      const message = error instanceof Error ? error.message : error;
+      set({ devicesError: typeof message === "string" && message ? message : "DEVICE_LIST_REFRESH_FAILED" });
+      return nothingTold;
+    } finally {
+      set({ loadingDevices: false });
+    }
+  }
+
+  apply(bindings: readonly DeviceBinding[], asked: ListRevisions = this.ask()): ListedDevices {
+    if (!tokenStorage.hasSession() || asked.list < this.#applied) return nothingTold;
+    this.#applied = asked.list;
+    this.publish(bindings);
+    const isLost = this.#letGoOfOthers(bindings);
+    for (const sn of this.renames.reconcile(bindings, asked, this.#asked)) this.clearDeviceConnectionCache(sn);
+    const serials = bindings.map(({ device_sn }) => device_sn);
+    purgeCachedPeerIdsExcept(serials);
+
+    const devices = this.renames.merge(bindings, this.devices, asked);
+    this.#store.setState({ devices, devicesResolved: true, devicesError: null });
+    persistResolvedDeviceNameToCache(devices, this.renames);
+    useConnectionStore.getState().prunePresenceForDevices(serials);
+    if (isLost && devices.length) this.#onDeviceLost(devices);
+    return { authoritative: true, bindings: devices };
+  }
+
+  /** Lets the host look for the ways to these devices. */
+  publish(bindings: readonly DeviceBinding[]): void {
+    const [epoch, revision] = [this.epoch, this.#applied];
+    const isNewest = () => this.epoch === epoch && this.#applied === revision;
+    syncDesktopBindings(bindings, { epoch, revision, isNewest });
+  }
+
+  /** Forgets what belongs to devices that aren't the account's any more. True when the page has just left one. */
+  #letGoOfOthers(bindings: readonly DeviceBinding[]): boolean {
+    const allowed = new Set(bindings.map(({ device_sn }) => canonicalSn(device_sn)));
+    const isGone = (sn: string | undefined) => sn !== undefined && !allowed.has(sn);
+    const { result, targetSn, disconnect, clearManualHint } = useConnectionStore.getState();
+    const active = canonicalSn(result?.deviceSn ?? targetSn);
+    const last = canonicalSn(readLastBinding()?.binding.device_sn);
+    const known = [...this.devices.map(({ device_sn }) => canonicalSn(device_sn)), last, active, this.lastConnectedSn];
+
+    if (active ? isGone(active) : !allowed.size || isGone(last) || isGone(this.lastConnectedSn))
+      disconnect({ leaveWorkspace: true });
+    for (const sn of allowed) this.#removed.delete(sn ?? "");
+    for (const sn of new Set(known.filter(isGone))) {
+      if (sn === undefined) continue;
+      this.#removed.add(sn);
+      this.clearDeviceConnectionCache(sn);
+      clearManualHint(sn);
+      if (this.lastConnectedSn === sn) this.lastConnectedSn = undefined;
+    }
+    if (isGone(canonicalSn(storage.getString(STORAGE_KEYS.preferredDeviceSn))))
+      storage.delete(STORAGE_KEYS.preferredDeviceSn);
+    return isGone(active);
+  }
+
+  /** Forgets everything by which this computer would reach the device. */
+  readonly clearDeviceConnectionCache = (deviceSn: string): void => {
+    this.renames.forget(deviceSn);
+    clearCachedPeerId(deviceSn);
+    clearLocalServerTokens(deviceSn);
+    forgetLastBinding(deviceSn);
+    lanHints.forget(deviceSn);
+    forgetRecentLanEndpoint(deviceSn);
+    clearAgentSnapshot(deviceSn);
+  };
+
+  /** The account goes. */
+  clear(): void {
+    this.epoch += 1;
+    this.#applied = 0;
+    this.publish([]);
+    this.#removed.clear();
+    this.lastConnectedSn = undefined;
+    this.renames.forgetAll();
+    this.#store.setState(noDevices);
+  }
+}

@@ -1,0 +1,75 @@
+import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import { canonicalSn } from "#shared/device-serial.ts";
+import { DEFAULT_LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
+import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
+import {
+  type DeviceBinding,
+  fetchPeerIdBySn,
+  getCachedPeerId,
+  getManualHint,
+  getRecentLanEndpoint,
+  setCachedPeerId,
+} from "#src/services/devices/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+
+/** What the host has to know to find the ways to a device; nothing for a serial number that it couldn't take. */
+function published(binding: DeviceBinding): BoundDevice[] {
+  const { device_sn, lan_ip, local_server_port, cloud_host, cloud_port, peer_id } = binding;
+  const sn = canonicalSn(device_sn);
+  if (!sn) return [];
+  if (isCloudHostDeviceBinding(binding)) {
+    const addresses = cloud_host && cloud_port ? [{ host: cloud_host, port: cloud_port }] : [];
+    return [{ sn, shape: "cloud", addresses, peerId: null }];
+  }
+  if (peer_id) setCachedPeerId(sn, peer_id);
+  const recent = getRecentLanEndpoint(sn);
+  const addresses = [
+    getManualHint(sn),
+    lan_ip && { host: lan_ip, port: local_server_port || DEFAULT_LOCAL_SERVER_PORT },
+    recent && { host: recent.ip, port: recent.port ?? DEFAULT_LOCAL_SERVER_PORT },
+  ].filter((address) => typeof address === "object");
+  return [{ sn, shape: "device", addresses, peerId: peer_id || getCachedPeerId(sn) || null }];
+}
+
+/**
+ * Tells the host which devices there are, so that it keeps ways to them. Peer ids that are still unknown follow while
+ * the list is the newest one.
+ */
+export function syncDesktopBindings(
+  bindings: readonly DeviceBinding[],
+  { epoch, revision, isNewest }: { epoch: number; revision: number; isNewest: () => boolean },
+): void {
+  const { syncBindings, setPeerId } = desktop()?.deviceConnections ?? {};
+  if (!syncBindings) return;
+  const devices = bindings.flatMap(published);
+  syncBindings(epoch, revision, devices).catch((error: unknown) =>
+    console.warn("[relay] device list synchronization failed", error),
+  );
+
+  const lookUp = async (sn: string) => {
+    try {
+      const peerId = await fetchPeerIdBySn(sn);
+      if (!peerId || !isNewest()) return;
+      setCachedPeerId(sn, peerId);
+      await setPeerId?.(epoch, revision, sn, peerId);
+    } catch (error) {
+      console.warn("[relay] device peer lookup failed", error);
+    }
+  };
+  for (const { sn, shape, peerId } of devices) if (shape === "device" && !peerId) void lookUp(sn);
+}
+
+let told = "[]";
+
+/** The devices that this page uses, so that the host watches the ways to them. */
+export function selectDesktopDevices(deviceSns: readonly (string | null | undefined)[]): void {
+  const select = desktop()?.deviceConnections?.select;
+  const serials = [...new Set(deviceSns.flatMap((sn) => canonicalSn(sn) ?? []))];
+  const text = JSON.stringify(serials);
+  if (!select || text === told) return;
+  told = text;
+  select(serials).catch(() => {
+    // The next change tells it again.
+    if (told === text) told = "";
+  });
+}

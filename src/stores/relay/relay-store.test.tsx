@@ -1,0 +1,119 @@
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { deviceBindingName } from "#src/services/devices/index.ts";
+import { deviceLeft, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { signedInPage } from "#test/support/signed-in-page.ts";
+import { destroyRelayStore, initRelayStore, startBoundDevices, useRelayStore } from "./index.ts";
+
+const connection = () => useConnectionStore.getState();
+const relay = () => useRelayStore.getState();
+const connectedSn = () => (connection().phase === "connected" ? connection().result?.deviceSn : undefined);
+
+beforeEach(() => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+/** The page of an account with two devices, both on the local network. */
+async function openPage() {
+  const page = await signedInPage();
+  const [study, cabin] = page.home.devices as [SimulatedDevice, SimulatedDevice];
+  cabin.lan = true;
+  await cabin.settled();
+  onTestFinished(destroyRelayStore);
+  const unbind = (device: SimulatedDevice) => {
+    page.home.clouds.Global.unbind(device.sn);
+    device.forgetOwner();
+  };
+  return { ...page, study, cabin, unbind };
+}
+
+test("a signed-in page gets to its first device by itself, and begins with it the next time", async () => {
+  const { study, home } = await openPage();
+  const end = startBoundDevices();
+  await initRelayStore();
+  expect([connectedSn(), relay().devices.map(deviceBindingName)]).toEqual([study.sn, ["Study", "Cabin"]]);
+  end();
+  destroyRelayStore();
+  expect([connection().phase, relay().devices]).toEqual(["idle", []]);
+
+  // The cloud takes its time, and nobody waits for it.
+  home.clouds.Global.fail("GET /api/vorn/v1/devices", { hold: "list" });
+  onTestFinished(startBoundDevices());
+  await expect.poll(connectedSn).toBe(study.sn);
+  expect(relay()).toMatchObject({ devicesResolved: false, devices: [{ device_name: "Study" }] });
+  await home.world.holds.held("list");
+  home.world.holds.release("list");
+  await expect.poll(() => relay().devices).toHaveLength(2);
+});
+
+test("of ten quick switches the last one counts, and no device answers in another one's place", async () => {
+  const { study, cabin } = await openPage();
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  // What arrives is an answer of the device that is connected when it arrives.
+  const arrived: (string | undefined)[][] = [];
+  const end = useConnectionStore.subscribe(({ result }) => {
+    void result?.client.listAllChatSessions().then(
+      () => void arrived.push([result.deviceSn, connectedSn()]),
+      () => {},
+    );
+  });
+  onTestFinished(end);
+  const wishes = Array.from({ length: 10 }, (_, n) => (n % 2 ? study : cabin)).concat(cabin);
+  const switches = wishes.map(({ sn }) => relay().switchToDevice(sn));
+  expect(relay().switchingDeviceSn).toBe(cabin.sn);
+  // Until the other one is ready, the first device stays connected.
+  expect(await Promise.all(switches)).toEqual(wishes.map((device, at) => device === study || at === 10));
+  expect([connectedSn(), relay().switchingDeviceSn]).toEqual([cabin.sn, null]);
+  await expect.poll(() => arrived.at(-1)).toEqual([cabin.sn, cabin.sn]);
+  expect(arrived.filter(([asked, connected]) => asked !== connected)).toEqual([]);
+  expect(storage.getString(STORAGE_KEYS.preferredDeviceSn)).toBe(cabin.sn);
+});
+
+test("a device that can't be switched to leaves the present one in its place", async () => {
+  const { study, cabin } = await openPage();
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  cabin.fail("POST /api/v1/auth/exchange", { status: 503, json: { error: { code: "UPSTREAM_UNAVAILABLE" } } });
+  const client = getCurrentLocalServerClient();
+  expect(await relay().switchToDevice(cabin.sn)).toBe(false);
+  expect([connectedSn(), getCurrentLocalServerClient()]).toEqual([study.sn, client]);
+  const { failedDeviceSwitch } = relay();
+  expect(failedDeviceSwitch).toMatchObject({ deviceSn: cabin.sn });
+  relay().clearDeviceSwitchFailure(failedDeviceSwitch?.id ?? "");
+  expect(relay().failedDeviceSwitch).toBeNull();
+});
+
+test("a device that was unbound elsewhere makes way for the next one, and then for what comes without any", async () => {
+  const { study, cabin, unbind } = await openPage();
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  const left = vi.fn();
+  onTestFinished(deviceLeft.add(left));
+
+  unbind(study);
+  await getCurrentLocalServerClient()
+    ?.listAllChatSessions()
+    .catch(() => {});
+  await connection().reconnect();
+  await expect.poll(connectedSn).toBe(cabin.sn);
+  expect([relay().devices.length, left.mock.calls.length]).toEqual([1, 1]);
+  expect(await relay().connectToDevice(study.sn)).toBe(false);
+
+  unbind(cabin);
+  await relay().refreshDevices();
+  expect(connection()).toMatchObject({ phase: "idle", result: null, targetSn: null });
+  expect([relay().devices, left.mock.calls.length]).toEqual([[], 2]);
+  expect(storage.contains(STORAGE_KEYS.lastBinding)).toBe(false);
+});
+
+test("another device at the remembered address gets nothing, and the right one is found elsewhere", async () => {
+  const { home, study, cabin } = await openPage();
+  home.clouds.Global.reportDevice({ sn: study.sn, name: "Study", lanIp: cabin.host, port: cabin.port });
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  expect(connection()).toMatchObject({ phase: "connected", result: { deviceSn: study.sn, host: study.host } });
+  const atStranger = home.world.journal.entries.filter(({ at }) => at === cabin.sn).map(({ path }) => path);
+  expect(new Set(atStranger)).toEqual(new Set(["/api/v1/device/info"]));
+});

@@ -1,0 +1,61 @@
+import type { StoreApi } from "zustand";
+import { snMatches } from "#shared/device-serial.ts";
+import { type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
+import { hasSameName, restoreRename } from "./cached-name.ts";
+import type { DeviceList } from "./device-list.ts";
+import { nameSnapshot, normalizedName, withUpdatedDeviceName } from "./device-names.ts";
+import { persistLastBinding, readLastBinding } from "./last-binding.ts";
+import type { RelayState } from "./state.ts";
+
+/** How names get into the list beside the cloud's own way. */
+export function renaming(store: StoreApi<RelayState>, list: DeviceList) {
+  const change = (deviceSn: string, edit: (binding: DeviceBinding) => DeviceBinding) =>
+    store.setState(({ devices }) => ({
+      devices: devices.map((binding) => (snMatches(binding.device_sn, deviceSn) ? edit(binding) : binding)),
+    }));
+
+  return {
+    /** The user renamed the device itself. The name holds at once, and until the cloud tells it back. */
+    updateBoundDeviceName: (deviceSn: string, deviceName: string): void => {
+      const name = normalizedName(deviceName);
+      if (!deviceSn.trim() || !name) return;
+      restoreRename(list.renames);
+      const last = readLastBinding()?.binding;
+      const cached = snMatches(last?.device_sn, deviceSn) ? last : undefined;
+      const shown = list.devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+      const named = (binding: DeviceBinding) => withUpdatedDeviceName(binding, name, nameSnapshot(binding).updatedAt);
+      const before = [shown, cached].map((binding) => binding && nameSnapshot(binding).updatedAt);
+      list.renames.rename(deviceSn, name, before.find(Boolean));
+      change(deviceSn, named);
+      if (cached) persistLastBinding(named(cached), list.renames.pendingOf(deviceSn));
+    },
+
+    /** The cloud has taken this nickname. A device that was removed or bound anew meanwhile isn't named by it. */
+    applyCloudDeviceName: (bindingId: string, deviceSn: string, name: string): void => {
+      const isMeant = ({ id, device_sn }: DeviceBinding) => id === bindingId && device_sn === deviceSn;
+      const shown = list.devices.find(isMeant);
+      if (!shown || shown.device_name === name) return;
+      list.supersede();
+      list.renames.forget(deviceSn);
+      store.setState({ loadingDevices: false });
+      change(deviceSn, (binding) => ({ ...binding, device_name: name }));
+      const last = readLastBinding()?.binding;
+      if (last && isMeant(last)) persistLastBinding({ ...last, device_name: name });
+    },
+
+    /** Shows the device that was connected last before the cloud has told anything. */
+    seedCachedBinding: (cached: DeviceBinding): void => {
+      restoreRename(list.renames);
+      const seed = withCachedDeviceName(cached);
+      const shown = list.devices.find(({ device_sn }) => snMatches(device_sn, seed.device_sn));
+      if (!shown) return store.setState({ devices: [seed, ...list.devices] });
+      const [merged = shown] = list.renames.merge([shown], [seed], list.now());
+      if (!hasSameName(merged, shown)) change(seed.device_sn, () => merged);
+    },
+
+    /** Another window has learnt names. */
+    showNamesOfOtherWindows: (): void => {
+      store.setState(({ devices }) => ({ devices: devices.map((binding) => withCachedDeviceName(binding)) }));
+    },
+  };
+}

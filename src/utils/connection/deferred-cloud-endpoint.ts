@@ -1,0 +1,27 @@
+import { readCloudHost } from "#shared/cloud-host-address.ts";
+import { listBindings } from "#src/services/devices/index.ts";
+import { withinTime } from "../within-time.ts";
+
+const LOOKUP_MS = 10_000;
+
+/** Waits until the attempt is given up. */
+export function unlessCancelled<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise<T>((resolve, reject) => {
+    const cancel = () => reject(new Error("connection cancelled"));
+    if (signal.aborted) cancel();
+    signal.addEventListener("abort", cancel, { once: true });
+    void work.then(resolve, reject).finally(() => signal.removeEventListener("abort", cancel));
+  });
+}
+
+/** Looks up a device's public address in the account's list, while other ways are tried. Undefined without one. */
+export async function resolveDeferredCloudEndpoint(
+  deviceSn: string,
+  signal: AbortSignal,
+): Promise<{ cloudHost: string; cloudPort: number } | undefined> {
+  const lookup = withinTime(LOOKUP_MS, listBindings(), () => new Error("binding enrichment timed out"));
+  const bindings = await unlessCancelled(lookup, signal);
+  const { cloud_host, cloud_port: cloudPort } = bindings.find(({ device_sn }) => device_sn === deviceSn) ?? {};
+  const cloudHost = readCloudHost(cloud_host);
+  return cloudHost && cloudPort ? { cloudHost, cloudPort } : undefined;
+}

@@ -1,0 +1,8 @@
+/** Waits for the work only so long; then it fails with what `late` gives. The work itself goes on. */
+export function withinTime<T>(timeoutMs: number, work: Promise<T>, late: () => Error): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const timeUp = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(late()), timeoutMs);
+  });
+  return Promise.race([work, timeUp]).finally(() => clearTimeout(timer));
+}
