@@ -16,6 +16,8 @@ const parts: Part[] = [
     from: ["src", "shared", "vite.config.ts", "tools/first-load.ts"],
     async build() {
       const { build } = await import("vite");
+      // A test run says "test" here, and would get the slow development form of the libraries.
+      process.env["NODE_ENV"] = "production";
       await build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
     },
   },
