@@ -4,7 +4,7 @@ import { LocalTaskStatus, LocalTaskType, NasSpaceType } from "#shared/device-fil
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
-import { entryOf, realPath, walk } from "../files/folder.ts";
+import { entryOf, freePath, realPath, walk } from "../files/folder.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 
@@ -19,10 +19,8 @@ const tasksOf = keptFor(() => new Map<number, Task>());
 /** Copies or moves at once; what can't be done is told by the task's status. */
 async function runTask({ files }: Device, task: Task): Promise<Task> {
   const work = task.source_paths.map(async (source) => {
-    const [old, target] = [
-      realPath(files, source),
-      realPath(files, posix.join(task.target_path, posix.basename(source))),
-    ];
+    const old = realPath(files, source);
+    const target = realPath(files, await freePath(files, posix.join(task.target_path, posix.basename(source))));
     if (old === undefined || target === undefined) throw new Error("outside the device's files");
     await mkdir(dirname(target), { recursive: true });
     await (task.type === LocalTaskType.Move ? rename(old, target) : cp(old, target, { recursive: true }));
@@ -68,7 +66,7 @@ export const fileWorkEndpoints: Endpoint[] = [
     const form = await new Response(new Uint8Array(bytes), { headers: { "content-type": type } }).formData();
     const [folder, file] = [form.get("path"), form.get("file")];
     if (typeof folder !== "string" || !(file instanceof File)) return refusal(400, "malformed body");
-    const stored = posix.join(folder, file.name);
+    const stored = await freePath(files, posix.join(folder, file.name));
     const real = realPath(files, stored);
     if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
     await mkdir(dirname(real), { recursive: true });

@@ -94,6 +94,15 @@ export async function renameEntry(folder: string | undefined, from: string, to: 
   );
 }
 
+/** The path itself, or the next one beside it that no file has: "/a (1).txt". */
+export async function freePath(folder: string | undefined, path: string): Promise<string> {
+  const end = extname(path);
+  const stem = path.slice(0, path.length - end.length);
+  let free = path;
+  for (let at = 1; await entryOf(folder, free); at++) free = `${stem} (${at})${end}`;
+  return free;
+}
+
 /** Away for good. False when nothing was there. */
 export async function removeEntry(folder: string | undefined, path: string): Promise<boolean> {
   const real = realPath(folder, path);

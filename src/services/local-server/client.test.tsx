@@ -5,6 +5,7 @@ import { signedInPage } from "#test/support/signed-in-page.ts";
 import { createLocalServerClient } from "./client.ts";
 import { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 import { activateDeviceSession, invalidateDeviceSession } from "./device-session.ts";
+import { clearLocalServerTokens, primeLocalServerAuthToken } from "./device-tokens.ts";
 import { ContractVersionMismatchError, DeviceUnboundError, LocalServerError, LocalTransportError } from "./errors.ts";
 import { offerWebService } from "./web-service.ts";
 
@@ -65,6 +66,18 @@ test.each([
   expect(write).toMatchObject({
     reason: { message: "session boundary crossed after mutation dispatch", requestMayHaveReachedServer: true },
   });
+});
+
+test("a window takes over the token of another one, if it is for the same device and installation", async () => {
+  const { home, device, client } = await connected();
+  await client.ensureAuth();
+  const token = client.getAuthToken() ?? "";
+  clearLocalServerTokens();
+  expect(primeLocalServerAuthToken(home.devices[1]?.sn ?? "", token)).toBe(false);
+  expect(primeLocalServerAuthToken(device.sn.toLowerCase(), token)).toBe(true);
+  expect(client.getAuthToken()).toBe(token);
+  localStorage.removeItem("morvane_app_instance_id");
+  expect(primeLocalServerAuthToken(device.sn, token)).toBe(false);
 });
 
 test("a device that forgot its tokens hands out a new one for the next call", async () => {

@@ -1,6 +1,8 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { canonicalSn } from "#shared/device-serial.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { getRegion, getSessionEpoch, signOutSteps, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+import { getAppInstanceId } from "./planner-grants/app-instance.ts";
+import { parsePlannerGrantClaims } from "./planner-grants/claims.ts";
 
 /** A token that ends sooner is replaced before its next use. */
 const REFRESH_AHEAD_S = 60;
@@ -25,6 +27,15 @@ export function usableToken(deviceSn: string): string | undefined {
 
 export function keepToken(deviceSn: string, token: string, expiresAt: number): void {
   tokens.set(keyOf(deviceSn), { token, expiresAt, sessionEpoch: getSessionEpoch() });
+}
+
+/** Takes a token that another window got, if it was made for this device and this installation. */
+export function primeLocalServerAuthToken(deviceSn: string, token: string): boolean {
+  const claims = parsePlannerGrantClaims(token);
+  const isOurs = claims && snMatches(claims.deviceSn, deviceSn) && claims.appInstanceId === getAppInstanceId();
+  if (!isOurs || !claims.expiresAt || !livesLongEnough(claims.expiresAt)) return false;
+  keepToken(deviceSn, token, claims.expiresAt);
+  return true;
 }
 
 /** With a token given, one that has taken its place meanwhile stays. */

@@ -6,7 +6,7 @@ export { type CloudAudience, cloudAuthorization } from "./cloud-forward-token.ts
 export { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 export { createLocalServerCore, type LocalServerCore, type RawFetchOptions, type RequestOptions } from "./core.ts";
 export * from "./device-session.ts";
-export { clearLocalServerTokens } from "./device-tokens.ts";
+export { clearLocalServerTokens, primeLocalServerAuthToken } from "./device-tokens.ts";
 export * from "./errors.ts";
 export type { SseOptions } from "./event-stream.ts";
 export { ACCESS_DENIED } from "./exchange.ts";

@@ -1,9 +1,10 @@
 import { anything, isRecord, list, openRecord, optional, or, text, type ReadBy, type Reader } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path } from "../device-call.ts";
+import { normalizeNasPath } from "../file-addresses.ts";
 import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
 import { createAgent, type AgentCreation, readCreateOperation } from "./agent-creation.ts";
-import { normalizeNasPath } from "../file-addresses.ts";
+import { plainName } from "./device-paths.ts";
 
 const agents: Reader<DeviceAgent[]> = (answer) =>
   list(deviceAgent)(isRecord(answer) ? answer["agents"] : (answer ?? []));
@@ -47,7 +48,7 @@ const calls = domain({
   getAgentStatus: (agentId: string) => call("GET", `${agentPath(agentId)}/status`, { reads: open }),
 
   createFolder: (parentPath: string, name: string) =>
-    call("POST", "/api/v1/file/folder", { body: { path: normalizeNasPath(parentPath), name } }),
+    call("POST", "/api/v1/file/folder", { body: { path: normalizeNasPath(parentPath), name: plainName(name) } }),
 });
 
 /** The agents that live on the device. */

@@ -11,10 +11,12 @@ const names = (items: readonly { filename: string }[]) => items.map(({ filename 
 
 test("a file is uploaded, found, renamed, copied, deleted and taken back", async () => {
   const { client, files } = await clientForTest();
-  await client.createFolder("//docs/", "letters").catch(() => client.createFolder("/", "docs"));
+  await client.createFolder("/", "docs");
   const stored = await client.uploadFile("/docs/", new File(["Grüße"], "a*b?[1].txt"));
   expect(stored).toMatchObject({ path: "/docs/a*b?[1].txt", size: 7 });
-  expect(await client.uploadFile("/docs", new File(["x"], "a-b.txt"))).toMatchObject({ filename: "a-b.txt" });
+  await client.uploadFile("/docs", new File(["x"], "a-b.txt"));
+  const second = await client.uploadFile("/docs", new File(["y"], "a-b.txt"));
+  expect(second).toMatchObject({ filename: "a-b (1).txt" });
 
   expect(names((await client.searchFiles({ keyword: "a*b?[1]" })).items)).toEqual(["a*b?[1].txt"]);
   await client.renameFile(stored.path, "b.txt");
@@ -33,6 +35,19 @@ test("a file is uploaded, found, renamed, copied, deleted and taken back", async
   const [one = ""] = (await client.listRecycle()).items.map(({ id }) => id);
   expect([await client.purgeRecycle([one]), await client.emptyRecycle()]).toEqual([{ purged: 1 }, { purged: 1 }]);
   expect(await client.probeRecycleSupport()).toBe("supported");
+});
+
+test("a lost path or an odd name changes nothing", async () => {
+  const { client, asked } = await clientForTest();
+  const changes = [
+    () => client.deleteFile(["/a", ""]),
+    () => client.startTask(LocalTaskType.Move, ["//"], "/b"),
+    () => client.renameFile("/", "b"),
+    () => client.renameFile("/a", "../b"),
+    () => client.createFolder("/", ".."),
+  ];
+  for (const change of changes) await expect(change()).rejects.toThrow(/can't be/);
+  expect(asked()).toEqual([]);
 });
 
 test("an older device may not say how much it deleted for good", async () => {

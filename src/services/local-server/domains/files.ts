@@ -5,6 +5,7 @@ import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path as pathOf, withQuery } from "../device-call.ts";
 import type { SseOptions } from "../event-stream.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
+import { changedPath, plainName } from "./device-paths.ts";
 import { denyPermission, grantPermission, type PathScope, setFileBookmark } from "./file-access.ts";
 import { type FileContentOptions, getFileContent } from "./file-content.ts";
 import {
@@ -112,13 +113,13 @@ const calls = domain({
       reads: fileDetail,
     }),
   renameFile: (path: string, newName: string) => {
-    const old_path = normalizeNasPath(path);
-    return call("PUT", "/api/v1/file/rename", { body: { old_path, new_path: besides(old_path, newName) } });
+    const old_path = changedPath(path);
+    return call("PUT", "/api/v1/file/rename", { body: { old_path, new_path: besides(old_path, plainName(newName)) } });
   },
   /** Into the recycle bin, unless told otherwise. */
   deleteFile: (paths: readonly string[], { deleteMod = 1, behavior = "trash", ...events }: DeleteOptions = {}) =>
     call("DELETE", "/api/v1/file/delete", {
-      body: { paths: paths.map(normalizeNasPath), delete_mod: deleteMod, behavior },
+      body: { paths: paths.map(changedPath), delete_mod: deleteMod, behavior },
       events,
       reads: anyRecord,
     }),

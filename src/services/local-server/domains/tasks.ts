@@ -2,6 +2,7 @@ import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import { finite, list, openRecord, or, text, type ReadBy } from "#shared/readers.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
+import { changedPath } from "./device-paths.ts";
 import { numberOrName } from "./readers.ts";
 
 const task = openRecord({
@@ -27,7 +28,7 @@ export const createTasksDomain = domain({
     }),
   startTask: (type: LocalTaskType, paths: readonly string[], targetDir: string) =>
     call("POST", TASKS, {
-      body: { type, source_paths: paths.map(normalizeNasPath), target_path: normalizeNasPath(targetDir) },
+      body: { type, source_paths: paths.map(changedPath), target_path: normalizeNasPath(targetDir) },
       reads: task,
     }),
   pauseTask: (id: TaskId) => call("POST", TASKS + path`/${id}/pause`),

@@ -5,6 +5,7 @@ import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { createLocalServerClient } from "../client.ts";
+import { clearLocalServerTokens } from "../device-tokens.ts";
 import { getAppInstanceId } from "./app-instance.ts";
 import { parsePlannerGrantClaims } from "./claims.ts";
 import { mergeRecord, type RevokeRecord } from "./records.ts";
@@ -66,6 +67,19 @@ test("the secret of a grant that came through a tunnel goes to its own device on
   await revokePlannerGrantsForDevice(device.sn, tunnel);
   expect(outbox()).toEqual([]);
   expect(asked().slice(1)).toEqual([`${REVOKE} 200`]);
+});
+
+test("pages that come and go leave no heap of grants behind", async () => {
+  const { device, asked } = await signedInPage();
+  const client = createLocalServerClient(device.host, device.sn);
+  for (let loads = 0; loads < 40; loads++) {
+    clearLocalServerTokens();
+    await client.ensureAuth();
+  }
+  await replayPlannerGrantRevokes();
+  expect([grants().length, outbox().length]).toEqual([32, 0]);
+  expect(asked().filter((line) => line === `${REVOKE} 200`)).toHaveLength(8);
+  expect(await client.listAllChatSessions()).not.toHaveLength(0);
 });
 
 test("a device's token names whom it was made for", async () => {

@@ -57,7 +57,10 @@ export function readRecords(store: Store, now: number): RevokeRecord[] {
   return records;
 }
 
-export const writeRecords = (store: Store, records: RevokeRecord[]): void =>
+export function writeRecords(store: Store, records: RevokeRecord[]): void {
+  // It couldn't be read any more.
+  if (isTooMany(records)) throw new Error("PLANNER_GRANT_STORE_OVERFLOW");
   storage.setObject(STORAGE_KEYS[store], records);
+}
 
 export const isTooMany = (records: RevokeRecord[]): boolean => records.length > MOST_RECORDS;

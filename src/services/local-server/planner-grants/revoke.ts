@@ -17,6 +17,7 @@ import {
 
 const REVOKE_TIMEOUT_MS = 10_000;
 const AT_ONCE = 4;
+const MOST_ACTIVE = 32;
 
 /** Where a reset of the application finds what must survive it. */
 export const PLANNER_GRANT_REVOKE_OUTBOX_KEY = STORAGE_KEYS.plannerGrantRevokes;
@@ -25,15 +26,21 @@ export const PLANNER_GRANT_REVOKE_OUTBOX_KEY = STORAGE_KEYS.plannerGrantRevokes;
 export const serializePlannerGrantRevokeOutboxForReset = (): string | undefined =>
   storage.getString(PLANNER_GRANT_REVOKE_OUTBOX_KEY) ?? undefined;
 
-/** Remembers a grant that this page uses from now on. What it replaces on its device is given back. */
-export async function keepPlannerGrant(grant: RevokeRecord, replacedBefore: number): Promise<void> {
-  const active = readRecords("plannerGrants", Date.now());
-  const replaced = active.filter(
-    ({ deviceSn, createdAt }) => snMatches(deviceSn, grant.deviceSn) && createdAt < replacedBefore,
-  );
-  if (replaced.length) await queueForRevocation(replaced);
-  const kept = withoutVersionsOf(readRecords("plannerGrants", Date.now()), replaced);
-  writeRecords("plannerGrants", mergeRecord(kept, grant));
+/**
+ * Remembers a grant that this page uses from now on. Every page load brings a new one, and pages don't say when they
+ * go: what has ended on the same device, or lies behind many newer grants, is given back.
+ */
+export async function keepPlannerGrant(grant: RevokeRecord, endedBefore: number): Promise<void> {
+  const withGrant = () => mergeRecord(readRecords("plannerGrants", Date.now()), grant);
+  const worn = withGrant()
+    .toSorted((a, b) => b.createdAt - a.createdAt)
+    .filter(
+      ({ deviceSn, createdAt }, at) =>
+        at >= MOST_ACTIVE || (createdAt < endedBefore && snMatches(deviceSn, grant.deviceSn)),
+    );
+  if (worn.length) await queueForRevocation(worn);
+  // Read again: another device may have given a grant meanwhile.
+  writeRecords("plannerGrants", withoutVersionsOf(withGrant(), worn));
 }
 
 export async function queuePlannerGrantRevoke(grant: RevokeRecord): Promise<void> {
