@@ -13,6 +13,7 @@ import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.
 import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.ts";
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
+import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { startBoundDevices } from "./stores/relay/index.ts";
 import { startDesktopTray } from "./stores/desktop-tray/index.ts";
@@ -57,3 +58,4 @@ if (root) {
     </RootCrashBoundary>,
   );
 }
+await startChat();

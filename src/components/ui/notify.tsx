@@ -3,6 +3,7 @@ import type { CSSProperties, MouseEvent, ReactNode } from "react";
 import { type ExternalToast, toast, Toaster } from "sonner";
 import { useTranslation } from "#src/i18n/index.ts";
 import { buttonVariants } from "./button.tsx";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { cn } from "./class-names.ts";
 import { TOAST_Z } from "./overlay/layers.ts";
 
@@ -78,6 +79,7 @@ export const notify = {
   },
   dismiss: (id: NoticeId): void => void toast.dismiss(id),
 };
+showNoticesWith(notify);
 
 const icons = {
   success: <CircleCheck />,

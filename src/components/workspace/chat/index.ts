@@ -1,5 +1,3 @@
-import { notify } from "#src/components/ui/notify.tsx";
-import { t } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 
@@ -16,6 +14,3 @@ export const discardComposerAttachments = (
   _client: LocalServerClient,
   _attachments: readonly MessageAttachment[],
 ): void => {};
-
-export const notifyChatAttachmentLimit = (added: number): void =>
-  void notify.warning(t("chat:attachmentLimit", { count: added }));

@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback } from "react";
 import { isAttachmentUploading } from "#src/stores/chat/attachments.ts";
-import { conversationActivationPatch, rememberAgentConversation } from "#src/stores/chat/session-selection.ts";
+import { conversationActivationPatch } from "#src/stores/chat/activation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
@@ -19,7 +19,7 @@ export function useOpenConversation() {
         loadingHistory: true,
         isTyping: false,
       }));
-      rememberAgentConversation(agentId, conversationId);
+      useChatStore.getState().rememberAgentConversation(agentId, conversationId);
       await navigate({
         to: "/workspace/chat/$agentId",
         params: { agentId },

@@ -1,15 +1,12 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect } from "react";
-import {
-  discardComposerAttachments,
-  notifyChatAttachmentLimit,
-  toContextAttachment,
-} from "#src/components/workspace/chat/index.ts";
+import { discardComposerAttachments, toContextAttachment } from "#src/components/workspace/chat/index.ts";
 import {
   photoContextActions,
   type PhotoContextRequest,
 } from "#src/components/workspace/content/photo-context-actions.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { notifyChatAttachmentLimit } from "#src/stores/chat/attachments.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
 import { currentChatPrincipal, currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";

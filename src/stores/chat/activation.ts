@@ -1,0 +1,28 @@
+import type { ChatState, SetChat } from "./state.ts";
+
+/** What changes when a conversation, or with null a blank chat, becomes the one that is shown. */
+export const conversationActivationPatch = (
+  { turnIdBySession }: ChatState,
+  convId: string | null,
+): Pick<ChatState, "activeConversationId" | "currentTurnId"> => ({
+  activeConversationId: convId,
+  currentTurnId: (convId !== null && turnIdBySession.get(convId)) || null,
+});
+
+export function activationActions(set: SetChat) {
+  function setActiveConversation(convId: string | null = null): void {
+    set((state) => conversationActivationPatch(state, convId));
+  }
+  /** The conversation to which an agent's chat opens the next time. */
+  function rememberAgentConversation(agentId: string, convId: string | null = null): void {
+    set(({ lastConversationIdByAgent }) => {
+      const { [agentId]: _before, ...others } = lastConversationIdByAgent;
+      return { lastConversationIdByAgent: convId === null ? others : { ...others, [agentId]: convId } };
+    });
+  }
+  function clearHighlight(): void {
+    set(() => ({ highlightMessageId: null }));
+  }
+
+  return { setActiveConversation, rememberAgentConversation, clearHighlight };
+}

@@ -1,0 +1,29 @@
+import { connectionFlows } from "./connection.ts";
+import { cronFlows } from "./cron.ts";
+import { deliveryFlows } from "./delivery/resolution.ts";
+import { endingFlows } from "./endings/index.ts";
+import { eventFlows } from "./events/index.ts";
+import { replyFlows } from "./events/replies.ts";
+import { fillChatFlows } from "./flows.ts";
+import { historyFlows } from "./history/index.ts";
+import { outboundFlows } from "./outbound.ts";
+import { queueFlows } from "./queue.ts";
+import { resetFlows } from "./reset.ts";
+import { sendFlows } from "./send/index.ts";
+import { sessionFlows } from "./sessions/index.ts";
+
+export const flows = {
+  ...connectionFlows,
+  ...cronFlows,
+  ...deliveryFlows,
+  ...endingFlows,
+  ...eventFlows,
+  ...historyFlows,
+  ...outboundFlows,
+  ...queueFlows,
+  ...replyFlows,
+  ...resetFlows,
+  ...sendFlows,
+  ...sessionFlows,
+};
+fillChatFlows(flows);

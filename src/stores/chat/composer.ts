@@ -1,0 +1,105 @@
+import { chatAttachmentRoom, isChatAttachmentLimited, notifyChatAttachmentLimit } from "./attachments.ts";
+import type { ChatEntryId } from "./chat-entry-registry.ts";
+import {
+  composerAttachmentsOf,
+  stagedAttachment,
+  swappedComposer,
+  withComposerAttachments,
+} from "./composer-attachments.ts";
+import { MAX_QUOTES, normalizeQuotedRefs, quoteStableId } from "./converters/quotes.ts";
+import type { ChatState, SetChat } from "./state.ts";
+import type { MessageAttachment, QuotedRef } from "./timeline/records.ts";
+
+type Attachments = readonly MessageAttachment[];
+
+/** What is chosen for the next message, in each composer of the window. */
+export function composerActions(set: SetChat, get: () => ChatState) {
+  function addPendingAttachment(attachment: MessageAttachment): void {
+    set(({ pendingAttachments }) => ({ pendingAttachments: [...pendingAttachments, attachment] }));
+  }
+
+  function addPendingAttachments(
+    attachments: Attachments,
+    { entryId }: { entryId?: ChatEntryId } = {},
+  ): { added: number; overflow: number } {
+    const { pendingAttachments } = get();
+    const isLimited = isChatAttachmentLimited(entryId);
+    const kept = isLimited ? attachments.slice(0, chatAttachmentRoom(pendingAttachments.length)) : attachments;
+    const overflow = attachments.length - kept.length;
+    if (kept.length > 0) set({ pendingAttachments: [...pendingAttachments, ...kept] });
+    if (overflow > 0) notifyChatAttachmentLimit(kept.length);
+    return { added: kept.length, overflow };
+  }
+
+  function removePendingAttachment(index: number): void {
+    set(({ pendingAttachments }) => ({ pendingAttachments: pendingAttachments.toSpliced(index, 1) }));
+  }
+
+  /** Another composer is shown. The answer names the files that none keeps; the caller removes their uploads. */
+  function swapComposerAttachments(nextKey: string | null): Attachments {
+    const { patch, evicted } = swappedComposer(get(), nextKey);
+    set(patch);
+    return evicted;
+  }
+
+  /** What the composer holds goes into a message. */
+  function takeComposerAttachments(key: string): Attachments {
+    const state = get();
+    const taken = composerAttachmentsOf(state, key);
+    if (taken.length > 0) set(withComposerAttachments(state, key, []).patch);
+    return taken;
+  }
+
+  /** Puts a file into a composer that needn't be shown. */
+  function stageComposerAttachment(
+    key: string,
+    attachment: MessageAttachment,
+    onEvicted?: (attachments: Attachments) => void,
+  ): "added" | "duplicate" | "limit" {
+    const state = get();
+    const staged = composerAttachmentsOf(state, key);
+    const { outcome, list } = stagedAttachment(staged, attachment);
+    if (list === staged) return outcome;
+    const { patch, evicted } = withComposerAttachments(state, key, list);
+    set(patch);
+    if (evicted.length > 0) onEvicted?.(evicted);
+    return outcome;
+  }
+
+  function requestComposerFocus(composerKey: string): void {
+    set({ composerFocusRequest: { composerKey } });
+  }
+
+  function addPendingQuote(convId: string, quote: QuotedRef): "added" | "duplicate" | "limit" | "unsupported" {
+    const { pendingQuotesByConv, capabilitiesByConv } = get();
+    const staged = pendingQuotesByConv[convId] ?? [];
+    const id = quoteStableId(quote);
+    if (id !== undefined && staged.some((one) => quoteStableId(one) === id)) return "duplicate";
+    if (staged.length >= MAX_QUOTES) return "limit";
+    if (staged.length > 0 && !capabilitiesByConv[convId]?.multipleQuotes) return "unsupported";
+    const quotes = normalizeQuotedRefs([...staged, quote]);
+    if (quotes.length <= staged.length) return "duplicate";
+    set({ pendingQuotesByConv: { ...pendingQuotesByConv, [convId]: quotes } });
+    return "added";
+  }
+
+  function removePendingQuote(convId: string, index: number): void {
+    set(({ pendingQuotesByConv }) => {
+      const { [convId]: staged = [], ...others } = pendingQuotesByConv;
+      const left = staged.toSpliced(index, 1);
+      return { pendingQuotesByConv: left.length > 0 ? { ...others, [convId]: left } : others };
+    });
+  }
+
+  return {
+    addPendingAttachment,
+    addPendingAttachments,
+    removePendingAttachment,
+    swapComposerAttachments,
+    takeComposerAttachments,
+    stageComposerAttachment,
+    requestComposerFocus,
+    addPendingQuote,
+    removePendingQuote,
+  };
+}

@@ -1,0 +1,35 @@
+import { chatFlows } from "./flows.ts";
+import { useDelegationStateStore } from "./delegation-state.ts";
+import { forgetEndedTurns } from "./endings/ended-turns.ts";
+import { useGoalStateStore } from "./goal-state.ts";
+import { clearAllTurnObservers } from "./observers.ts";
+import { emptyChatState } from "./state.ts";
+import { useChatStore } from "./store.ts";
+import { useTurnStateStore } from "./turn-state.ts";
+import { turnToUserMsg } from "./turns.ts";
+import { useChatDisclosureStore } from "./view-state/disclosure.ts";
+import { clearChatScrollMemory } from "./view-state/scroll-memory.ts";
+
+/** The account or the device lets go of the chats: nothing of them stays in this window. */
+function scrub(): void {
+  clearChatScrollMemory();
+  useChatDisclosureStore.getState().reset();
+  chatFlows.clearPooledNewSessions();
+  forgetTurns();
+  useTurnStateStore.getState().reset();
+  useGoalStateStore.getState().reset();
+  useDelegationStateStore.getState().reset();
+  forgetEndedTurns();
+  useChatStore.setState(({ connectorAuthorityEpoch }) => emptyChatState(connectorAuthorityEpoch + 1));
+}
+
+/** What only counts while the page follows turns over a socket. */
+function forgetTurns(): void {
+  chatFlows.clearAllTimers();
+  chatFlows.clearAllStreamRecovering();
+  chatFlows.clearAllTurnCancelling();
+  clearAllTurnObservers();
+  turnToUserMsg.clear();
+}
+
+export const resetFlows = { scrub };

@@ -1,0 +1,14 @@
+import { busySources } from "#src/utils/busy-sources.ts";
+import { signOutSteps } from "#src/utils/session/sign-out-steps.ts";
+import { chatFlowsFilled } from "./flows.ts";
+import { useChatStore } from "./store.ts";
+
+/** Runs once in every page, when its first screen stands. */
+export async function startChat(): Promise<void> {
+  signOutSteps.fill("scrubChat", async () => (await chatFlowsFilled).scrub());
+  busySources.set("turns", () => useChatStore.getState().turnIdBySession.size > 0);
+  busySources.set("sendQueue", () =>
+    Object.values(useChatStore.getState().messageQueue).some((waiting) => waiting.length > 0),
+  );
+  await import("./all-flows.ts");
+}

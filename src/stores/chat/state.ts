@@ -1,0 +1,159 @@
+import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
+import type { Conversation } from "./converters/conversation.ts";
+import type { Message, MessageAttachment, QuotedRef } from "./timeline/records.ts";
+import type { TurnFeedbackState } from "./turn-feedback.ts";
+
+/** Why a conversation's history can't be shown. */
+export type HistoryLoadFailure = {
+  /** The device doesn't have the conversation any more. */
+  unavailable?: boolean;
+};
+
+/** What the device lets one do in a conversation. What is absent isn't supported. */
+export type ConversationCapabilities = { multipleQuotes?: boolean; steer?: boolean; steerLifecycle?: boolean };
+
+/** What an agent may reach over one connector, as it travels with a message. */
+export type ConnectorPolicySnapshot = Readonly<Record<string, unknown>>;
+
+type By<Value> = Readonly<Record<string, Value>>;
+
+/**
+ * The chats of this window. Every write replaces the maps that it changes and keeps the others, so that whoever
+ * selects one map hears of its changes only. Conversations are named by their session's id.
+ */
+export type ChatState = TurnFeedbackState & {
+  conversationsByAgent: By<readonly Conversation[]>;
+  /** Null is a blank new chat. */
+  activeConversationId: string | null;
+  /** Only the timeline's `reduce` changes what an agent said. */
+  messagesByConv: By<Message[]>;
+  /** By the reply's message id: what it has said so far. Empty after the device took it back. */
+  streamingByMsgId: By<string>;
+  /** Since when the running turn has been coming back without anything to show. */
+  streamRecoveringByConv: By<number>;
+
+  /** The running turn of each session; "pending-" and the id of its message until it has a name. */
+  turnIdBySession: ReadonlyMap<string, string>;
+  /** The running turn of the conversation that is shown. */
+  currentTurnId: string | null;
+  isTyping: boolean;
+  /** Ids of the messages that wait for the running turn to end, the next one first. */
+  messageQueue: By<readonly string[]>;
+  pausedQueues: By<boolean>;
+  capabilitiesByConv: By<ConversationCapabilities>;
+  /** Summaries of scheduled tasks that wait for the running turn to end. */
+  pendingCronBySession: By<readonly Message[]>;
+
+  /** Of the composer that is shown; its key is a conversation or a new chat's draft key. */
+  pendingAttachments: readonly MessageAttachment[];
+  composerAttachmentKey: string | null;
+  /** Of the other composers, the one used last at the end. */
+  composerAttachmentsByKey: By<readonly MessageAttachment[]>;
+  composerFocusRequest: { composerKey: string } | null;
+  pendingQuotesByConv: By<readonly QuotedRef[]>;
+  /** Quotes that came back from a cancelled message were too many: for a message, or for the device. */
+  quoteRestoreTruncatedByConv: By<boolean>;
+  quoteCompatibilityLimitedByConv: By<boolean>;
+
+  loadingHistory: boolean;
+  loadingOlderByConv: By<true>;
+  loadingNewerByConv: By<true>;
+  /** Rises when the device replaces a conversation's stored transcript; present once it has named one. */
+  historyGenerationByConv: By<number>;
+  /** Rises with it, by one. What was asked for under a lower one is dropped. */
+  historyEpochByConv: By<number>;
+  /** At most 64, the oldest first. */
+  historyLoadFailureByConv: By<HistoryLoadFailure>;
+  /** A conversation that is gone could not be entered there: no session can be trusted before the next sign-in. */
+  historyFailureWindowOverflow: boolean;
+  /** The timeline stands at something that was searched for, not where it was left. */
+  searchAnchorActive: boolean;
+  highlightMessageId: string | null;
+  viewingHistoricalSession: boolean;
+
+  loadingSessions: boolean;
+  sessionsLoadingByAgent: By<true>;
+  sessionsFetchedAtByAgent: By<number>;
+  lastConversationIdByAgent: By<string>;
+  /** Deleted in this window; no list brings them back. */
+  locallyDeletedSessionIds: readonly string[];
+  /** Conversations that the page has to lead away from, at most 64, the oldest first. */
+  sessionRouteRecoveryIds: readonly string[];
+  creatingNewSession: boolean;
+  /** Made here; the device hasn't taken their first message yet. */
+  sessionsAwaitingFirstSend: readonly { sessionId: string; resourceKey: string }[];
+  /** Made here; the page doesn't show it yet. */
+  pendingCreatedSession: { sessionId: string } | null;
+
+  /** By conversation, or by `provisionalId` of an agent whose chat isn't made yet. */
+  connectorOverridesByConv: By<readonly ChatConnectorOverride[]>;
+  /** What the conversation's choice of connectors was confirmed under. */
+  connectorOverrideAuthorityByConv: By<string>;
+  connectorOverrideRevisionByConv: By<number>;
+  connectorProviders: readonly unknown[];
+  connectorCustomConnections: readonly unknown[];
+  connectorPublications: readonly unknown[];
+  connectorPoliciesByAgent: By<readonly ConnectorPolicySnapshot[]>;
+  connectorPolicySnapshotCompleteByAgent: By<boolean>;
+  connectorPolicySnapshotIdentityByAgent: By<string>;
+  connectorPolicySnapshotGenerationByAgent: By<number>;
+  /** Rises whenever an account or a device lets go of these chats. What began under a lower one is dropped. */
+  connectorAuthorityEpoch: number;
+};
+
+export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
+  conversationsByAgent: {},
+  activeConversationId: null,
+  messagesByConv: {},
+  streamingByMsgId: {},
+  streamRecoveringByConv: {},
+  feedbackPhaseByTurn: new Map(),
+  terminalPaintByTurn: new Map(),
+  turnIdBySession: new Map(),
+  currentTurnId: null,
+  isTyping: false,
+  messageQueue: {},
+  pausedQueues: {},
+  capabilitiesByConv: {},
+  pendingCronBySession: {},
+  pendingAttachments: [],
+  composerAttachmentKey: null,
+  composerAttachmentsByKey: {},
+  composerFocusRequest: null,
+  pendingQuotesByConv: {},
+  quoteRestoreTruncatedByConv: {},
+  quoteCompatibilityLimitedByConv: {},
+  loadingHistory: false,
+  loadingOlderByConv: {},
+  loadingNewerByConv: {},
+  historyGenerationByConv: {},
+  historyEpochByConv: {},
+  historyLoadFailureByConv: {},
+  historyFailureWindowOverflow: false,
+  searchAnchorActive: false,
+  highlightMessageId: null,
+  viewingHistoricalSession: false,
+  loadingSessions: false,
+  sessionsLoadingByAgent: {},
+  sessionsFetchedAtByAgent: {},
+  lastConversationIdByAgent: {},
+  locallyDeletedSessionIds: [],
+  sessionRouteRecoveryIds: [],
+  creatingNewSession: false,
+  sessionsAwaitingFirstSend: [],
+  pendingCreatedSession: null,
+  connectorOverridesByConv: {},
+  connectorOverrideAuthorityByConv: {},
+  connectorOverrideRevisionByConv: {},
+  connectorProviders: [],
+  connectorCustomConnections: [],
+  connectorPublications: [],
+  connectorPoliciesByAgent: {},
+  connectorPolicySnapshotCompleteByAgent: {},
+  connectorPolicySnapshotIdentityByAgent: {},
+  connectorPolicySnapshotGenerationByAgent: {},
+  connectorAuthorityEpoch,
+});
+
+/** Changes the chats in one step. */
+export type SetChat = (change: Partial<ChatState> | ((state: ChatState) => Partial<ChatState>)) => void;

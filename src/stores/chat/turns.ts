@@ -1,0 +1,71 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { agentOfSessionId } from "#shared/chat-protocol.ts";
+import type { ChatState } from "./state.ts";
+import { useChatStore } from "./store.ts";
+import type { Message } from "./timeline/records.ts";
+import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
+
+/** The message with which this page started a turn. */
+export type TurnOwner = { convId: string; agentId: string; msgId: string };
+
+/** By turn; "pending-" and the message's id as long as the turn has no name. */
+export const turnToUserMsg = new BoundedMap<string, TurnOwner>();
+
+export const pendingTurnId = (userMsgId: string): string => PENDING_TURN_PREFIX + userMsgId;
+export const isPendingTurn = (turnId: string): boolean => turnId.startsWith(PENDING_TURN_PREFIX);
+
+/** The turn that runs in a conversation, as far as this page knows. */
+export const getTurnIdForConv = (convId: string): string | null =>
+  useChatStore.getState().turnIdBySession.get(convId) ?? null;
+
+/** Whether the turn that the page shows as running runs in that conversation. */
+export const currentTurnBelongsToConv = (convId: string): boolean => {
+  const { currentTurnId, turnIdBySession } = useChatStore.getState();
+  return currentTurnId !== null && turnIdBySession.get(convId) === currentTurnId;
+};
+
+export function agentIdForConversation(convId: string): string | null {
+  const named = agentOfSessionId(convId);
+  if (named) return named;
+  const lists = Object.entries(useChatStore.getState().conversationsByAgent);
+  return lists.find(([, conversations]) => conversations.some(({ id }) => id === convId))?.[0] ?? null;
+}
+
+type TurnPatch = Pick<ChatState, "turnIdBySession" | "currentTurnId" | "isTyping">;
+
+/** What changes when a conversation gets a turn, or with null loses the one that it has. */
+export function turnPatch(state: ChatState, convId: string, turnId: string | null): TurnPatch {
+  const turnIdBySession = new Map(state.turnIdBySession);
+  if (turnId === null) turnIdBySession.delete(convId);
+  else turnIdBySession.set(convId, turnId);
+  return {
+    turnIdBySession,
+    currentTurnId: state.activeConversationId === convId ? turnId : state.currentTurnId,
+    isTyping: turnIdBySession.size > 0,
+  };
+}
+
+/** The same for one turn: a conversation that runs another one by now keeps it. */
+export const releaseTurnFromSession = (state: ChatState, convId: string, turnId: string): Partial<ChatState> =>
+  state.turnIdBySession.get(convId) === turnId ? turnPatch(state, convId, null) : {};
+
+/** Changes one message; the same state when there is nothing to change. */
+export function messagePatch(
+  { messagesByConv }: ChatState,
+  convId: string,
+  isMeant: (message: Message) => boolean,
+  change: (message: Message) => Message,
+): Partial<ChatState> {
+  const messages = messagesByConv[convId];
+  const at = messages?.findLastIndex(isMeant) ?? -1;
+  const message = messages?.[at];
+  const changed = message && change(message);
+  if (!messages || !changed || changed === message) return {};
+  return { messagesByConv: { ...messagesByConv, [convId]: messages.with(at, changed) } };
+}
+
+/** The user's message of that id, or of that client id. */
+export const isUserMessage =
+  (id: string) =>
+  (message: Message): boolean =>
+    message.role === "user" && (message.id === id || message.clientMsgId === id);

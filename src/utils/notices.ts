@@ -1,0 +1,21 @@
+/** What a notice may say besides its text. */
+export type Notice = {
+  /** A later notice with the same id takes the place of the earlier one. */
+  id?: string;
+  duration?: number;
+  /** A device's failure may explain itself better than the text. */
+  cause?: unknown;
+  action?: { label: string; onClick: () => void };
+  onDismiss?: () => void;
+  onAutoClose?: () => void;
+};
+type Notices = Record<"info" | "warning" | "error", (text: string, notice?: Notice) => unknown>;
+
+let shown: Notices | undefined;
+
+/** The kit fills this in, so that what ranks below the interface can tell the user something. */
+export function showNoticesWith(notices: Notices): void {
+  shown = notices;
+}
+
+export const tellUser = (kind: keyof Notices, text: string, notice?: Notice): void => void shown?.[kind](text, notice);
