@@ -22,7 +22,8 @@ export default defineConfig({
     react(),
     tailwindcss(),
     firstLoad({
-      most: 326_000,
+      // A tenth of it are texts: both main languages are there from the start, for every feature.
+      most: 340_000,
       screens:
         /\/src\/components\/workspace\/(layout\/workspace-shell|chat\/(index|panel\/chat-panel|surface\/conversation-surface))\./,
       never: /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/,

@@ -1,5 +1,6 @@
 import { REGIONS } from "./cloud-protocol.ts";
 import type { Region } from "./cloud-protocol.ts";
+import { DEMO_ACCOUNTS_SETTING, readDemoAccounts, type DemoAccounts } from "./demo-accounts.ts";
 
 /** The services of one region's cloud, each as a base address without a closing slash. */
 export type CloudAddresses = { gateway: string; api: string; ai: string; connectivity: string };
@@ -46,14 +47,19 @@ export function cloudAddresses(settings: Settings, region: Region): CloudAddress
 export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   /** The application serves this region only. */
   pinnedRegion?: Region;
+  /** Of a simulated home. */
+  demoAccounts?: DemoAccounts;
 };
 
 export function cloudsForPages(settings: Settings): PageClouds {
   const pinned = REGIONS.find((region) => region === settings[PINNED_REGION_SETTING]?.trim());
   const clouds = REGIONS.map((region) => [region, cloudAddresses(settings, region)] as const);
+  const isSimulated = settings[SIMULATED_HOME_SETTING] === "1";
+  const demoAccounts = isSimulated ? readDemoAccounts(settings[DEMO_ACCOUNTS_SETTING] ?? "") : undefined;
   return {
     ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
     ...(pinned && { pinnedRegion: pinned }),
+    ...(demoAccounts && { demoAccounts }),
   };
 }
 

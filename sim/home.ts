@@ -7,6 +7,7 @@ import {
 } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
@@ -19,7 +20,7 @@ import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
 import { forgetful } from "./kept-record.ts";
 import { servePages } from "./pages.ts";
-import { seededAccounts, seededDevices } from "./seeds.ts";
+import { challengedAccounts, demoAccounts, seededAccounts, seededDevices } from "./seeds.ts";
 import { newWorld } from "./world.ts";
 import type { World } from "./world.ts";
 
@@ -61,7 +62,7 @@ export async function startHome(options: HomeOptions = {}) {
     const cloud = await startCloud({
       region,
       world,
-      accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }],
+      accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }, ...challengedAccounts[region]],
       state,
       onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
@@ -110,10 +111,7 @@ export async function startHome(options: HomeOptions = {}) {
     ready: {
       ...(pages && { url: `${pages.url}/` }),
       ...(control && { control: control.url }),
-      accounts: REGIONS.map((region) => {
-        const { identifier, password, fixedCode: code } = seededAccounts[region];
-        return { region, identifier, password, code };
-      }),
+      accounts: REGIONS.map((region) => ({ region, ...demoAccounts[region] })),
       devices: devices.map(({ sn, name }) => ({ sn, name })),
     },
     close: () => running.disposeAsync(),
@@ -134,6 +132,7 @@ function settingsFor(gateways: Record<Region, string>): Record<string, string> {
   return {
     ...gatewaySettings(gateways),
     [SIMULATED_HOME_SETTING]: "1",
+    [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: `${gateways.Global}/sim/peers`,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,

@@ -4,10 +4,12 @@ import { join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { CLOUD_PROXY_PREFIXES } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
+import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
+import { demoAccounts } from "./seeds.ts";
 
 /** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
 const USUAL_PORT = 18_283;
@@ -39,8 +41,14 @@ async function file(folder: string, path: string): Promise<Reply> {
   if (!place?.startsWith(normalize(folder + sep))) return { status: 404 };
   const bytes = await readFile(place).catch(() => undefined);
   if (!bytes) return { status: 404 };
-  return { status: 200, headers: pageFileHeaders(place), bytes };
+  const isStart = place === join(folder, "index.html");
+  return { status: 200, headers: pageFileHeaders(place), bytes: isStart ? withDemoAccounts(bytes) : bytes };
 }
+
+const withDemoAccounts = (page: Buffer): string => {
+  const content = JSON.stringify(demoAccounts).replaceAll('"', "&quot;");
+  return page.toString().replace("<head>", `<head><meta name="${DEMO_ACCOUNTS_MARK}" content="${content}" />`);
+};
 
 function decoded(path: string): string | undefined {
   try {

@@ -11,6 +11,26 @@ export const seededAccounts: Record<Region, AccountSeed & typeof shared> = {
   CN: { ...shared, identifier: "13800000000", name: "林晓", wechat: "wechat-demo" },
 };
 
+/** For whom the cloud wants a puzzle solved, or an authenticator's code, before it signs them in. No device is theirs. */
+export const challengedAccounts: Record<Region, AccountSeed[]> = {
+  Global: [
+    { ...shared, identifier: "slider@example.com", name: "Sam Slider", challenge: "slider" },
+    { ...shared, identifier: "authenticator@example.com", name: "Ann Totp", challenge: "totp" },
+  ],
+  CN: [
+    { ...shared, identifier: "13800000001", name: "周滑", challenge: "slider" },
+    { ...shared, identifier: "13800000002", name: "吴令", challenge: "totp" },
+  ],
+};
+
+const shown = ({ identifier, password, fixedCode: code }: AccountSeed & typeof shared) => ({
+  identifier,
+  password,
+  code,
+});
+/** What a stranger needs to get in. */
+export const demoAccounts = { Global: shown(seededAccounts.Global), CN: shown(seededAccounts.CN) };
+
 type DeviceSeed = { name: string; scenario: Scenario; lan: boolean };
 
 export const seededDevices: DeviceSeed[] = [

@@ -1,6 +1,7 @@
 import { RouterProvider } from "@tanstack/react-router";
 import { createRoot } from "react-dom/client";
 import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
+import { SessionExpiredGuard } from "./components/auth/session-expired-guard.tsx";
 import { KitProvider } from "./components/ui/kit-provider.tsx";
 import { explainErrorsWith } from "./components/ui/notify.tsx";
 import { followOtherWindows, startLanguage } from "./i18n/index.ts";
@@ -17,6 +18,7 @@ import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { startBoundDevices } from "./stores/relay/index.ts";
 import { startDesktopTray } from "./stores/desktop-tray/index.ts";
+import { initAuthStore } from "./stores/auth/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { initTheme } from "./utils/theme/index.ts";
 import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
@@ -31,6 +33,7 @@ document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.pl
 startDesktopFullScreenSync();
 startConnectionNetworkMonitor((change) => void handleConnectionNetworkChange(change));
 explainErrorsWith(resolveDeviceErrorFeedback);
+initAuthStore();
 const role = desktop()?.window?.role ?? "browser";
 observePageVisibleMetric(role);
 
@@ -44,6 +47,7 @@ startDesktopTray();
 const Page = () => (
   <KitProvider deviceOnline={useConnectionStore(selectIsConnected)}>
     <RouterProvider router={router} />
+    <SessionExpiredGuard />
   </KitProvider>
 );
 

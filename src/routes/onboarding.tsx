@@ -1,8 +1,23 @@
-import { createRoute } from "@tanstack/react-router";
+import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-router";
 import { NotBuiltYet } from "#src/components/onboarding/not-built-yet.tsx";
+import { readWelcomeSearch } from "#src/components/onboarding/welcome/welcome-search.ts";
+import { setRegion } from "#src/utils/session/index.ts";
 import { rootRoute } from "./root.tsx";
 
-const shared = { getParentRoute: () => rootRoute, component: NotBuiltYet };
+export const welcomeRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/onboarding/welcome",
+  validateSearch: (search) => readWelcomeSearch(search) ?? {},
+  beforeLoad: ({ context, location }) => {
+    if (context.entry.isLoggedIn()) throw redirect({ to: "/", replace: true });
+    const region = readWelcomeSearch(location.search)?.region;
+    if (region) setRegion(region);
+  },
+  component: lazyRouteComponent(() => import("#src/components/onboarding/welcome/welcome.tsx"), "WelcomeRoute"),
+});
 
-export const welcomeRoute = createRoute({ ...shared, path: "/onboarding/welcome" });
-export const setupRoute = createRoute({ ...shared, path: "/onboarding/setup" });
+export const setupRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/onboarding/setup",
+  component: NotBuiltYet,
+});

@@ -1,15 +1,83 @@
-import { createRoute } from "@tanstack/react-router";
-import { optional, record } from "#shared/readers.ts";
+import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-router";
+import { oneOf, optional, record, text } from "#shared/readers.ts";
+import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
 import { NotBuiltYet } from "#src/components/onboarding/not-built-yet.tsx";
+import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
+import { getRegion, isRegionSelectionLocked } from "#src/utils/session/index.ts";
 import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
+import type { GuardContext } from "./entry/guards.ts";
 import { rootRoute } from "./root.tsx";
 
-const readSearch = record({ redirectTo: optional(safeWorkspaceRedirect) });
-const shared = {
-  getParentRoute: () => rootRoute,
-  validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
-  component: NotBuiltYet,
-};
+const shared = { redirectTo: optional(safeWorkspaceRedirect), identifier: optional(text(320)) };
 
-export const signInRoute = createRoute({ ...shared, path: "/signin" });
-export const signInCnRoute = createRoute({ ...shared, path: "/signin-cn" });
+// Guards read the search anew: the router gives them what the reader left out as well.
+const readSignIn = record({
+  ...shared,
+  loginMode: optional(oneOf("password", "code")),
+  region: optional(oneOf(...REGIONS)),
+});
+const readSignInCn = record({ ...shared, loginMode: optional(oneOf("password", "sms-code")) });
+
+type SignInSearch = { redirectTo?: string; identifier?: string; loginMode?: string };
+
+/** The main window signs in on the welcome page; whoever is signed in has no business here. */
+function guardSignIn({ entry }: GuardContext, { redirectTo, identifier, loginMode }: SignInSearch, region?: Region) {
+  if (entry.isLoggedIn()) throw redirect({ href: redirectTo ?? "/workspace/chat", replace: true });
+  if (entry.windowRole() !== "main") return;
+  throw redirect({
+    to: "/onboarding/welcome",
+    search: {
+      ...(region && { region, method: region === "CN" ? "phone" : "email" }),
+      ...(identifier && { identifier }),
+      ...(loginMode === "password" && { authMode: "password" }),
+    },
+    replace: true,
+  });
+}
+
+/** An application for one region has one of the two screens. */
+function guardRegion(region: Region, other: "/signin" | "/signin-cn", redirectTo: string | undefined): void {
+  if (isRegionSelectionLocked() && getRegion() !== region)
+    throw redirect({ to: other, search: redirectTo ? { redirectTo } : {}, replace: true });
+}
+
+const screens = () => import("#src/components/auth/screens.tsx");
+
+export const signInRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/signin",
+  validateSearch: (search) => readSignIn(search) ?? {},
+  beforeLoad: ({ context, location }) => {
+    const search = readSignIn(location.search) ?? {};
+    guardSignIn(context, search, search.region);
+    guardRegion("Global", "/signin-cn", search.redirectTo);
+  },
+  component: lazyRouteComponent(screens, "SignInScreen"),
+});
+
+export const signInCnRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/signin-cn",
+  validateSearch: (search) => readSignInCn(search) ?? {},
+  beforeLoad: ({ context, location }) => {
+    const search = readSignInCn(location.search) ?? {};
+    guardSignIn(context, search, "CN");
+    guardRegion("CN", "/signin", search.redirectTo);
+  },
+  component: lazyRouteComponent(screens, "CNLoginScreen"),
+});
+
+const readForgotPassword = record({
+  ...shared,
+  region: optional(oneOf(...REGIONS)),
+  source: optional(oneOf(...Object.values(AUTH_RETURN_SOURCES))),
+  loginMode: optional(text(20)),
+  method: optional(oneOf("phone", "email")),
+});
+
+export const forgotPasswordRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/forgot-password",
+  validateSearch: (search) => readForgotPassword(search) ?? {},
+  component: NotBuiltYet,
+});

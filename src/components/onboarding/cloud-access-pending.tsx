@@ -6,7 +6,7 @@ import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
 export function CloudAccessPending() {
   const { t } = useTranslation();
   return (
-    <DesktopOnboardingFrame overlayHeader className="items-center justify-center gap-4">
+    <DesktopOnboardingFrame preserveWorkspace overlayHeader className="items-center justify-center gap-4">
       <LoaderCircle className="motion-turn text-rest" size={32} aria-hidden />
       <p role="status" className="text-small text-secondary">
         {t("loading")}

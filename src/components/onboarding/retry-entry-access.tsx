@@ -22,7 +22,7 @@ export function RetryEntryAccess() {
     }
   };
   return (
-    <DesktopOnboardingFrame overlayHeader className="items-center justify-center gap-4">
+    <DesktopOnboardingFrame preserveWorkspace overlayHeader className="items-center justify-center gap-4">
       <p role="status" className="text-small text-secondary">
         {t(running ? "loading" : "loadFailed")}
       </p>

@@ -25,7 +25,7 @@ function account(facts: Partial<EntryServices> = {}) {
     region: () => "Global",
     postLoginRoute: () => Promise.resolve({ to: "/workspace/chat" }),
     consumeExplicitSignOut: () => false,
-    windowRole: () => "main",
+    windowRole: () => undefined,
     ...facts,
   };
   const { postLoginRoute } = services;
@@ -41,6 +41,7 @@ const open = (address: string, services: EntryServices) =>
 
 const signedOut = { isLoggedIn: () => false };
 const toSetUp = { postLoginRoute: () => Promise.resolve({ to: "/onboarding/setup" as const }) };
+const inMainWindow = { ...signedOut, windowRole: () => "main" as const };
 const backToFiles = `/signin?redirectTo=${encodeURIComponent("/workspace/files?path=%2Fa")}`;
 
 test.each<[string, string, Partial<EntryServices>, string]>([
@@ -52,6 +53,21 @@ test.each<[string, string, Partial<EntryServices>, string]>([
   ["signed in at the start", "/", {}, "/workspace/chat"],
   ["without a device", "/workspace/files?path=%2Fa", toSetUp, "/onboarding/setup"],
   ["an address that leads nowhere", "/nowhere", {}, "/workspace/chat"],
+  ["the main window signs in on the welcome page", "/workspace/files", inMainWindow, "/onboarding/welcome"],
+  [
+    "with what is known of the account",
+    "/signin?region=Global&loginMode=password&identifier=a%40b.co",
+    inMainWindow,
+    "/onboarding/welcome?region=Global&method=email&identifier=a%40b.co&authMode=password",
+  ],
+  [
+    "signed in, the sign-in page leads back",
+    `/signin-cn?redirectTo=${encodeURIComponent("/workspace/files?path=x")}`,
+    {},
+    "/workspace/files?path=x",
+  ],
+  ["signed in, and only inside the workspace", "/signin?redirectTo=//example.com", {}, "/workspace/chat"],
+  ["signed in, the welcome page leads on", "/onboarding/welcome", {}, "/workspace/chat"],
 ])("%s", async (_, address, facts, arrived) => {
   const router = open(address, account(facts).services);
   render(<RouterProvider router={router} />, { wrapper: KitProvider });

@@ -18,6 +18,14 @@ export {
 export { ApiError, isApiError, request, type CloudAnswer, type RequestOptions } from "./cloud-request.ts";
 export { getVornDeviceAccessToken, refreshTokenViaAuthProxy, refreshTokenViaAuthProxyOnce } from "./device-tokens.ts";
 export { vornAuthedQcapJSON, vornAuthedQcapJSONWithStatus, type AuthedInit } from "./gateway-calls.ts";
+export {
+  browserDeviceName,
+  buildLoginRecordClientMetadata,
+  ingestLoginRecord,
+  listLoginRecords,
+  LoginRecordsUnsupportedError,
+  type LoginRecord,
+} from "./login-records.ts";
 export { devLogin, getEncryptSecret, loginWithPassword } from "./older-sign-in.ts";
 export {
   getUserInfoViaAuthProxy,

@@ -150,8 +150,7 @@ export async function resetForgotPassword(flowId: string, newPassword: string): 
   if (!ok) throw badAnswer("PASSWORD_RESET_NOT_CONFIRMED", "The cloud didn't confirm the new password");
 }
 
-/** Ends the session in the cloud; the tokens here stay. */
-export async function logoutViaAuthProxy(): Promise<void> {
-  const token = tokenStorage.getRefreshToken();
-  if (token) await ask(anything, "logout", { refresh_token: token });
+/** Ends the session in the cloud; the tokens here stay. Whoever has deleted them already names the refresh token. */
+export async function logoutViaAuthProxy(refreshToken = tokenStorage.getRefreshToken()): Promise<void> {
+  if (refreshToken) await ask(anything, "logout", { refresh_token: refreshToken });
 }

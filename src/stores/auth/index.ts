@@ -1,19 +1,7 @@
-import { create } from "zustand";
-import type { UserInfo } from "#src/utils/session/index.ts";
-
-export type AuthState = {
-  isLoggedIn: boolean;
-  /** The session was found expired, and nobody has signed in since. */
-  sessionExpired: boolean;
-  userInfo: UserInfo | null;
-};
-
-/** Nobody can sign in yet. */
-export const useAuthStore = create<AuthState>(() => ({
-  isLoggedIn: false,
-  sessionExpired: false,
-  userInfo: null,
-}));
-
-/** True once after the user signed out on purpose. */
-export const consumeExplicitSignOut = (): boolean => false;
+export { rememberAuthIdentifier, rememberedAuthIdentifier } from "./remembered-identifiers.ts";
+export { consumeExplicitSignOut } from "./sign-out.ts";
+export { initAuthStore } from "./start.ts";
+export { persistUserInfo, useAuthStore, type AuthState, type LoginMethod } from "./store.ts";
+export { isAuthChallengeCancelled, runWithAuthChallenge, useAuthChallenge, type AskedChallenge } from "./challenge.ts";
+export { isTerminalCodeFlowError, sendSignInCode, verifySignInCode, type CodeFlow } from "./code-sign-in.ts";
+export { signInWithPassword } from "./password-sign-in.ts";

@@ -1,0 +1,74 @@
+import { type FormEvent, useId, useRef, useState } from "react";
+import { t as translate, useTranslation } from "#src/i18n/index.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import {
+  AuthProxyError,
+  type ChallengePass,
+  isRateLimitedError,
+  verifyTotpChallenge,
+} from "#src/services/account/index.ts";
+import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
+import { CodeField } from "../sign-in/code-field.tsx";
+
+type Proof = { step_up_id: string } | { challenge_id: string };
+type TotpChallengeProps = { proof: Proof; onPassed: (pass: ChallengePass) => void };
+
+const idOf = (proof: Proof) => ("step_up_id" in proof ? proof.step_up_id : proof.challenge_id);
+
+/** The code that the user's authenticator shows now. */
+export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
+  const { t } = useTranslation("auth");
+  const [code, setCode] = useState("");
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  const errorId = useId();
+
+  const verify = async (entered: string) => {
+    if (busy || entered.length < CODE_LENGTH) return;
+    setBusy(true);
+    setError("");
+    try {
+      const { challenge_pass } = await verifyTotpChallenge({ code: entered, ...proof });
+      onPassed({ challenge_id: idOf(proof), challenge_pass });
+    } catch (failure) {
+      setError(formatTotpError(failure));
+      setBusy(false);
+      field.current?.select();
+    }
+  };
+  return (
+    <form
+      className="grid gap-4"
+      onSubmit={(event: FormEvent) => {
+        event.preventDefault();
+        void verify(code);
+      }}
+    >
+      <p>{t("loginPage.totpChallenge.description")}</p>
+      <CodeField
+        ref={field}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for this field
+        autoFocus
+        aria-label={t("signIn.code")}
+        aria-invalid={error ? true : undefined}
+        aria-describedby={errorId}
+        value={code}
+        onChange={setCode}
+        onComplete={(entered) => void verify(entered)}
+      />
+      <p id={errorId} role="alert" className="min-h-5 text-footnote text-error">
+        {error}
+      </p>
+      <Button type="submit" busy={busy} disabled={code.length < CODE_LENGTH}>
+        {t("loginPage.totpChallenge.confirm")}
+      </Button>
+    </form>
+  );
+}
+
+export function formatTotpError(error: unknown): string {
+  if (isRateLimitedError(error)) return translate("auth:loginPage.totpChallenge.errors.rateLimited");
+  const isWrong = error instanceof AuthProxyError && error.reason.toUpperCase() === "CHALLENGE_INVALID";
+  return translate(`auth:loginPage.totpChallenge.errors.${isWrong ? "invalid" : "failed"}`);
+}

@@ -1,0 +1,47 @@
+import { useId } from "react";
+import { Trans } from "#src/i18n/index.ts";
+import { AgreementInlineLink } from "#src/components/profile/account/agreements/agreement-inline-link.tsx";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+
+type DesktopLoginConsentProps = {
+  checked: boolean;
+  /** Without it only the sentence shows. */
+  onChange?: (checked: boolean) => void;
+};
+
+/** What signing in agrees to. */
+export function DesktopLoginConsent({ checked, onChange }: DesktopLoginConsentProps) {
+  const id = useId();
+  const sentence = (
+    <span id={id}>
+      <Trans
+        ns="onboarding"
+        i18nKey="desktopUi.agreement"
+        components={{
+          terms: <AgreementInlineLink kind="terms-of-service" />,
+          privacy: <AgreementInlineLink kind="privacy-policy" />,
+        }}
+      />
+    </span>
+  );
+  if (!onChange) return <p className="text-center text-footnote text-secondary">{sentence}</p>;
+  return (
+    <div className="flex gap-2.5 text-footnote text-secondary">
+      <Checkbox
+        className="mt-0.5"
+        aria-labelledby={id}
+        checked={checked}
+        onCheckedChange={(now) => onChange(now === true)}
+      />
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- the box beside it is the control */}
+      <span
+        className="cursor-pointer"
+        onClick={(event) => {
+          if (!(event.target as Element).closest("button")) onChange(!checked);
+        }}
+      >
+        {sentence}
+      </span>
+    </div>
+  );
+}

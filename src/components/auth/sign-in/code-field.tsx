@@ -1,0 +1,58 @@
+import { type ComponentProps, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { CODE_LENGTH, normalizeVerificationCode } from "#src/utils/account-identifiers.ts";
+import { pasteVerificationCode } from "./paste-verification-code.ts";
+
+type CodeFieldProps = Omit<ComponentProps<"input">, "value" | "onChange"> & {
+  value: string;
+  onChange: (code: string) => void;
+  /** Called with the whole code as soon as its last digit is there. */
+  onComplete?: (code: string) => void;
+};
+
+/** A code of six digits. One field for keyboard, screen reader and password manager, drawn as six cells. */
+export function CodeField({ value, onChange, onComplete, className, ...props }: CodeFieldProps) {
+  const [caret, setCaret] = useState<[from: number, to: number] | null>(null);
+  const change = (code: string) => {
+    onChange(code);
+    if (code.length === CODE_LENGTH && code !== value) onComplete?.(code);
+  };
+  const isMarked = (cell: number) => {
+    if (!caret) return false;
+    const [from, to] = caret;
+    return from === to ? cell === Math.min(from, CODE_LENGTH - 1) : cell >= from && cell < to;
+  };
+  return (
+    <div className={cn("relative", className)}>
+      <div aria-hidden className="grid grid-cols-6 gap-2">
+        {Array.from({ length: CODE_LENGTH }, (_, cell) => (
+          <span
+            key={cell}
+            className={cn(
+              "grid h-12 place-items-center rounded-control border border-line-strong bg-elevated text-[20px] font-medium text-primary tabular-nums transition-shadow",
+              props["aria-invalid"] && "border-error",
+              isMarked(cell) && "border-accent ring-3 ring-ring",
+            )}
+          >
+            {value[cell] ?? (isMarked(cell) && <i className="motion-blink h-5 w-px bg-accent" />)}
+          </span>
+        ))}
+      </div>
+      <input
+        type="text"
+        inputMode="numeric"
+        autoComplete="one-time-code"
+        maxLength={CODE_LENGTH}
+        {...props}
+        value={value}
+        className="absolute inset-0 size-full cursor-text bg-transparent text-transparent caret-transparent outline-none selection:bg-transparent"
+        onChange={({ target }) => change(normalizeVerificationCode(target.value).slice(0, CODE_LENGTH))}
+        onPaste={(event) => pasteVerificationCode(event, change)}
+        onSelect={({ currentTarget: { selectionStart, selectionEnd } }) =>
+          setCaret([selectionStart ?? 0, selectionEnd ?? 0])
+        }
+        onBlur={() => setCaret(null)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import { useTranslation } from "#src/i18n/index.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import type { DemoAccount } from "#shared/demo-accounts.ts";
+import type { SignIn } from "./use-sign-in.ts";
+
+/** Lets a stranger into a simulated home: says what the current step needs, and fills it in. */
+export function DemoHint({ signIn, account }: { signIn: SignIn; account: DemoAccount }) {
+  const { t } = useTranslation("auth");
+  const entersCode = signIn.sentTo !== undefined;
+  const fill = () => {
+    if (entersCode) {
+      signIn.setCode(account.code);
+      void signIn.verifyCode(account.code);
+      return;
+    }
+    signIn.setIdentifier(account.identifier);
+    signIn.setPassword(account.password);
+  };
+  return (
+    <p className="mt-8 text-footnote text-tertiary">
+      {t(entersCode ? "demo.code" : "demo.account")}{" "}
+      <Button variant="link" size="auto" className="text-footnote" onClick={fill}>
+        {entersCode ? account.code : account.identifier}
+      </Button>
+    </p>
+  );
+}

@@ -1,0 +1,131 @@
+import { isRecord } from "#shared/readers.ts";
+import { t } from "#src/i18n/index.ts";
+import {
+  AuthProxyError,
+  isRateLimitedError,
+  isStepUpTxnNotFoundError,
+  isUpgradeRequiredError,
+} from "#src/services/account/index.ts";
+import { CloudMissingError } from "#src/utils/session/index.ts";
+
+/** What can be wrong with what was typed, found without asking the cloud. */
+export type Mistake = "noIdentifier" | "badIdentifier" | "noPassword" | "noCodeSent" | "badCode";
+
+const unlisted = {
+  REQUEST_VALIDATION_FAILED: "auth:errors.requestInvalid",
+  ACCOUNT_DEACTIVATED: "auth:errors.accountDeactivated",
+} as const;
+
+const onScreens = {
+  ...unlisted,
+  INVALID_CODE: "auth:errors.invalidCode",
+  FLOW_EXPIRED: "auth:errors.flowExpired",
+  FLOW_INVALID: "auth:errors.flowExpired",
+  FLOW_LOCKED: "auth:errors.flowLocked",
+  RATE_LIMIT_EXCEEDED: "auth:errors.rateLimited",
+  RATE_LIMITED_IP: "auth:errors.rateLimited",
+} as const;
+
+const onWelcome = {
+  mistakes: {
+    noPassword: "onboarding:desktopWelcome.validation.passwordRequired",
+    noCodeSent: "onboarding:desktopWelcome.errors.flowExpired",
+    badCode: "onboarding:desktopWelcome.validation.codeRequired",
+  },
+  reasons: {
+    ...unlisted,
+    INVALID_IDENTIFIER: "onboarding:desktopWelcome.errors.invalidIdentifier",
+    INVALID_CODE: "onboarding:desktopWelcome.errors.invalidCode",
+    AUTH_TOKEN_INVALID: "onboarding:desktopWelcome.errors.credentialsIncorrect",
+    FLOW_EXPIRED: "onboarding:desktopWelcome.errors.flowExpired",
+    FLOW_INVALID: "onboarding:desktopWelcome.errors.flowExpired",
+    FLOW_LOCKED: "onboarding:desktopWelcome.errors.flowLocked",
+    RATE_LIMIT_EXCEEDED: "onboarding:desktopWelcome.errors.rateLimited",
+    RATE_LIMITED_IP: "onboarding:desktopWelcome.errors.rateLimited",
+    UPSTREAM_AUTH_UNAVAILABLE: "onboarding:desktopWelcome.errors.upstreamUnavailable",
+  },
+  stepUpExpired: "onboarding:desktopWelcome.errors.stepUpExpired",
+  upgradeRequired: "onboarding:desktopWelcome.errors.upgradeRequired",
+  otherReason: "onboarding:desktopWelcome.errors.signInFailed",
+} as const;
+
+const welcome = (badIdentifier: `onboarding:desktopWelcome.validation.valid${"Email" | "CnPhone"}`) => ({
+  ...onWelcome,
+  mistakes: { ...onWelcome.mistakes, noIdentifier: badIdentifier, badIdentifier },
+});
+
+/** Each place of signing in has its own words for mistakes and for the reasons of the cloud. */
+const places = {
+  email: {
+    mistakes: {
+      noIdentifier: "auth:errors.emailRequired",
+      badIdentifier: "auth:errors.emailInvalid",
+      noPassword: "auth:errors.emailPasswordRequired",
+      noCodeSent: "auth:errors.sendCodeFirst",
+      badCode: "auth:errors.codeRequired",
+    },
+    reasons: {
+      ...onScreens,
+      AUTH_TOKEN_INVALID: "auth:errors.emailOrPasswordIncorrect",
+      CRYPTO_KEY_EXPIRED: "auth:errors.sessionExpired",
+      CRYPTO_KEY_NOT_FOUND: "auth:errors.sessionExpired",
+      CRYPTO_DECRYPT_FAILED: "auth:errors.authFailed",
+      CRYPTO_NONCE_REUSED: "auth:errors.authFailed",
+      INVALID_IDENTIFIER: "auth:errors.invalidEmail",
+      UPSTREAM_AUTH_UNAVAILABLE: "auth:errors.authUnavailable",
+    },
+    stepUpExpired: "auth:loginPage.stepUp.sessionExpired",
+    upgradeRequired: "auth:loginPage.errors.upgradeRequired",
+    otherReason: "auth:errors.loginFailedWithReason",
+  },
+  phone: {
+    mistakes: {
+      noIdentifier: "auth:errors.phoneRequired",
+      badIdentifier: "auth:errors.invalidPhone",
+      noPassword: "auth:errors.passwordRequired",
+      noCodeSent: "auth:errors.sendCodeFirst",
+      badCode: "auth:errors.codeRequired",
+    },
+    reasons: {
+      ...onScreens,
+      AUTH_TOKEN_INVALID: "auth:errors.accountOrPasswordIncorrect",
+      INVALID_IDENTIFIER: "auth:errors.invalidPhone",
+    },
+    stepUpExpired: "auth:loginPage.stepUp.sessionExpired",
+    upgradeRequired: "auth:loginPage.errors.upgradeRequired",
+    otherReason: "auth:errors.loginFailedWithReason",
+  },
+  welcomeEmail: welcome("onboarding:desktopWelcome.validation.validEmail"),
+  welcomePhone: welcome("onboarding:desktopWelcome.validation.validCnPhone"),
+} as const;
+
+export type SignInPlace = keyof typeof places;
+
+export const mistakeText = (place: SignInPlace, mistake: Mistake): string => t(places[place].mistakes[mistake]);
+
+/** What went wrong and what to do about it. No text of the cloud comes through: it knows no languages. */
+export function failureText(place: SignInPlace, error: unknown): string {
+  const texts = places[place];
+  if (isStepUpTxnNotFoundError(error)) return t(texts.stepUpExpired);
+  if (isUpgradeRequiredError(error)) return t(texts.upgradeRequired);
+  if (error instanceof CloudMissingError) return t("auth:errors.noCloud");
+  if (!(error instanceof AuthProxyError)) return t("auth:errors.cloudUnreachable");
+  const known = Object.entries(texts.reasons).find(([reason]) => reason === error.reason)?.[1];
+  if (known) return t(known);
+  if (error.status >= 500) return t("auth:errors.authUnavailable");
+  return t(texts.otherReason, { reason: error.reason || error.code });
+}
+
+/** The same for a code that couldn't be sent. */
+export function sendFailureText(place: SignInPlace, error: unknown): string {
+  if (!isRateLimitedError(error)) return failureText(place, error);
+  const seconds = retryAfterSeconds(error);
+  return seconds ? t("auth:errors.sendCodeRetryAfter", { seconds }) : t("auth:errors.sendCodeTooFrequent");
+}
+
+/** How long the cloud wants nobody to ask again; 0 when it doesn't say. */
+export function retryAfterSeconds(error: unknown): number {
+  const given = error instanceof AuthProxyError && isRecord(error.meta) ? error.meta["retry_after"] : undefined;
+  const seconds = typeof given === "string" ? Number(given) : given;
+  return typeof seconds === "number" && Number.isFinite(seconds) && seconds > 0 ? Math.ceil(seconds) : 0;
+}

@@ -1,0 +1,84 @@
+import type { ReactNode } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { Field, Input } from "#src/components/ui/input.tsx";
+import { PasswordInput } from "../password-input.tsx";
+import { Step, StepFault, StepLinks } from "./step.tsx";
+import { useFaultFocus } from "./use-fault-focus.ts";
+import type { SignIn } from "./use-sign-in.ts";
+
+type IdentifierStepProps = {
+  signIn: SignIn;
+  onForgotPassword: () => void;
+  /** Other ways of signing in. */
+  providers?: ReactNode;
+};
+
+/** Who signs in, and the password unless a code takes its place. */
+export function IdentifierStep({ signIn, onForgotPassword, providers }: IdentifierStepProps) {
+  const { t } = useTranslation("auth");
+  const { fault, isPhone, work, cooldown } = signIn;
+  const withPassword = signIn.mode === "password";
+  const [identifier, password] = [useFaultFocus(fault, "identifier"), useFaultFocus(fault, "password")];
+  return (
+    <Step
+      title={t("signIn.title")}
+      text={t(withPassword ? "signIn.welcomeBack" : "signIn.newHere")}
+      onSubmit={() => void (withPassword ? signIn.passwordLogin() : signIn.sendCode())}
+    >
+      <Field label={t(isPhone ? "signIn.phone" : "signIn.email")} error={fault?.at === "identifier" && fault.text}>
+        {(control) => (
+          <Input
+            {...control}
+            ref={identifier}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the page is there for this field
+            autoFocus
+            type={isPhone ? "tel" : "email"}
+            name="username"
+            autoComplete={withPassword ? "username" : isPhone ? "tel-national" : "email"}
+            value={signIn.identifier}
+            onChange={({ target }) => signIn.setIdentifier(target.value)}
+          />
+        )}
+      </Field>
+      {withPassword && (
+        <Field label={t("signIn.password")} error={fault?.at === "password" && fault.text}>
+          {(control) => (
+            <PasswordInput
+              {...control}
+              ref={password}
+              name="password"
+              autoComplete="current-password"
+              value={signIn.password}
+              onChange={({ target }) => signIn.setPassword(target.value)}
+            />
+          )}
+        </Field>
+      )}
+      <StepFault fault={fault} />
+      <Button type="submit" size="lg" busy={work === "password" || work === "sending"}>
+        {withPassword
+          ? t("signIn.submit")
+          : cooldown
+            ? t("signIn.sendCodeIn", { seconds: cooldown })
+            : t("signIn.sendCode")}
+      </Button>
+      {providers}
+      <StepLinks>
+        <Button
+          variant="link"
+          size="auto"
+          className="text-footnote"
+          onClick={() => signIn.setMode(withPassword ? "code" : "password")}
+        >
+          {t(withPassword ? "signIn.useCode" : "signIn.usePassword")}
+        </Button>
+        {withPassword && (
+          <Button variant="link" size="auto" className="text-footnote" onClick={onForgotPassword}>
+            {t("signIn.forgotPassword")}
+          </Button>
+        )}
+      </StepLinks>
+    </Step>
+  );
+}

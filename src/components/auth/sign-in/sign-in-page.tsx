@@ -1,0 +1,67 @@
+import { useNavigate } from "@tanstack/react-router";
+import type { ReactNode } from "react";
+import type { Region } from "#shared/cloud-protocol.ts";
+import { demoAccount } from "#src/utils/demo-account.ts";
+import { ConsentDialog } from "../consent/consent-dialog.tsx";
+import { DesktopLoginConsent } from "../consent/login-consent.tsx";
+import { useDesktopLoginConsent } from "../consent/use-login-consent.ts";
+import { Gate } from "../gate/gate.tsx";
+import type { AuthReturnSource } from "../return-sources.ts";
+import { CodeStep } from "./code-step.tsx";
+import { DemoHint } from "./demo-hint.tsx";
+import type { SignInPlace } from "./failure-texts.ts";
+import { IdentifierStep } from "./identifier-step.tsx";
+import { useFinishSignIn } from "./use-finish-sign-in.ts";
+import { useSignIn, type SignInStart } from "./use-sign-in.ts";
+
+type SignInPageProps = {
+  region: Region;
+  place: SignInPlace;
+  start: SignInStart;
+  /** Chooses the region. */
+  corner: ReactNode;
+  /** The page that was asked for; without one the account decides. */
+  redirectTo?: string | undefined;
+  /** Tells password recovery where to come back to. */
+  source?: AuthReturnSource;
+};
+
+/** Signing in to one region's cloud. A change of the region is a new page. */
+export function SignInPage({ region, place, start, corner, redirectTo, source }: SignInPageProps) {
+  const navigate = useNavigate();
+  const consent = useDesktopLoginConsent(region);
+  const onSignedIn = useFinishSignIn(region, redirectTo);
+  const signIn = useSignIn({ region, place, start, consent, onSignedIn });
+  const demo = demoAccount(region);
+
+  const openPasswordRecovery = async () => {
+    if (region === "CN" && !(await consent.requestConsent())) return;
+    const identifier = signIn.identifier.trim();
+    await navigate({
+      to: "/forgot-password",
+      search: {
+        region,
+        loginMode: "password",
+        method: signIn.isPhone ? "phone" : "email",
+        ...(source && { source }),
+        ...(identifier && { identifier }),
+        ...(redirectTo && { redirectTo }),
+      },
+    });
+  };
+  return (
+    <Gate
+      busy={signIn.work !== undefined}
+      corner={corner}
+      footer={<DesktopLoginConsent checked={consent.termsChecked} onChange={consent.changeTerms} />}
+    >
+      {signIn.sentTo === undefined ? (
+        <IdentifierStep signIn={signIn} onForgotPassword={() => void openPasswordRecovery()} />
+      ) : (
+        <CodeStep signIn={signIn} sentTo={signIn.sentTo} />
+      )}
+      {demo && <DemoHint signIn={signIn} account={demo} />}
+      <ConsentDialog region={region} consent={consent} />
+    </Gate>
+  );
+}

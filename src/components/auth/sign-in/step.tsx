@@ -1,0 +1,39 @@
+import type { FormEvent, ReactNode } from "react";
+import type { Fault } from "./use-sign-in.ts";
+
+type StepProps = {
+  title: string;
+  text?: ReactNode;
+  onSubmit: () => void;
+  children: ReactNode;
+};
+
+/** One step on the paper: a title, what it is about, and a form that Enter sends. */
+export function Step({ title, text, onSubmit, children }: StepProps) {
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onSubmit();
+  };
+  return (
+    <form noValidate onSubmit={submit} className="grid gap-4">
+      <div className="mb-3 grid gap-1.5">
+        <h2 className="text-page font-semibold tracking-[-0.01em]">{title}</h2>
+        {text && <p className="text-small wrap-anywhere text-secondary">{text}</p>}
+      </div>
+      {children}
+    </form>
+  );
+}
+
+/** What went wrong with the whole step. */
+export const StepFault = ({ fault }: { fault: Fault | undefined }) =>
+  fault?.at === "all" && (
+    <p role="alert" className="text-footnote text-error">
+      {fault.text}
+    </p>
+  );
+
+/** The quieter ways on, below the button. */
+export const StepLinks = ({ children }: { children: ReactNode }) => (
+  <div className="flex flex-wrap justify-between gap-x-4 gap-y-2 text-footnote text-tertiary">{children}</div>
+);

@@ -1,0 +1,19 @@
+import { useRouter } from "@tanstack/react-router";
+import type { Region } from "#shared/cloud-protocol.ts";
+import { t } from "#src/i18n/index.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { pickPostLoginRoute } from "#src/services/devices/index.ts";
+import { type LoginMethod, rememberAuthIdentifier, useAuthStore } from "#src/stores/auth/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+
+/** Completes a sign-in whose tokens are stored, and leads to the page that was asked for or that fits the account. */
+export function useFinishSignIn(region: Region, redirectTo: string | undefined) {
+  const router = useRouter();
+  return async (method: LoginMethod, identifier = ""): Promise<void> => {
+    if (identifier) rememberAuthIdentifier(region, identifier);
+    useAuthStore.getState().login(method);
+    if (redirectTo === undefined) await router.navigate({ ...(await pickPostLoginRoute()), replace: true });
+    else router.history.replace(redirectTo);
+    if (!tokenStorage.outlivesRestart()) notify.info(t("auth:notKept"));
+  };
+}

@@ -1,0 +1,186 @@
+import { useRef, useState } from "react";
+import type { Region } from "#shared/cloud-protocol.ts";
+import { sameStanding } from "#shared/while-standing.ts";
+import { AuthProxyError } from "#src/services/account/index.ts";
+import {
+  isAuthChallengeCancelled,
+  isTerminalCodeFlowError,
+  sendSignInCode,
+  signInWithPassword,
+  verifySignInCode,
+  type CodeFlow,
+  type LoginMethod,
+} from "#src/stores/auth/index.ts";
+import {
+  CODE_LENGTH,
+  formatCnPhone,
+  isCnPhone,
+  isEmail,
+  normalizeCnPhone,
+  normalizeEmail,
+} from "#src/utils/account-identifiers.ts";
+import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import type { LoginConsent } from "../consent/use-login-consent.ts";
+import {
+  failureText,
+  mistakeText,
+  retryAfterSeconds,
+  sendFailureText,
+  type Mistake,
+  type SignInPlace,
+} from "./failure-texts.ts";
+import { useCodeSendState } from "./use-code-send-state.ts";
+
+export type SignInStart = { identifier: string; mode: "password" | "code" };
+export type SignInWork = "password" | "sending" | "verifying" | "google" | "wechat";
+/** Where the user can mend it. */
+export type Fault = { at: "identifier" | "password" | "code" | "all"; text: string };
+
+type SignInCard = {
+  region: Region;
+  place: SignInPlace;
+  start: SignInStart;
+  consent: LoginConsent;
+  /** The tokens are stored. */
+  onSignedIn: (method: LoginMethod, identifier: string) => Promise<void>;
+};
+
+const whereIs: Record<Mistake, Fault["at"]> = {
+  noIdentifier: "identifier",
+  badIdentifier: "identifier",
+  noPassword: "password",
+  noCodeSent: "identifier",
+  badCode: "code",
+};
+
+const standing = () => ({ epoch: getSessionEpoch(), region: getRegion() });
+
+/** What one card of signing in holds and does. */
+export function useSignIn({ region, place, start, consent, onSignedIn }: SignInCard) {
+  const [mode, setMode] = useState(start.mode);
+  const [identifier, setIdentifier] = useState(start.identifier);
+  const [password, setPassword] = useState("");
+  const [code, setCode] = useState("");
+  const [flow, setFlow] = useState<CodeFlow>();
+  const [entersCode, setEntersCode] = useState(false);
+  const [work, setWork] = useState<SignInWork>();
+  const [fault, setFault] = useState<Fault>();
+  const codes = useCodeSendState();
+  const running = useRef(false);
+
+  const isPhone = region === "CN";
+  const typed = identifier.trim();
+  const normalized = isPhone ? normalizeCnPhone(typed) : normalizeEmail(typed);
+  const wrong = (mistake: Mistake) => setFault({ at: whereIs[mistake], text: mistakeText(place, mistake) });
+
+  const validatedIdentifier = (): string | undefined => {
+    const mistake = !typed ? "noIdentifier" : !(isPhone ? isCnPhone : isEmail)(typed) ? "badIdentifier" : undefined;
+    if (mistake) wrong(mistake);
+    return mistake ? undefined : normalized;
+  };
+
+  /** Every way of signing in passes here: one at a time, with the user's consent, and for the account that asked. */
+  const runLoginAction = async (name: SignInWork, action: () => Promise<void>): Promise<void> => {
+    if (running.current) return;
+    running.current = true;
+    const asked = standing();
+    try {
+      if (!(await consent.requestConsent()) || !sameStanding(asked, standing())) return;
+      setFault(undefined);
+      setWork(name);
+      await action();
+    } catch (error) {
+      if (!isQuiet(error)) setFault({ at: "all", text: failureText(place, error) });
+    } finally {
+      running.current = false;
+      setWork(undefined);
+    }
+  };
+
+  const passwordLogin = () =>
+    runLoginAction("password", async () => {
+      const to = validatedIdentifier();
+      if (to === undefined) return;
+      if (!password) return wrong("noPassword");
+      try {
+        await signInWithPassword(to, password);
+      } catch (error) {
+        if (!(error instanceof AuthProxyError) || error.reason !== "AUTH_TOKEN_INVALID") throw error;
+        return setFault({ at: "password", text: failureText(place, error) });
+      }
+      await onSignedIn("password", typed);
+    });
+
+  const sendCode = () =>
+    runLoginAction("sending", async () => {
+      const to = validatedIdentifier();
+      if (to === undefined) return;
+      // The code that is under way is still good.
+      if (!codes.tryStart(to)) return setEntersCode(flow?.identifier === to);
+      let pause = 0;
+      try {
+        const sent = await sendSignInCode(to, region);
+        pause = sent.cooldown;
+        setFlow(sent.flow);
+        setCode("");
+        setEntersCode(true);
+      } catch (error) {
+        pause = retryAfterSeconds(error);
+        if (!isQuiet(error)) setFault({ at: "all", text: sendFailureText(place, error) });
+      } finally {
+        codes.finish(to, pause);
+      }
+    });
+
+  const verifyCode = (entered = code) =>
+    runLoginAction("verifying", async () => {
+      if (!flow) return wrong("noCodeSent");
+      if (entered.length !== CODE_LENGTH) return wrong("badCode");
+      try {
+        await verifySignInCode(flow, entered);
+      } catch (error) {
+        if (isQuiet(error)) return;
+        if (isTerminalCodeFlowError(error)) codes.finish(flow.identifier);
+        setFault({ at: "code", text: failureText(place, error) });
+        return;
+      }
+      await onSignedIn(isPhone ? "sms_code" : "email_code", typed);
+    });
+
+  return {
+    mode,
+    identifier,
+    password,
+    code,
+    /** Where the code went that is to be entered now. */
+    sentTo: entersCode && flow ? (isPhone ? formatCnPhone(flow.identifier) : flow.identifier) : undefined,
+    work,
+    fault,
+    cooldown: codes.cooldownFor(normalized),
+    isPhone,
+    setIdentifier: change(setIdentifier),
+    setPassword: change(setPassword),
+    setCode: change(setCode),
+    setMode: change(setMode),
+    changeIdentifier: change(() => setEntersCode(false)),
+    passwordLogin,
+    sendCode,
+    verifyCode,
+    runLoginAction,
+    setFault,
+  };
+
+  /** A fault is over as soon as the user does something about it. */
+  function change<Given extends unknown[]>(set: (...given: Given) => void) {
+    return (...given: Given) => {
+      setFault(undefined);
+      set(...given);
+    };
+  }
+}
+
+export type SignIn = ReturnType<typeof useSignIn>;
+
+/** Nothing went wrong: the user closed a question, or another window has signed in meanwhile. */
+export const isQuiet = (error: unknown): boolean =>
+  isAuthChallengeCancelled(error) || error instanceof SessionBoundaryError;

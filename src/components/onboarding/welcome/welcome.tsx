@@ -1,0 +1,30 @@
+import { useSearch } from "@tanstack/react-router";
+import { useState } from "react";
+import { RegionMenu } from "#src/components/auth/gate/region-menu.tsx";
+import { changeRegion, useRegion } from "#src/components/auth/gate/use-region.ts";
+import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
+import { SignInPage } from "#src/components/auth/sign-in/sign-in-page.tsx";
+import { rememberedAuthIdentifier } from "#src/stores/auth/index.ts";
+import { useOnboardingPresentation } from "../presentation/use-onboarding-presentation.ts";
+import { startOf, type WelcomeSearch } from "./welcome-search.ts";
+
+/** Where the application begins for whoever isn't signed in. */
+export const WelcomeRoute = () => <DesktopWelcomeOnboarding search={useSearch({ from: "/onboarding/welcome" })} />;
+
+function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
+  useOnboardingPresentation("intro");
+  const region = useRegion();
+  const [asked] = useState(() => ({ region, ...startOf(search) }));
+  // What was typed belongs to the region that it was typed for.
+  const identifier = (asked.region === region && asked.identifier) || rememberedAuthIdentifier(region);
+  return (
+    <SignInPage
+      key={region}
+      region={region}
+      place={region === "CN" ? "welcomePhone" : "welcomeEmail"}
+      start={{ identifier, mode: asked.mode }}
+      corner={<RegionMenu region={region} onChange={changeRegion} />}
+      source={AUTH_RETURN_SOURCES.welcome}
+    />
+  );
+}

@@ -1,0 +1,23 @@
+import { create } from "zustand";
+import type { Region } from "#shared/cloud-protocol.ts";
+
+export type AgreementKind =
+  | "terms-of-service"
+  | "privacy-policy"
+  | "ai-feature-notice"
+  | "personal-information-collection"
+  | "iot-device-privacy"
+  | "third-party-information-sharing";
+
+export type AgreementDocuments = Record<AgreementKind, { title: string; paragraphs: string[] }>;
+
+/** An agreement holds in the language of its region, whatever the interface speaks. */
+export const agreementLanguage = (region: Region): "zh-CN" | "en" => (region === "CN" ? "zh-CN" : "en");
+
+/** The document on screen. */
+export const useShownAgreement = create<{ kind: AgreementKind | null }>(() => ({ kind: null }));
+
+const openAgreement = (kind: AgreementKind): void => useShownAgreement.setState({ kind });
+
+/** Gives the function that shows an agreement. */
+export const useOpenAgreement = (): typeof openAgreement => openAgreement;

@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { clearAllAuthState, listLoginRecords } from "#src/services/account/index.ts";
+import { resetQcapSession } from "#src/utils/qcap/index.ts";
+import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { cloudForTest } from "#test/support/cloud.ts";
+import {
+  consumeExplicitSignOut,
+  initAuthStore,
+  rememberAuthIdentifier,
+  signInWithPassword,
+  useAuthStore,
+} from "./index.ts";
+
+const email = "demo@example.com";
+const LOGOUT = "POST /api/vorn/v1/auth/logout";
+const reload = vi.fn();
+
+beforeEach(() => {
+  localStorage.clear();
+  onTestFinished(signOutSteps.fill("reload", reload));
+  onTestFinished(initAuthStore());
+});
+afterEach(() => {
+  clearAllAuthState();
+  resetQcapSession();
+  localStorage.clear();
+  sessionStorage.clear();
+  reload.mockClear();
+  useAuthStore.setState({ isLoggedIn: false, sessionExpired: false, userInfo: null });
+});
+
+async function signedIn() {
+  const home = await cloudForTest();
+  await signInWithPassword(email, "tolv-demo-1");
+  rememberAuthIdentifier("Global", email);
+  useAuthStore.getState().login("password");
+  await expect.poll(() => useAuthStore.getState().userInfo?.email).toBe(email);
+  return home;
+}
+
+test("a sign-in brings the profile and is on record", async () => {
+  await signedIn();
+  expect(useAuthStore.getState().isLoggedIn).toBe(true);
+  await expect.poll(() => listLoginRecords()).toMatchObject([{ result: "success", login_method: "password" }]);
+});
+
+test("signing out leaves nothing of the account on this computer and ends its session in the cloud", async () => {
+  const { asked } = await signedIn();
+  storage.setString(STORAGE_KEYS.preferredDeviceSn, "MVT1");
+  await useAuthStore.getState().logout();
+  expect([useAuthStore.getState().isLoggedIn, tokenStorage.hasSession(), reload.mock.calls.length]).toEqual([
+    false,
+    false,
+    1,
+  ]);
+  expect(JSON.stringify(Object.entries(localStorage))).not.toMatch(/demo@|MVT1|rt_/);
+  expect(asked()).toContain(LOGOUT);
+  expect([consumeExplicitSignOut(), consumeExplicitSignOut()]).toEqual([true, false]);
+});
+
+test.each(["the cloud", "the device"])("nobody waits long for %s to sign out", async (silent) => {
+  const { cloud, world } = await signedIn();
+  onTestFinished(() => void world.holds.release("sign-out"));
+  if (silent === "the cloud") cloud.fail(LOGOUT, { hold: "sign-out" });
+  else onTestFinished(signOutSteps.fill("destroyBoundDevices", () => new Promise(() => {})));
+  const started = performance.now();
+  await useAuthStore.getState().logout();
+  expect(reload).toHaveBeenCalledOnce();
+  expect(performance.now() - started).toBeLessThan(5000);
+});
+
+test("an ended session is reported once, and not to someone who is signed out", async () => {
+  const shown: boolean[] = [];
+  onTestFinished(useAuthStore.subscribe(({ sessionExpired }) => shown.push(sessionExpired)));
+  session.reportExpired("signed out");
+  expect(shown).toEqual([]);
+  await signedIn();
+  shown.length = 0;
+  session.reportExpired("first");
+  session.reportExpired("second");
+  expect(shown).toEqual([true]);
+  useAuthStore.getState().acknowledgeSessionExpired();
+  expect([reload.mock.calls.length, useAuthStore.getState().sessionExpired]).toEqual([1, false]);
+});

@@ -1,0 +1,59 @@
+import { logoutViaAuthProxy } from "#src/services/account/index.ts";
+import { clearSectionCache } from "#src/utils/section-cache.ts";
+import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { forgetAuthIdentifiers } from "./remembered-identifiers.ts";
+import { tellOtherWindows } from "./other-windows.ts";
+
+/** How long the device may take to revoke grants, which it checks with the account's session. */
+const GRANTS_PATIENCE = 700;
+/** How long the window waits for device and cloud together before it starts anew. */
+const PATIENCE = 1500;
+/** Outlives the reload, in this window alone. */
+const EXPLICIT = "morvane_explicit_sign_out";
+
+const rememberedFor = {
+  deleteDeviceChoices: ["workspaceScheduledShortcutIntent", "preferredDeviceSn", "lastBinding", "deviceLanHints"],
+  deleteDeviceLists: ["workspaceAgentsByDevice", "agentOfficeSystemLayouts", "meetingListByOwnerDevice"],
+  deleteGuides: ["conversationGuide", "conversationGuideSessions", "browserHostZoom"],
+} as const;
+for (const [step, names] of Object.entries(rememberedFor)) {
+  signOutSteps.fill(step as keyof typeof rememberedFor, () =>
+    storage.deleteMany(names.map((name) => STORAGE_KEYS[name])),
+  );
+}
+signOutSteps.fill("clearSettingsSections", clearSectionCache);
+signOutSteps.fill("reload", () => location.reload());
+
+/** Forgets the ending account in this window. The promise settles when its device has answered, too. */
+export function clearAccountHere(): Promise<void> {
+  sessionStorage.setItem(EXPLICIT, "1");
+  forgetAuthIdentifiers();
+  return signOutSteps.run("memory", "connection", "account", "rememberedDevices", "showSignedOut");
+}
+
+export async function signOut({ reload = true } = {}): Promise<void> {
+  const refreshToken = tokenStorage.getRefreshToken();
+  const cleared = clearAccountHere();
+  if (tokenStorage.hasSession()) throw new Error("The sign-in couldn't be deleted from this computer");
+  tellOtherWindows("signed-out");
+  const leaveCloud = async () => {
+    await within(GRANTS_PATIENCE, cleared);
+    await logoutViaAuthProxy(refreshToken);
+  };
+  await within(
+    PATIENCE,
+    leaveCloud().catch((error: unknown) => console.info("[auth] the cloud didn't confirm the sign-out:", error)),
+  );
+  if (reload) await signOutSteps.run("reload");
+}
+
+const within = (milliseconds: number, work: Promise<void>) =>
+  Promise.race([work, new Promise<void>((resolve) => setTimeout(resolve, milliseconds))]);
+
+/** True once after the user signed out on purpose. */
+export function consumeExplicitSignOut(): boolean {
+  const isExplicit = sessionStorage.getItem(EXPLICIT) !== null;
+  sessionStorage.removeItem(EXPLICIT);
+  return isExplicit;
+}

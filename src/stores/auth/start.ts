@@ -1,0 +1,38 @@
+import { Scope } from "#shared/scope.ts";
+import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
+import { hearOtherWindows } from "./other-windows.ts";
+import { clearAccountHere } from "./sign-out.ts";
+import { useAuthStore } from "./store.ts";
+
+signOutSteps.fill("showSignedOut", () =>
+  useAuthStore.setState({ isLoggedIn: false, sessionExpired: false, userInfo: null }),
+);
+
+/** Finds the stored sign-in and keeps this window's view of the account true. The result ends that. */
+export function initAuthStore(): () => void {
+  const life = new Scope();
+  const { login, markSessionExpired, refreshUserInfo } = useAuthStore.getState();
+  const refresh = () => {
+    const { isLoggedIn, sessionExpired } = useAuthStore.getState();
+    if (!document.hidden && isLoggedIn && !sessionExpired) refreshUserInfo().catch(() => {});
+  };
+
+  life.add(session.onExpired(markSessionExpired));
+  life.add(
+    hearOtherWindows((news) => {
+      if (news === "signed-out") void clearAccountHere();
+      else if (useAuthStore.getState().isLoggedIn && !useAuthStore.getState().sessionExpired) return;
+      void signOutSteps.run("reload");
+    }),
+  );
+  const listen = (target: EventTarget, event: string) => {
+    target.addEventListener(event, refresh);
+    life.add(() => target.removeEventListener(event, refresh));
+  };
+  listen(window, "focus");
+  listen(window, "online");
+  listen(document, "visibilitychange");
+
+  if (tokenStorage.hasSession()) login();
+  return () => life.end();
+}

@@ -1,0 +1,28 @@
+/** What people type or paste: full-width digits, separators, a country code. */
+const digitsOf = (typed: string) => typed.normalize("NFKC").replace(/[\s()\-.]/g, "");
+
+const cnMobile = /^(?:(?:\+|00)?86)?(1[3-9]\d{9})$/;
+
+/** Whether it is a mobile number of mainland China. */
+export const isCnPhone = (typed: string): boolean => cnMobile.test(digitsOf(typed));
+
+/** The number as accounts know it, with its country code. What isn't a mobile number stays as it was typed. */
+export function normalizeCnPhone(typed: string): string {
+  const national = cnMobile.exec(digitsOf(typed))?.[1];
+  return national ? `86${national}` : typed.trim();
+}
+
+/** The number as people write it: 138 0013 8000. */
+export function formatCnPhone(typed: string): string {
+  const national = cnMobile.exec(digitsOf(typed))?.[1];
+  return national?.replace(/^(\d{3})(\d{4})(\d{4})$/, "$1 $2 $3") ?? typed.trim();
+}
+
+export const isEmail = (typed: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(typed);
+
+export const normalizeEmail = (typed: string): string => typed.trim().toLowerCase();
+
+export const CODE_LENGTH = 6;
+
+/** The digits of a code that was typed or pasted with whatever stood around them. */
+export const normalizeVerificationCode = (text: string): string => text.normalize("NFKC").replace(/\D/g, "");
