@@ -6,4 +6,5 @@ export { credentials } from "./credentials/feature.ts";
 export { deviceFiles } from "./device-download/feature.ts";
 export { files } from "./files/files.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
+export { socialAuth } from "./social-auth/feature.ts";
 export { network } from "./network/network.ts";

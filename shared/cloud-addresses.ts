@@ -27,6 +27,8 @@ export const SOCIAL_SETTINGS = {
   wechatAuthorizePage: "MORVANE_WECHAT_AUTHORIZE_PAGE",
 } as const;
 
+const clientIds = { google: SOCIAL_SETTINGS.googleClientId, wechat: SOCIAL_SETTINGS.wechatAppId };
+
 const setting = (service: "GATEWAY" | "API" | "AI" | "IOT", region: Region) =>
   `MORVANE_CLOUD_${service}_${region.toUpperCase()}`;
 
@@ -47,6 +49,8 @@ export function cloudAddresses(settings: Settings, region: Region): CloudAddress
 export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   /** The application serves this region only. */
   pinnedRegion?: Region;
+  /** Outside providers that know this application. */
+  providers?: readonly ("google" | "wechat")[];
   /** Of a simulated home. */
   demoAccounts?: DemoAccounts;
 };
@@ -54,11 +58,13 @@ export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
 export function cloudsForPages(settings: Settings): PageClouds {
   const pinned = REGIONS.find((region) => region === settings[PINNED_REGION_SETTING]?.trim());
   const clouds = REGIONS.map((region) => [region, cloudAddresses(settings, region)] as const);
+  const providers = (["google", "wechat"] as const).filter((name) => settings[clientIds[name]]);
   const isSimulated = settings[SIMULATED_HOME_SETTING] === "1";
   const demoAccounts = isSimulated ? readDemoAccounts(settings[DEMO_ACCOUNTS_SETTING] ?? "") : undefined;
   return {
     ...Object.fromEntries(clouds.filter(([, addresses]) => addresses)),
     ...(pinned && { pinnedRegion: pinned }),
+    ...(providers.length && { providers }),
     ...(demoAccounts && { demoAccounts }),
   };
 }

@@ -7,4 +7,5 @@ export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
 export { networkCalls } from "./network-calls.ts";
+export { socialCalls } from "./social-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";

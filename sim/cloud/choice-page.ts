@@ -32,7 +32,7 @@ export function choicePage(page: ChoicePage): Reply {
     ({ label, as }) => `<button name="as" value="${escaped(as)}">${escaped(label)}</button>`,
   );
   const other = page.otherAddress;
-  const html = `<!doctype html><html lang="${page.lang}"><meta charset="utf-8"><title>${escaped(page.title)}</title>
+  const html = `<!doctype html><html lang="${page.lang}"><meta charset="utf-8"><link rel="icon" href="data:,"><title>${escaped(page.title)}</title>
 <meta name="viewport" content="width=device-width"><style>${STYLE}</style><main><h1>${escaped(page.title)}</h1><p>${escaped(page.text)}</p>
 ${form(buttons.join(""))}
 ${other ? form(`<label>${escaped(other.label)}<input name="as" type="email" required></label><button>${escaped(other.confirm)}</button>`) : ""}

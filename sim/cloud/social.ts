@@ -82,8 +82,9 @@ export const socialSignIn = family(signed, gatewayEnvelope, (route) => [
       const ticket = cloud.social.ticket(body.pending_ticket);
       const phone = readPhone(body.phone);
       const account = cloud.accounts.find(phone);
-      ticket.flow = cloud.flows.open("social-phone", { identifier: phone, ...(account && { account }) });
-      const { ok, cooldown } = cloud.flows.sendCode(ticket.flow, phone);
+      const flow = cloud.flows.open("social-phone", { identifier: phone, ...(account && { account }) });
+      const { ok, cooldown } = cloud.flows.sendCode(flow, phone);
+      ticket.flow = flow;
       return { ok, cooldown_seconds: cooldown };
     },
   ),

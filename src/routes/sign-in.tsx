@@ -1,7 +1,6 @@
 import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-router";
-import { oneOf, optional, record, text } from "#shared/readers.ts";
+import { oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
-import { NotBuiltYet } from "#src/components/onboarding/not-built-yet.tsx";
 import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
 import { getRegion, isRegionSelectionLocked } from "#src/utils/session/index.ts";
 import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
@@ -79,5 +78,26 @@ export const forgotPasswordRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/forgot-password",
   validateSearch: (search) => readForgotPassword(search) ?? {},
-  component: NotBuiltYet,
+  component: lazyRouteComponent(
+    () => import("#src/components/auth/forgot-password/forgot-password-screen.tsx"),
+    "ForgotPasswordScreen",
+  ),
+});
+
+const readWechatPhone = record({ flow: or(text(100), ""), redirectTo: optional(safeWorkspaceRedirect) });
+
+export const wechatPhoneRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/wechat-phone",
+  validateSearch: (search): { flow: string; redirectTo?: string } => readWechatPhone(search) ?? { flow: "" },
+  component: lazyRouteComponent(
+    () => import("#src/components/auth/social/wechat-bind-phone-page.tsx"),
+    "WechatBindPhonePage",
+  ),
+});
+
+export const wechatCallbackRoute = createRoute({
+  getParentRoute: () => rootRoute,
+  path: "/wechat-callback",
+  component: lazyRouteComponent(() => import("#src/components/auth/social/wechat-callback.tsx"), "WechatCallback"),
 });

@@ -5,7 +5,7 @@ import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
 import { setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { rootRoute } from "./root.tsx";
-import { forgotPasswordRoute, signInCnRoute, signInRoute } from "./sign-in.tsx";
+import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
 import { workspaceRoute, workspaceStartRoute } from "./workspace.tsx";
 
 /** Every route, registered once. A new page is a file beside this one and a line here. */
@@ -16,6 +16,8 @@ export const routeTree = rootRoute.addChildren([
   signInRoute,
   signInCnRoute,
   forgotPasswordRoute,
+  wechatPhoneRoute,
+  wechatCallbackRoute,
   workspaceRoute.addChildren([workspaceStartRoute, chatRoute, agentChatRoute, filesRoute, meetingsRoute]),
   ...designSystemRoutes,
 ]);

@@ -1,5 +1,8 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { test } from "vitest";
+import { expect, test } from "vitest";
+import { startApplication, userFolder } from "../support/application.ts";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 
@@ -21,7 +24,7 @@ async function agree(page: Page) {
   await page.keyboard.press("Enter");
   await answer.waitFor({ state: "hidden" });
 }
-const inWorkspace = (page: Page) => page.waitForURL("**/#/workspace/chat");
+const inWorkspace = (page: Page) => page.waitForURL(/#\/workspace\/chat$/);
 
 test("a stranger gets into the workspace by code with the keyboard alone", async () => {
   const { page } = await welcomePage();
@@ -32,4 +35,87 @@ test("a stranger gets into the workspace by code with the keyboard alone", async
   await page.keyboard.type("246810");
   await inWorkspace(page);
   await page.getByText("Robin Vale").waitFor();
+});
+
+/** The desktop application, and what it hands to the system's browser. */
+async function desktopApplication() {
+  const home = await homeForTest();
+  const folder = userFolder();
+  const opener = join(folder, "xdg-open");
+  const opened = join(folder, "opened");
+  writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
+  const application = await startApplication(folder, { ...home.settings, PATH: `${folder}:${process.env["PATH"]}` });
+  const page = await application.page();
+  const inBrowser = async () => {
+    await expect.poll(() => existsSync(opened)).toBe(true);
+    const outside = await (await openProfile()).newPage();
+    await outside.goto(readFileSync(opened, "utf8").trim().split("\n").at(-1) ?? "");
+    rmSync(opened);
+    return outside;
+  };
+  return { home, page, application, inBrowser };
+}
+
+test("Google signs in through the system's browser", async () => {
+  const { page, inBrowser } = await desktopApplication();
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await agree(page);
+  const outside = await inBrowser();
+  await outside.getByRole("button", { name: "Continue as demo@example.com" }).click();
+  await outside.getByText("You’re signed in").waitFor();
+  await inWorkspace(page);
+});
+
+test("WeChat signs in through a window of its own", async () => {
+  const { page, application, home } = await desktopApplication();
+  await page.getByRole("button", { name: /^Region/ }).click();
+  await page.getByRole("option", { name: /Mainland China/ }).click();
+  await page.getByRole("button", { name: "Continue with WeChat" }).click();
+  await agree(page);
+  const outside = await application.foreignPage(home.clouds.CN.url);
+  await outside.getByRole("button", { name: /林晓/ }).click();
+  await inWorkspace(page);
+});
+
+test("a forgotten password, a puzzle and an authenticator's code, all by keyboard", async () => {
+  const { page, home } = await welcomePage();
+  const { keyboard } = page;
+  await page.getByRole("button", { name: "Use a password instead" }).press("Enter");
+  await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
+  await page.getByRole("button", { name: "Forgot your password?" }).press("Enter");
+  await page.getByRole("heading", { name: "New password" }).waitFor();
+  await keyboard.press("Enter");
+  await page.getByRole("radio", { name: "de••@example.com" }).waitFor();
+  await keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Code" }).waitFor();
+  await keyboard.type("246810");
+  await page.getByRole("textbox", { name: "New password" }).fill("a new one 2");
+  await page.getByRole("textbox", { name: "Once more" }).fill("a new one 2");
+  await keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Your new password is saved" }).waitFor();
+  await keyboard.press("Enter");
+
+  const signIn = async (identifier: string, password: string) => {
+    await page.getByRole("textbox", { name: "E-mail" }).fill(identifier);
+    await page.getByRole("textbox", { name: "Password" }).fill(password);
+    await keyboard.press("Enter");
+  };
+  await signIn("demo@example.com", "tolv-demo-1");
+  await agree(page);
+  await page.getByText("your password isn’t right").waitFor();
+
+  await signIn("slider@example.com", "tolv-demo-1");
+  const slider = page.getByRole("slider");
+  await slider.waitFor();
+  await slider.press("ArrowRight");
+  await slider.press("Enter");
+  await page.getByText("Not quite").waitFor();
+  const gap = await page.evaluate(() => {
+    const picture = decodeURIComponent(document.querySelector<HTMLImageElement>("[role=dialog] img")?.src ?? "");
+    return Number(/<rect x="(\d+)" y="62"/.exec(picture)?.[1]);
+  });
+  for (let x = 0; x < gap; x++) await slider.press("ArrowRight");
+  await slider.press("Enter");
+  await page.waitForURL("**/onboarding/setup");
+  expect(home.world.journal.unknown).toEqual([]);
 });

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
-import { onTestFinished } from "vitest";
+import { expect, onTestFinished } from "vitest";
 
 const host = "out/host/main.js";
 
@@ -13,6 +13,8 @@ export type Application = {
   log: () => string;
   /** The page of the main window. */
   page: () => Promise<Page>;
+  /** Waits for a page that isn't the application's own, by the begin of its address. */
+  foreignPage: (begin: string) => Promise<Page>;
   /** Settles with the exit code. */
   ended: Promise<number | null>;
   /** As the system does when the user logs out. */
@@ -43,13 +45,18 @@ export async function startApplication(folder: string, settings: Record<string, 
   const { browser: address } = ready[0] as { browser: string };
   const browser = await chromium.connectOverCDP(address);
   onTestFinished(() => browser.close());
+  const pages = () => browser.contexts().flatMap((context) => context.pages());
   return {
     log: () => log,
     page: async () => {
-      const pages = browser.contexts().flatMap((context) => context.pages());
-      const found = pages.find((page) => page.url().includes("/index.html"));
+      const found = pages().find((page) => page.url().includes("/index.html"));
       if (!found) throw new Error("the main window shows no page");
       return found;
+    },
+    foreignPage: async (begin) => {
+      const isIt = (page: Page) => page.url().startsWith(begin);
+      await expect.poll(() => pages().some(isIt)).toBe(true);
+      return pages().find(isIt) as Page;
     },
     ended,
     end,

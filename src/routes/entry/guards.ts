@@ -1,4 +1,5 @@
 import { type ParsedLocation, redirect } from "@tanstack/react-router";
+import { isWechatCallback } from "#src/services/account/index.ts";
 import {
   signInRouteForWorkspaceRedirect,
   workspaceRedirectFromLocation,
@@ -52,6 +53,7 @@ export async function guardEntry(
   { context: { entry }, abortController }: Navigation,
   ownSearch = window.location.search,
 ): Promise<void> {
+  if (isWechatCallback(ownSearch)) throw redirect({ to: "/wechat-callback", replace: true });
   const signInRoute = () => (entry.region() === "CN" ? "/signin-cn" : "/signin");
   const isDetachedChat = entry.windowRole() === "detached-chat";
   const detached = new URLSearchParams(ownSearch);

@@ -1,5 +1,5 @@
 import type { AiTokenBundle, VornTokenBundle } from "#shared/cloud-protocol.ts";
-import { constant, filledText, finite, optional, or, record, text, type Reader } from "#shared/readers.ts";
+import { constant, filledText, finite, mapped, optional, or, record, text, type Reader } from "#shared/readers.ts";
 import { requireSameSession, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
 import { badAnswer } from "./auth-proxy-error.ts";
@@ -30,6 +30,14 @@ const reading =
   };
 export const readVornBundle = reading(vornTokenBundle);
 export const readAiBundle = reading(aiTokenBundle);
+
+/**
+ * The tokens of a sign-in by an outside provider. Its code can't be exchanged again, so those for the AI services must
+ * have come with it.
+ */
+export const completeBundle: Reader<VornTokenBundle> = mapped(vornTokenBundle, (bundle) =>
+  bundle.expires_in > 0 && bundle.ai_cloud_token && bundle.ai_cloud_token.expires_in > 0 ? bundle : undefined,
+);
 
 /** `isSignIn` forgets the account that was signed in before. */
 export function persistVornAuthBundle(bundle: VornTokenBundle, isSignIn = false): void {

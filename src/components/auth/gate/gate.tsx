@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Mark } from "#src/components/ui/mark.tsx";
 import { DesktopWindowControls } from "#src/components/ui/window/desktop-window-controls.tsx";
 import { AgreementViewer } from "#src/components/profile/account/agreements/agreement-viewer.tsx";
 import { AuthChallengeDialog } from "../challenge/auth-challenge-dialog.tsx";
@@ -20,12 +21,13 @@ export const Gate = ({ busy = false, corner, footer, children }: GateProps) => (
     <DesktopWelcomeAnimation busy={busy} />
     <main className="m-2 flex min-h-0 flex-col overflow-y-auto rounded-card bg-surface px-[clamp(24px,5.6vw,88px)] text-primary motion-safe:motion-pop motion-safe:[--from:24px_0] motion-safe:[animation-duration:480ms] lg:ml-0">
       <header className="-mr-[calc(clamp(24px,5.6vw,88px)-20px)] flex h-14 shrink-0 items-center justify-end gap-2">
+        <Mark className="mr-auto lg:hidden" />
         {corner}
         <DesktopWindowControls appearance="onboarding" />
       </header>
       {/* Steps of different heights begin at the same line. */}
-      <div className="my-auto w-full max-w-[420px] min-h-88 shrink-0 self-center py-6">{children}</div>
-      {footer && <footer className="shrink-0 pb-8">{footer}</footer>}
+      <div className="my-auto w-full max-w-105 min-h-96 shrink-0 self-center py-6">{children}</div>
+      {footer && <footer className="w-full max-w-105 shrink-0 self-center pb-8">{footer}</footer>}
     </main>
     <AgreementViewer />
     <AuthChallengeDialog />

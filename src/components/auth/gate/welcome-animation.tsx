@@ -13,7 +13,7 @@ export function DesktopWelcomeAnimation({ busy }: { busy: boolean }) {
       </div>
       <ParticleFigure
         state={busy ? "thinking" : "idle"}
-        className="absolute top-[47%] left-1/2 w-[min(520px,84%)] -translate-1/2 text-dusk-tile"
+        className="absolute top-[47%] left-1/2 w-[min(64vh,84%)] -translate-1/2 text-dusk-tile"
       />
       <div className="relative mt-auto motion-safe:motion-pop motion-safe:[--from:0_12px] motion-safe:[animation-duration:700ms] motion-safe:[animation-delay:120ms]">
         <h1 className="text-[40px]/11 font-semibold tracking-(--tracking-display)">{t("desktopUi.subtitle")}</h1>

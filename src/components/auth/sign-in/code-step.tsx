@@ -1,24 +1,39 @@
-import { useId } from "react";
+import { type ReactNode, useId } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { CodeField } from "./code-field.tsx";
-import { Step, StepFault, StepLinks } from "./step.tsx";
+import { Step, StepFault, StepLink, StepLinks } from "./step.tsx";
 import { useFaultFocus } from "./use-fault-focus.ts";
-import type { SignIn } from "./use-sign-in.ts";
+import type { Fault } from "./use-sign-in.ts";
 
-/** The code that was sent. Its last digit signs in by itself. */
-export function CodeStep({ signIn, sentTo }: { signIn: SignIn; sentTo: string }) {
+type CodeStepProps = {
+  /** Whom the code was sent to, in readable form. */
+  sentTo: string;
+  code: string;
+  onCode: (code: string) => void;
+  onVerify: (code: string) => void;
+  onResend: () => void;
+  /** Seconds until the code can be sent again. */
+  cooldown: number;
+  busy: "verifying" | "sending" | undefined;
+  fault: Fault | undefined;
+  submit: string;
+  /** Leads to another address. */
+  other: ReactNode;
+};
+
+/** The code that was sent. Its last digit is the answer. */
+export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps) {
   const { t } = useTranslation(["auth", "onboarding"]);
-  const { fault, cooldown, work, code } = signIn;
   const field = useFaultFocus(fault, "code");
   const id = useId();
   const atCode = fault?.at === "code";
   return (
     <Step
       title={t("signIn.enterCode")}
-      text={t("onboarding:desktopWelcome.login.codeSentTo", { identifier: sentTo })}
-      onSubmit={() => void signIn.verifyCode()}
+      text={t("onboarding:desktopWelcome.login.codeSentTo", { identifier: step.sentTo })}
+      onSubmit={() => step.onVerify(code)}
     >
       <div className="grid gap-1.5">
         <CodeField
@@ -29,8 +44,8 @@ export function CodeStep({ signIn, sentTo }: { signIn: SignIn; sentTo: string })
           aria-invalid={atCode || undefined}
           aria-describedby={atCode ? id : undefined}
           value={code}
-          onChange={signIn.setCode}
-          onComplete={(whole) => void signIn.verifyCode(whole)}
+          onChange={step.onCode}
+          onComplete={step.onVerify}
         />
         {atCode && (
           <p id={id} role="alert" className="text-caption text-error">
@@ -39,25 +54,17 @@ export function CodeStep({ signIn, sentTo }: { signIn: SignIn; sentTo: string })
         )}
       </div>
       <StepFault fault={fault} />
-      <Button type="submit" size="lg" busy={work === "verifying"} disabled={code.length < CODE_LENGTH}>
-        {t("signIn.submit")}
+      <Button type="submit" size="lg" busy={busy === "verifying"} disabled={code.length < CODE_LENGTH}>
+        {step.submit}
       </Button>
       <StepLinks>
-        <Button variant="link" size="auto" className="text-footnote" onClick={signIn.changeIdentifier}>
-          {t(signIn.isPhone ? "signIn.otherPhone" : "signIn.otherEmail")}
-        </Button>
+        {step.other}
         {cooldown ? (
           <span className="tabular-nums">{t("signIn.resendIn", { seconds: cooldown })}</span>
         ) : (
-          <Button
-            variant="link"
-            size="auto"
-            className="text-footnote"
-            busy={work === "sending"}
-            onClick={() => void signIn.sendCode()}
-          >
+          <StepLink busy={busy === "sending"} onClick={step.onResend}>
             {t("signIn.resend")}
-          </Button>
+          </StepLink>
         )}
       </StepLinks>
     </Step>

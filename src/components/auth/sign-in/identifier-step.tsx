@@ -3,7 +3,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { PasswordInput } from "../password-input.tsx";
-import { Step, StepFault, StepLinks } from "./step.tsx";
+import { Step, StepFault, StepLink, StepLinks } from "./step.tsx";
 import { useFaultFocus } from "./use-fault-focus.ts";
 import type { SignIn } from "./use-sign-in.ts";
 
@@ -65,19 +65,10 @@ export function IdentifierStep({ signIn, onForgotPassword, providers }: Identifi
       </Button>
       {providers}
       <StepLinks>
-        <Button
-          variant="link"
-          size="auto"
-          className="text-footnote"
-          onClick={() => signIn.setMode(withPassword ? "code" : "password")}
-        >
+        <StepLink onClick={() => signIn.setMode(withPassword ? "code" : "password")}>
           {t(withPassword ? "signIn.useCode" : "signIn.usePassword")}
-        </Button>
-        {withPassword && (
-          <Button variant="link" size="auto" className="text-footnote" onClick={onForgotPassword}>
-            {t("signIn.forgotPassword")}
-          </Button>
-        )}
+        </StepLink>
+        {withPassword && <StepLink onClick={onForgotPassword}>{t("signIn.forgotPassword")}</StepLink>}
       </StepLinks>
     </Step>
   );

@@ -1,18 +1,29 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { ConsentDialog } from "../consent/consent-dialog.tsx";
 import { DesktopLoginConsent } from "../consent/login-consent.tsx";
 import { useDesktopLoginConsent } from "../consent/use-login-consent.ts";
 import { Gate } from "../gate/gate.tsx";
 import type { AuthReturnSource } from "../return-sources.ts";
+import { GoogleSignIn } from "../social/google-sign-in.tsx";
+import { WechatSignIn } from "../social/wechat-sign-in.tsx";
 import { CodeStep } from "./code-step.tsx";
 import { DemoHint } from "./demo-hint.tsx";
 import type { SignInPlace } from "./failure-texts.ts";
 import { IdentifierStep } from "./identifier-step.tsx";
+import { StepLink } from "./step.tsx";
 import { useFinishSignIn } from "./use-finish-sign-in.ts";
 import { useSignIn, type SignInStart } from "./use-sign-in.ts";
+
+/** A browser may ask, too: there the provider's button says what is missing. */
+const offers = (provider: "google" | "wechat"): boolean => {
+  const host = desktop();
+  return !host || (host.clouds?.providers?.includes(provider) ?? false);
+};
 
 type SignInPageProps = {
   region: Region;
@@ -28,6 +39,7 @@ type SignInPageProps = {
 
 /** Signing in to one region's cloud. A change of the region is a new page. */
 export function SignInPage({ region, place, start, corner, redirectTo, source }: SignInPageProps) {
+  const { t } = useTranslation("auth");
   const navigate = useNavigate();
   const consent = useDesktopLoginConsent(region);
   const onSignedIn = useFinishSignIn(region, redirectTo);
@@ -56,9 +68,32 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
       footer={<DesktopLoginConsent checked={consent.termsChecked} onChange={consent.changeTerms} />}
     >
       {signIn.sentTo === undefined ? (
-        <IdentifierStep signIn={signIn} onForgotPassword={() => void openPasswordRecovery()} />
+        <IdentifierStep
+          signIn={signIn}
+          onForgotPassword={() => void openPasswordRecovery()}
+          providers={
+            region === "CN"
+              ? offers("wechat") && <WechatSignIn signIn={signIn} onSignedIn={onSignedIn} redirectTo={redirectTo} />
+              : offers("google") && <GoogleSignIn signIn={signIn} onSignedIn={onSignedIn} />
+          }
+        />
       ) : (
-        <CodeStep signIn={signIn} sentTo={signIn.sentTo} />
+        <CodeStep
+          sentTo={signIn.sentTo}
+          code={signIn.code}
+          onCode={signIn.setCode}
+          onVerify={(code) => void signIn.verifyCode(code)}
+          onResend={() => void signIn.sendCode()}
+          cooldown={signIn.cooldown}
+          busy={signIn.work === "sending" || signIn.work === "verifying" ? signIn.work : undefined}
+          fault={signIn.fault}
+          submit={t("signIn.submit")}
+          other={
+            <StepLink onClick={signIn.changeIdentifier}>
+              {t(signIn.isPhone ? "signIn.otherPhone" : "signIn.otherEmail")}
+            </StepLink>
+          }
+        />
       )}
       {demo && <DemoHint signIn={signIn} account={demo} />}
       <ConsentDialog region={region} consent={consent} />

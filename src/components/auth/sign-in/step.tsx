@@ -1,4 +1,5 @@
-import type { FormEvent, ReactNode } from "react";
+import type { ComponentProps, FormEvent, ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
 import type { Fault } from "./use-sign-in.ts";
 
 type StepProps = {
@@ -36,4 +37,8 @@ export const StepFault = ({ fault }: { fault: Fault | undefined }) =>
 /** The quieter ways on, below the button. */
 export const StepLinks = ({ children }: { children: ReactNode }) => (
   <div className="flex flex-wrap justify-between gap-x-4 gap-y-2 text-footnote text-tertiary">{children}</div>
+);
+
+export const StepLink = (props: ComponentProps<typeof Button>) => (
+  <Button variant="link" size="auto" className="text-footnote" {...props} />
 );

@@ -3,33 +3,34 @@ import { useEffect, useRef, useState } from "react";
 /** Lets one code be sent at a time, and to the same address only after the cloud's pause. */
 export function useCodeSendState() {
   const inFlight = useRef(false);
-  const last = useRef({ to: "", until: 0 });
   const [sending, setSending] = useState(false);
-  const [cooldown, setCooldown] = useState(0);
+  /** When each address may get its next code. */
+  const [until, setUntil] = useState<Record<string, number>>({});
+  const [now, setNow] = useState(0);
 
-  const coolingDown = cooldown > 0;
+  const last = Math.max(0, ...Object.values(until));
+  const isCoolingDown = last > now;
   useEffect(() => {
-    if (!coolingDown) return;
-    const tick = () => setCooldown(Math.max(0, Math.ceil((last.current.until - Date.now()) / 1000)));
-    const timer = setInterval(tick, 1000);
+    if (!isCoolingDown) return;
+    const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
-  }, [coolingDown]);
+  }, [isCoolingDown]);
 
   return {
     sending,
     /** Seconds until this address may get another code. */
-    cooldownFor: (to: string): number => (to === last.current.to ? cooldown : 0),
+    cooldownFor: (to: string): number => Math.max(0, Math.ceil(((until[to] ?? 0) - now) / 1000)),
     tryStart: (to: string): boolean => {
-      const { current } = last;
-      if (inFlight.current || (to === current.to && Date.now() < current.until)) return false;
+      if (inFlight.current || Date.now() < (until[to] ?? 0)) return false;
       inFlight.current = true;
       setSending(true);
       return true;
     },
     finish: (to: string, seconds = 0): void => {
-      last.current = { to, until: Date.now() + seconds * 1000 };
+      const ended = Date.now();
       inFlight.current = false;
-      setCooldown(seconds);
+      setUntil((others) => ({ ...others, [to]: ended + seconds * 1000 }));
+      setNow(ended);
       setSending(false);
     },
   };

@@ -137,7 +137,7 @@ export function startFigure(canvas: HTMLCanvasElement): Figure | null {
 
 /** The light reaches some squares earlier than others, so its edge is made of single sparks. */
 function warmthOf({ phase }: GuideParticle, distance: number): number {
-  const reach = Math.exp(-(distance ** 2) * 1.5);
-  const patience = (phase / (2 * Math.PI)) * 1.1 + 0.05;
+  const reach = Math.exp(-(distance ** 2) * 1.15);
+  const patience = (phase / (2 * Math.PI)) * 1.05;
   return Math.min(1, Math.max(0, (reach - patience) * 5));
 }

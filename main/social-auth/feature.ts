@@ -1,0 +1,33 @@
+import { socialCalls } from "#shared/bridge/social-calls.ts";
+import { SOCIAL_SETTINGS } from "#shared/cloud-addresses.ts";
+import { WechatAuthorizationError, wechatWebConfig } from "#shared/wechat-authorization.ts";
+import { connectorScheme } from "../connectors/callback-address.ts";
+import type { Feature } from "../host.ts";
+import { GoogleAuthorization } from "./google-authorization.ts";
+import { WechatAuthorization } from "./wechat-authorization.ts";
+
+export const socialAuth: Feature = ({ serve, shell, outside, settings, edition }) => {
+  const { googleClientId, googleAuthorizePage, wechatAppId, wechatCallback, wechatAuthorizePage } = SOCIAL_SETTINGS;
+  const google = new GoogleAuthorization({
+    clientId: settings[googleClientId] ?? "",
+    authorizePage: settings[googleAuthorizePage],
+    scheme: connectorScheme(edition),
+    openInBrowser: (address) => outside.openExternalChecked(address),
+  });
+  const wechat = new WechatAuthorization(shell.sessions);
+
+  serve(socialCalls, {
+    startGoogleAuth: (loginHint, { page }) => google.start(page.life, loginHint),
+    cancelGoogleAuth: () => google.cancel(),
+    startWechatAuth: async ({ page }) => {
+      try {
+        const config = () => wechatWebConfig(settings[wechatAppId], settings[wechatCallback]);
+        return { code: await wechat.start(page.life, config, settings[wechatAuthorizePage]) };
+      } catch (error) {
+        if (error instanceof WechatAuthorizationError) return { error: error.code };
+        throw error;
+      }
+    },
+    cancelWechatAuth: () => wechat.cancel(),
+  });
+};

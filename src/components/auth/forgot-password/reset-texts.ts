@@ -1,0 +1,42 @@
+import { t } from "#src/i18n/index.ts";
+import { AuthProxyError } from "#src/services/account/index.ts";
+
+const reasons = {
+  RECOVERY_EMAIL_SEND_FAILED: "recoverySendFailed",
+  RECOVERY_EMAIL_CONFLICT: "recoveryConflict",
+  INVALID_CODE: "invalidCode",
+  FLOW_EXPIRED: "flowExpired",
+  FLOW_INVALID: "flowInvalid",
+  FLOW_LOCKED: "flowLocked",
+  INVALID_CHANNEL: "invalidChannel",
+  AUTH_TOKEN_INVALID: "authTokenInvalid",
+  PASSWORD_POLICY_VIOLATION: "passwordPolicyViolation",
+  SAME_AS_OLD_PASSWORD: "samePassword",
+  RATE_LIMIT_EXCEEDED: "tooManyAttempts",
+  RATE_LIMITED_IP: "tooManyAttempts",
+  ACCOUNT_DEACTIVATED: "accountDeactivated",
+  REQUEST_VALIDATION_FAILED: "requestInvalid",
+  UPSTREAM_LOGTO_UNAVAILABLE: "authUnavailable",
+  REDIS_UNAVAILABLE: "authUnavailable",
+  POSTGRES_UNAVAILABLE: "authUnavailable",
+  BLOCKLIST_CHECK_FAILED: "authUnavailable",
+} as const;
+
+export function formatForgotPasswordError(error: unknown, isCN: boolean): string {
+  if (!(error instanceof AuthProxyError)) return t("auth:errors.cloudUnreachable");
+  if (error.reason === "INVALID_IDENTIFIER") return invalidIdentifier(isCN);
+  const known = Object.entries(reasons).find(([reason]) => reason === error.reason)?.[1];
+  return t(`auth:forgotPasswordPage.errors.${known ?? "passwordResetFailed"}`);
+}
+
+export const invalidIdentifier = (isCN: boolean): string =>
+  t(isCN ? "auth:forgotPasswordPage.errors.invalidPhone" : "auth:forgotPasswordPage.errors.invalidEmail");
+
+const LEAST_LENGTH = 8;
+
+/** What is wrong with a new password; undefined when it can be sent. */
+export function validatePassword(password: string, repeated: string): "short" | "simple" | "different" | undefined {
+  if (password.length < LEAST_LENGTH) return "short";
+  if (!/\p{L}/u.test(password) || !/\d/.test(password)) return "simple";
+  return password === repeated ? undefined : "different";
+}

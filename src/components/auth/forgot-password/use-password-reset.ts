@@ -1,0 +1,130 @@
+import { useRef, useState } from "react";
+import { t } from "#src/i18n/index.ts";
+import {
+  initForgotPassword,
+  isRateLimitedError,
+  resetForgotPassword,
+  type ResetChannel,
+  sendForgotPasswordCode,
+  verifyForgotPassword,
+} from "#src/services/account/index.ts";
+import { runWithAuthChallenge } from "#src/stores/auth/index.ts";
+import { isCnPhone, isEmail, normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
+import { retryAfterSeconds } from "../sign-in/failure-texts.ts";
+import { useCodeSendState } from "../sign-in/use-code-send-state.ts";
+import { type Fault, isQuiet } from "../sign-in/use-sign-in.ts";
+import { formatForgotPasswordError, invalidIdentifier, validatePassword } from "./reset-texts.ts";
+
+export type ResetStep = "identifier" | "channel" | "code" | "password" | "success";
+
+const isPrimary = ({ type }: ResetChannel) => type === "email" || type === "phone";
+const isRecovery = ({ type }: ResetChannel) => type === "recovery_email";
+
+/** The way to a new password: who, by which channel, the code that came, the password. */
+export function usePasswordReset(isCN: boolean, startIdentifier: string) {
+  const [step, setStep] = useState<ResetStep>("identifier");
+  const [identifier, setIdentifier] = useState(startIdentifier);
+  const [flow, setFlow] = useState({ id: "", channels: [] as ResetChannel[] });
+  const [channelId, setChannelId] = useState("");
+  const [code, setCode] = useState("");
+  const [password, setPassword] = useState("");
+  const [repeated, setRepeated] = useState("");
+  const [fault, setFault] = useState<Fault>();
+  const [busy, setBusy] = useState(false);
+  const running = useRef(false);
+  const codes = useCodeSendState();
+
+  const run = async (at: Fault["at"], action: () => Promise<void>): Promise<void> => {
+    if (running.current) return;
+    running.current = true;
+    setFault(undefined);
+    setBusy(true);
+    try {
+      await action();
+    } catch (error) {
+      if (!isQuiet(error)) setFault({ at, text: formatForgotPasswordError(error, isCN) });
+    } finally {
+      running.current = false;
+      setBusy(false);
+    }
+  };
+
+  const startFlow = () =>
+    run("identifier", async () => {
+      const typed = identifier.trim();
+      if (!(isCN ? isCnPhone : isEmail)(typed)) return setFault({ at: "identifier", text: invalidIdentifier(isCN) });
+      const { flow_id, channels } = await initForgotPassword(isCN ? normalizeCnPhone(typed) : normalizeEmail(typed));
+      const usable = channels.filter((channel) => isPrimary(channel) || isRecovery(channel));
+      setFlow({ id: flow_id, channels: usable });
+      setChannelId((usable.find(isPrimary) ?? usable.find(isRecovery))?.id ?? "");
+      setCode("");
+      setPassword("");
+      setRepeated("");
+      setStep("channel");
+    });
+
+  const sendSelectedChannel = () =>
+    run("all", async () => {
+      if (!flow.id || !channelId || !codes.tryStart(channelId)) return;
+      let pause = 0;
+      try {
+        const sent = await runWithAuthChallenge({
+          action: "forgot_password_send_code",
+          flow_id: flow.id,
+          operation: (pass) => sendForgotPasswordCode(flow.id, channelId, pass),
+        });
+        pause = Math.ceil(sent.cooldown);
+        setCode("");
+        setStep("code");
+      } catch (error) {
+        pause = isRateLimitedError(error) ? retryAfterSeconds(error) : 0;
+        if (!pause) throw error;
+        setFault({ at: "all", text: t("auth:errors.sendCodeRetryAfter", { seconds: pause }) });
+      } finally {
+        codes.finish(channelId, pause);
+      }
+    });
+
+  const verifyCode = (entered: string) =>
+    run("code", async () => {
+      if (!flow.id) return setStep("identifier");
+      if (!entered.trim()) return setFault({ at: "code", text: t("auth:forgotPasswordPage.errors.codeRequired") });
+      await runWithAuthChallenge({
+        action: "forgot_password_verify_code",
+        flow_id: flow.id,
+        operation: (pass) => verifyForgotPassword(flow.id, entered.trim(), pass),
+      });
+      setStep("password");
+    });
+
+  const resetPassword = () =>
+    run("password", async () => {
+      const complaint = validatePassword(password, repeated);
+      if (complaint) return setFault({ at: "password", text: t(`auth:forgotPasswordPage.errors.${complaint}`) });
+      await resetForgotPassword(flow.id, password);
+      setStep("success");
+    });
+
+  return {
+    step,
+    setStep,
+    identifier,
+    setIdentifier,
+    channels: flow.channels,
+    channelId,
+    setChannelId,
+    code,
+    setCode,
+    password,
+    setPassword,
+    repeated,
+    setRepeated,
+    fault,
+    busy,
+    cooldown: codes.cooldownFor(channelId),
+    startFlow,
+    sendSelectedChannel,
+    verifyCode,
+    resetPassword,
+  };
+}

@@ -1,0 +1,70 @@
+import {
+  wechatAuthorizationUrl,
+  WechatAuthorizationError,
+  wechatCallbackCode,
+  wechatWebConfig,
+} from "#shared/wechat-authorization.ts";
+import { Scope } from "#shared/scope.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { hexNonce } from "#src/utils/qcap/index.ts";
+import { servedSetting } from "#src/utils/served-setting.ts";
+
+const CALLBACK_MESSAGE = "morvane:wechat-callback";
+const WINDOW = "popup,width=520,height=640";
+/** A browser doesn't tell when a window closes. */
+const LOOK_EVERY = 500;
+
+let popup: Window | null = null;
+
+/** Lets the user confirm on WeChat's page who they are, and answers the code for the cloud. */
+export async function authorizeWechat(): Promise<string> {
+  const ask = desktop()?.startWechatAuth;
+  if (!ask) return authorizeInPopup();
+  const { code, error = "NETWORK" } = await ask();
+  if (code === undefined) throw new WechatAuthorizationError(error);
+  return code;
+}
+
+export function cancelWechatAuthorization(): void {
+  void desktop()?.cancelWechatAuth?.();
+  popup?.close();
+}
+
+/** In a plain browser WeChat calls the pages' own address, whose page hands its address over. */
+async function authorizeInPopup(): Promise<string> {
+  const config = wechatWebConfig(servedSetting("wechat-app-id"), `${location.origin}/`);
+  const state = hexNonce(16);
+  const opened = window.open(wechatAuthorizationUrl(config, state), "_blank", WINDOW);
+  if (!opened) throw new WechatAuthorizationError("NETWORK");
+  popup = opened;
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const life = new Scope();
+  const hear = ({ origin, source, data }: MessageEvent<{ type?: unknown; url?: unknown } | undefined>) => {
+    if (origin !== location.origin || source !== opened || data?.type !== CALLBACK_MESSAGE) return;
+    try {
+      const code = wechatCallbackCode(String(data.url), config.redirectUri, state);
+      if (code !== null) resolve(code);
+    } catch (error) {
+      reject(error);
+    }
+  };
+  window.addEventListener("message", hear);
+  life.add(() => window.removeEventListener("message", hear));
+  const look = setInterval(() => opened.closed && reject(new WechatAuthorizationError("CANCELLED")), LOOK_EVERY);
+  life.add(() => clearInterval(look));
+  life.add(() => opened.close());
+  return promise.finally(() => life.end());
+}
+
+/** Whether this page is the one that WeChat has called. */
+export const isWechatCallback = (search = location.search): boolean => {
+  const query = new URLSearchParams(search);
+  return window.opener !== null && query.has("state") && (query.has("code") || query.has("error"));
+};
+
+/** Hands the address of this page to the window that opened it. The code stays in no history. */
+export function reportWechatCallback(): void {
+  const url = location.origin + location.pathname + location.search;
+  history.replaceState(null, "", location.pathname);
+  (window.opener as Window | null)?.postMessage({ type: CALLBACK_MESSAGE, url }, location.origin);
+}
