@@ -1,0 +1,132 @@
+import { filledText, finite, flag, from, list, or, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
+import { sameStanding } from "#shared/while-standing.ts";
+import { crossedSessionBoundary, getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { AuthProxyError, badAnswer } from "../auth-proxy-error.ts";
+import { vornAuthedQcapJSON } from "../gateway-calls.ts";
+import { classifyPasswordMethodFailure, passwordMethodRateLimitError } from "./password-method-failure.ts";
+
+const PATH = "/api/vorn/v1/auth/change-password";
+/** The cloud ends a started change after some minutes; one that was begun ahead must leave time to use it. */
+const PREFETCH_LIMIT_MS = 2 * 60_000;
+
+const channel = record({ id: filledText(200), type: or(text(100), ""), masked: or(text(400), "") });
+const started = record({
+  flowId: from("flow_id", filledText(200)),
+  expiresIn: from("expires_in", or(finite, 0)),
+  channels: or(list(channel), []),
+});
+const sent = record({ cooldown: or(finite, 0), expiresIn: from("expires_in", or(finite, 0)) });
+const verified = record({ flowId: from("flow_id", filledText(200)), expiresIn: from("expires_in", or(finite, 0)) });
+const confirmed = record({ ok: flag });
+
+/** A change that has begun, and the ways to prove whose account it is. */
+export type PasswordChange = ReadBy<typeof started>;
+export type VerifiedChange = ReadBy<typeof verified>;
+
+const standing = () => ({ epoch: getSessionEpoch(), region: getRegion() });
+type Begun = {
+  standing: ReturnType<typeof standing>;
+  /** One request serves everyone who asks meanwhile. */
+  pending?: Promise<PasswordChange>;
+  prefetched?: { at: number; change: Promise<PasswordChange> };
+  rateLimit?: AuthProxyError;
+};
+
+let known: Begun | undefined;
+
+/** What is known for this account in this region. */
+function current(): Begun {
+  if (!known || !sameStanding(known.standing, standing())) known = { standing: standing() };
+  return known;
+}
+
+function requireCurrent(begun: Begun): void {
+  if (!sameStanding(begun.standing, standing())) throw new SessionBoundaryError();
+}
+
+async function post<Answer>(step: string, body: Record<string, string>, answer: Reader<Answer>): Promise<Answer> {
+  const read = answer(await vornAuthedQcapJSON("POST", `${PATH}/${step}`, { body }));
+  if (!read) throw badAnswer("", `The answer of change-password/${step} can't be read`);
+  return read;
+}
+
+export function initChangePassword(): Promise<PasswordChange> {
+  const begun = current();
+  if (begun.rateLimit && (begun.rateLimit.retryAt ?? 0) > Date.now()) return Promise.reject(begun.rateLimit);
+  delete begun.rateLimit;
+  begun.pending ??= start(begun).finally(() => delete begun.pending);
+  return begun.pending;
+}
+
+async function start(begun: Begun): Promise<PasswordChange> {
+  try {
+    const change = await post("init", {}, started);
+    requireCurrent(begun);
+    return change;
+  } catch (error) {
+    const failure = classifyPasswordMethodFailure(error);
+    // A session that was found dead is shown as such; one that gave way to another isn't this user's business.
+    const { epoch, region } = begun.standing;
+    const hasEnded = getSessionEpoch() !== epoch && !crossedSessionBoundary(epoch) && getRegion() === region;
+    if (failure.kind === "auth-required" && hasEnded) throw error;
+    requireCurrent(begun);
+    if (failure.kind !== "rate-limited") throw error;
+    begun.rateLimit = passwordMethodRateLimitError(failure.retryAt, error);
+    throw begun.rateLimit;
+  }
+}
+
+/** Begins a change before its page opens. */
+export function prefetchChangePassword(): Promise<PasswordChange> {
+  const begun = current();
+  const fresh = freshPrefetch(begun);
+  if (fresh) return fresh;
+  const prefetched = { at: Date.now(), change: initChangePassword() };
+  begun.prefetched = prefetched;
+  prefetched.change.catch(() => {
+    if (begun.prefetched === prefetched) delete begun.prefetched;
+  });
+  return prefetched.change;
+}
+
+export async function takePrefetchedChangePassword(): Promise<PasswordChange> {
+  const begun = current();
+  const fresh = freshPrefetch(begun);
+  delete begun.prefetched;
+  const change = await (fresh ?? initChangePassword());
+  requireCurrent(begun);
+  return change;
+}
+
+const freshPrefetch = ({ prefetched }: Begun) =>
+  prefetched && Date.now() - prefetched.at < PREFETCH_LIMIT_MS ? prefetched.change : undefined;
+
+export const sendChangePasswordCode = (flowId: string, channelId: string): Promise<ReadBy<typeof sent>> =>
+  post("send-code", { flow_id: flowId, channel_id: channelId }, sent);
+
+export const verifyChangePassword = (flowId: string, code: string): Promise<VerifiedChange> =>
+  post("verify", { flow_id: flowId, code }, verified);
+
+export async function applyChangedPassword(flowId: string, newPassword: string): Promise<void> {
+  const answer = await vornAuthedQcapJSON("POST", `${PATH}/apply`, {
+    body: { flow_id: flowId, new_password: newPassword },
+  });
+  if (!confirmed(answer)?.ok) {
+    throw badAnswer("PASSWORD_CHANGE_NOT_CONFIRMED", "password change apply did not return ok=true");
+  }
+}
+
+/** Proves with the current password whose account it is. */
+export async function verifyPassword(password: string): Promise<VerifiedChange> {
+  const { flowId, channels } = await initChangePassword();
+  const found = channels.find(({ id, type }) => type === "password" || id === "ch_password");
+  if (!found) {
+    throw new AuthProxyError(400, {
+      code: "bad_request",
+      reason: "NO_VERIFICATION_METHOD",
+      message: "current-password verification channel unavailable",
+    });
+  }
+  await sendChangePasswordCode(flowId, found.id);
+  return verifyChangePassword(flowId, password);
+}
