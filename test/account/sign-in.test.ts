@@ -119,3 +119,31 @@ test("a forgotten password, a puzzle and an authenticator's code, all by keyboar
   await page.waitForURL("**/onboarding/setup");
   expect(home.world.journal.unknown).toEqual([]);
 });
+
+test("signing out in one window ends the session in all, and the next sign-in reaches them, too", async () => {
+  const { page, home } = await welcomePage();
+  const signIn = async () => {
+    await page.getByRole("button", { name: "Use a password instead" }).click();
+    await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
+    await page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
+    await page.keyboard.press("Enter");
+    await inWorkspace(page);
+  };
+  await page.getByRole("checkbox").check();
+  await signIn();
+  const other = await page.context().newPage();
+  await other.goto("/");
+  await inWorkspace(other);
+
+  home.clouds.Global.fail("POST /api/vorn/v1/auth/logout", { hold: "sign-out" });
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign out" }).click();
+  for (const window of [page, other]) await window.getByRole("heading", { name: "Sign in" }).waitFor();
+  const left = await other.evaluate(() => JSON.stringify(Object.entries(localStorage)));
+  expect(left).not.toMatch(/demo@example|Robin|rt_|MVT0/);
+  home.world.holds.release("sign-out");
+
+  await signIn();
+  await inWorkspace(other);
+});

@@ -14,7 +14,12 @@ const EXPLICIT = "morvane_explicit_sign_out";
 
 const rememberedFor = {
   deleteDeviceChoices: ["workspaceScheduledShortcutIntent", "preferredDeviceSn", "lastBinding", "deviceLanHints"],
-  deleteDeviceLists: ["workspaceAgentsByDevice", "agentOfficeSystemLayouts", "meetingListByOwnerDevice"],
+  deleteDeviceLists: [
+    "workspaceAgentsByDevice",
+    "agentOfficeSystemLayouts",
+    "meetingListByOwnerDevice",
+    "deviceNamesByOwner",
+  ],
   deleteGuides: ["conversationGuide", "conversationGuideSessions", "browserHostZoom"],
 } as const;
 for (const [step, names] of Object.entries(rememberedFor)) {
