@@ -66,6 +66,20 @@ test("Google signs in through the system's browser", async () => {
   await inWorkspace(page);
 });
 
+test("an address that has an account already is merged with its owner's word", async () => {
+  const { page, inBrowser, home } = await desktopApplication();
+  const answerAs = async (name: string) => (await inBrowser()).getByRole("button", { name }).click();
+  await page.getByRole("checkbox").check();
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await answerAs("Cancel");
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await answerAs("Continue as slider@example.com");
+  await page.getByRole("button", { name: "Merge" }).click();
+  await answerAs("Continue as slider@example.com");
+  await page.waitForURL(/#\/onboarding\/setup$/);
+  expect(home.clouds.Global.outbox).toEqual([]);
+});
+
 test("WeChat signs in through a window of its own", async () => {
   const { page, application, home } = await desktopApplication();
   await page.getByRole("button", { name: /^Region/ }).click();
@@ -73,8 +87,18 @@ test("WeChat signs in through a window of its own", async () => {
   await page.getByRole("button", { name: "Continue with WeChat" }).click();
   await agree(page);
   const outside = await application.foreignPage(home.clouds.CN.url);
-  await outside.getByRole("button", { name: /林晓/ }).click();
-  await inWorkspace(page);
+  await outside.getByRole("button", { name: "使用尚未绑定的微信" }).click();
+  await page.getByRole("heading", { name: "Your mobile number" }).waitFor();
+  await page.getByRole("textbox", { name: "Mobile number" }).fill("138 0000 0000");
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Code" }).fill("246810");
+  await page.getByText("This WeChat belongs to another account").waitFor();
+  await page.getByRole("button", { name: "Use another number" }).click();
+  await page.getByRole("textbox", { name: "Mobile number" }).fill("137 0000 0000");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => home.clouds.CN.outbox.length).toBe(2);
+  await page.getByRole("textbox", { name: "Code" }).fill(home.clouds.CN.outbox[1]?.code ?? "");
+  await page.waitForURL(/#\/onboarding\/setup$/);
 });
 
 test("a forgotten password, a puzzle and an authenticator's code, all by keyboard", async () => {

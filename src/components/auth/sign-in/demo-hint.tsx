@@ -7,6 +7,9 @@ import type { SignIn } from "./use-sign-in.ts";
 export function DemoHint({ signIn, account }: { signIn: SignIn; account: DemoAccount }) {
   const { t } = useTranslation("auth");
   const entersCode = signIn.sentTo !== undefined;
+  if (entersCode && signIn.identifier.trim() !== account.identifier) {
+    return <p className="mt-8 text-footnote text-tertiary">{t("demo.otherCode")}</p>;
+  }
   const fill = () => {
     if (entersCode) {
       signIn.setCode(account.code);

@@ -56,12 +56,19 @@ export function IdentifierStep({ signIn, onForgotPassword, providers }: Identifi
         </Field>
       )}
       <StepFault fault={fault} />
-      <Button type="submit" size="lg" busy={work === "password" || work === "sending"}>
+      <Button
+        type="submit"
+        size="lg"
+        busy={work === "password" || work === "sending"}
+        disabled={!withPassword && cooldown > 0 && !signIn.hasCode}
+      >
         {withPassword
           ? t("signIn.submit")
-          : cooldown
-            ? t("signIn.sendCodeIn", { seconds: cooldown })
-            : t("signIn.sendCode")}
+          : signIn.hasCode
+            ? t("signIn.enterCode")
+            : cooldown
+              ? t("signIn.sendCodeIn", { seconds: cooldown })
+              : t("signIn.sendCode")}
       </Button>
       {providers}
       <StepLinks>

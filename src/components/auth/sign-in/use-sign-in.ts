@@ -157,6 +157,8 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     work,
     fault,
     cooldown: codes.cooldownFor(normalized),
+    /** The code that this address got can still be entered. */
+    hasCode: flow?.identifier === normalized && codes.cooldownFor(normalized) > 0,
     isPhone,
     setIdentifier: change(setIdentifier),
     setPassword: change(setPassword),
