@@ -4,13 +4,14 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
 import { clearLocalServerTokens, keepToken } from "#src/services/local-server/device-tokens.ts";
+import type { DeviceOptions } from "#sim/device-and-cloud.ts";
 import { deviceForTest } from "./device-for-test.ts";
 
 /** A device with an empty folder for its files, and a client that holds a token of it. */
-export async function clientForTest() {
+export async function clientForTest(options: Partial<DeviceOptions> = {}) {
   const files = await mkdtemp(join(tmpdir(), "device-files-"));
   onTestFinished(() => rm(files, { recursive: true, force: true }));
-  const { device, token, world } = await deviceForTest({ files });
+  const { device, token, world } = await deviceForTest({ files, ...options });
   const client = createLocalServerClient(device.host, device.sn);
   keepToken(device.sn, token, Date.now() / 1000 + 3600);
   onTestFinished(() => clearLocalServerTokens());

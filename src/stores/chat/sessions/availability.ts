@@ -1,18 +1,79 @@
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { type HistoryLoadFailure, useChatStore } from "../store.ts";
+import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { isRecord } from "#shared/readers.ts";
+import { conversationActivationPatch } from "../activation.ts";
+import { putDenial, withoutFailure } from "../history/failure-window.ts";
+import { type ChatState, type HistoryLoadFailure, useChatStore } from "../store.ts";
+
+const MOST_RECOVERIES = 64;
+
+const GONE_CODES: readonly unknown[] = ["session_gone", "conversation_not_found"];
+const GONE_WORDS =
+  /(session|conversation).*(not found|does not exist|unknown)|(not found|does not exist).*(session|conversation)/i;
+
+/** Whether the device said that it doesn't have the conversation. */
+export function isSessionGoneError(error: unknown): boolean {
+  if (!(error instanceof LocalServerError) || error.httpStatus !== 404 || isSessionOwnershipMismatchError(error))
+    return false;
+  const { code, errorCode, errorType, data, message } = error;
+  const reason = isRecord(data) ? data["failure_code"] : undefined;
+  return [code, errorCode, errorType, reason].some((word) => GONE_CODES.includes(word)) || GONE_WORDS.test(message);
+}
+
+/** Whether the device said that the conversation belongs to somebody else. */
+export function isSessionOwnershipMismatchError(error: unknown): boolean {
+  if (!(error instanceof LocalServerError)) return false;
+  const reason = isRecord(error.data) ? error.data["failure_code"] : undefined;
+  return [error.code, error.errorCode, error.errorType, reason].includes("session_ownership_mismatch");
+}
 
 /** Whether the conversation is known to be gone from the device. */
 export const isChatSessionUnavailable = (sessionId: string): boolean =>
   useChatStore.getState().historyLoadFailureByConv[sessionId]?.unavailable === true;
 
-/** The conversation exists after all. A mark that was made since is newer, and stays. */
-export function confirmConversationAvailable(sessionId: string, seen: HistoryLoadFailure): void {
-  useChatStore.setState(({ historyLoadFailureByConv }) => {
-    if (historyLoadFailureByConv[sessionId] !== seen) return {};
-    const { [sessionId]: _mended, ...others } = historyLoadFailureByConv;
-    return { historyLoadFailureByConv: others };
+/** The page leads away from the conversation, if it is shown. */
+export const withRouteRecovery = (ids: readonly string[], sessionId: string): readonly string[] =>
+  [...ids.filter((id) => id !== sessionId), sessionId].slice(-MOST_RECOVERIES);
+
+/** The device has proven that it doesn't have the conversation. */
+export const markConversationUnavailable = (sessionId: string): void =>
+  useChatStore.setState((state) => {
+    const denials = putDenial(state, sessionId);
+    const isShown = state.activeConversationId === sessionId;
+    const { [sessionId]: _receipt, ...receipts } = state.connectorOverrideAuthorityByConv;
+    const revisions = state.connectorOverrideRevisionByConv;
+    return {
+      ...(denials ? { historyLoadFailureByConv: denials } : overflowPatch(state, sessionId)),
+      ...(isShown && { loadingHistory: false }),
+      connectorOverrideAuthorityByConv: receipts,
+      connectorOverrideRevisionByConv: { ...revisions, [sessionId]: (revisions[sessionId] ?? 0) + 1 },
+      ...(state.pendingCreatedSession?.sessionId === sessionId && { pendingCreatedSession: null }),
+      sessionRouteRecoveryIds: withRouteRecovery(state.sessionRouteRecoveryIds, sessionId),
+    };
   });
+
+/** That the conversation is gone can't be remembered, so nothing may lead to it. */
+function overflowPatch(state: ChatState, sessionId: string): Partial<ChatState> {
+  const lists = Object.entries(state.conversationsByAgent).map(([agentId, rows]) => [
+    agentId,
+    rows.filter(({ id }) => id !== sessionId),
+  ]);
+  return {
+    historyFailureWindowOverflow: true,
+    conversationsByAgent: Object.fromEntries(lists),
+    ...(state.activeConversationId === sessionId && conversationActivationPatch(state, null)),
+  };
 }
+
+/** The conversation exists after all. A mark that was made since is newer, and stays. */
+export const confirmConversationAvailable = (sessionId: string, seen: HistoryLoadFailure): void =>
+  useChatStore.setState(({ historyLoadFailureByConv: failures, sessionRouteRecoveryIds }) =>
+    failures[sessionId] === seen && seen.unavailable
+      ? {
+          historyLoadFailureByConv: withoutFailure(failures, sessionId),
+          sessionRouteRecoveryIds: sessionRouteRecoveryIds.filter((id) => id !== sessionId),
+        }
+      : {},
+  );
 
 /** Asks the device whether it has the conversation. It can't be asked yet. */
 export const confirmChatSession = (

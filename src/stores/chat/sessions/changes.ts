@@ -1,0 +1,133 @@
+import { Turns } from "#shared/in-turn.ts";
+import { t } from "#src/i18n/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { clampSessionTitle, type Conversation } from "../converters/conversation.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { withChanges } from "../timeline/changes.ts";
+import { isSessionGoneError } from "./availability.ts";
+import { beginChange, type ConversationChange } from "./changes-under-way.ts";
+import { conversationPatch, deletionPatch } from "./rows.ts";
+
+/** The device hears of the changes to one conversation in their order. */
+const turns = new Turns();
+
+const rowOf = (agentId: string, sessionId: string): Conversation | undefined =>
+  useChatStore.getState().conversationsByAgent[agentId]?.find(({ id }) => id === sessionId);
+
+type Change = {
+  agentId: string;
+  sessionId: string;
+  /** Shown at once. */
+  shown: ConversationChange;
+  send: (client: LocalServerClient) => Promise<unknown>;
+};
+
+/** Settles when the device has taken the change; fails when it hasn't. */
+async function changeSession({ agentId, sessionId, shown, send }: Change): Promise<void> {
+  const client = useConnectionStore.getState().result?.client;
+  if (!client) throw new Error("no device is connected");
+  write(agentId, sessionId, shown);
+  const end = beginChange(sessionId, shown);
+  let isTaken = false;
+  try {
+    await turns.take(sessionId, () => send(client));
+    isTaken = true;
+  } finally {
+    end();
+    // A list that is being loaded may tell how it was before; after a failure only the device knows how it is.
+    if (!isTaken || useChatStore.getState().sessionsLoadingByAgent[agentId]) void chatFlows.fetchSessions(agentId);
+  }
+}
+
+const write = (
+  agentId: string,
+  sessionId: string,
+  change: { [Field in keyof Conversation]?: Conversation[Field] | undefined },
+) => useChatStore.setState((state) => conversationPatch(state, agentId, sessionId, (row) => withChanges(row, change)));
+
+/** False when the title stays as it was. */
+export async function renameChatSession(agentId: string, sessionId: string, title: string): Promise<boolean> {
+  const clamped = clampSessionTitle(title);
+  const before = rowOf(agentId, sessionId);
+  if (!clamped || before?.titleRenamePending || !useConnectionStore.getState().result) return false;
+  if (before?.title === clamped && before.titleSource === "rename") return true;
+  try {
+    await changeSession({
+      agentId,
+      sessionId,
+      shown: { title: clamped, titleSource: "rename", titleRenamePending: true },
+      send: (client) => client.patchChatSession(agentId, sessionId, { title: clamped }),
+    });
+    write(agentId, sessionId, { titleRenamePending: undefined });
+    return true;
+  } catch (error) {
+    console.warn("[chat] renameChatSession failed:", error);
+    tellUser("error", t("chat:session.renameFailed"), { cause: error });
+    write(agentId, sessionId, {
+      titleRenamePending: undefined,
+      ...(before && { title: before.title, titleSource: before.titleSource }),
+    });
+    return false;
+  }
+}
+
+/** Says whether the conversation is now pinned, or not pinned, as asked. */
+export async function setConversationPinned(agentId: string, sessionId: string, isPinned: boolean): Promise<boolean> {
+  if (!useConnectionStore.getState().result) return false;
+  if ((rowOf(agentId, sessionId)?.isPinned ?? false) === isPinned) return true;
+  try {
+    await changeSession({
+      agentId,
+      sessionId,
+      shown: { isPinned },
+      send: (client) => client.setChatSessionPinned(agentId, sessionId, isPinned),
+    });
+    return true;
+  } catch (error) {
+    console.warn("[chat] setChatSessionPinned failed, rolling back:", error);
+    tellUser("error", t(isPinned ? "chat:session.pinFailed" : "chat:session.unpinFailed"), { cause: error });
+    // A later wish may be on its way already.
+    if (rowOf(agentId, sessionId)?.isPinned === isPinned) write(agentId, sessionId, { isPinned: !isPinned });
+    return false;
+  }
+}
+
+export async function markConversationRead(agentId: string, sessionId: string): Promise<void> {
+  if (!useConnectionStore.getState().result) return write(agentId, sessionId, { isRead: true });
+  try {
+    await changeSession({
+      agentId,
+      sessionId,
+      shown: { isRead: true },
+      send: (client) => client.markChatSessionRead(agentId, sessionId),
+    });
+  } catch (error) {
+    console.warn("[chat] markChatSessionRead failed:", error);
+  }
+}
+
+/** False when the device kept the conversation: then it stays in the list. */
+export async function deleteChatSession(agentId: string, sessionId: string): Promise<boolean> {
+  const client = useConnectionStore.getState().result?.client;
+  try {
+    if (!client) throw new Error("no device is connected");
+    await turns.take(sessionId, () => client.deleteChatSession(agentId, sessionId));
+  } catch (error) {
+    // Somebody else was faster, or the answer to an earlier try got lost.
+    if (!isSessionGoneError(error)) {
+      console.warn("[chat] deleteChatSession failed:", error);
+      tellUser("error", t("chat:session.deleteFailed"), { cause: error });
+      void chatFlows.fetchSessions(agentId);
+      return false;
+    }
+  }
+  useChatStore.setState((state) => deletionPatch(state, sessionId));
+  return true;
+}
+
+export async function removeConversation(sessionId: string, agentId: string): Promise<void> {
+  await deleteChatSession(agentId, sessionId);
+}

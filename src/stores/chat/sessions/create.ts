@@ -1,0 +1,102 @@
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
+import { conversationActivationPatch } from "../activation.ts";
+import { provisionalId } from "../composer-keys.ts";
+import { clampSessionTitle } from "../converters/conversation.ts";
+import { chatFlows } from "../flows.ts";
+import { currentChatResourceKey } from "../principal.ts";
+import type { ChatState } from "../state.ts";
+import { useChatStore } from "../store.ts";
+import { isChatSessionUnavailable } from "./availability.ts";
+import { takePooledNewSession } from "./new-session-pool.ts";
+import { sessionConnectorOverrideAuthorityKey } from "./route-receipt.ts";
+
+const MOST_AWAITING = 64;
+
+export type CreateSessionOptions = {
+  title?: string;
+  /** False leaves the shown conversation. */
+  activate?: boolean;
+  /** The agent's chat opens next time as it would have without this one. */
+  preserveLastConversation?: boolean;
+  /** The caller shows the new conversation itself. */
+  deferActivation?: boolean;
+  /** What was chosen for the agent's next chat goes into this one. */
+  consumeProvisionalConnectorOverrides?: boolean;
+};
+
+/** Makes a session on the device and answers its id. Fails when device or account change meanwhile. */
+export async function createSession(agentId: string, options: CreateSessionOptions = {}): Promise<string> {
+  const { title, activate = true } = options;
+  const connection = useConnectionStore.getState().result;
+  if (!connection) throw new Error("[chat] createSession: no device is connected");
+  const { client, deviceSn } = connection;
+  const assertCurrentAuthority = captureAuthority(deviceSn);
+  assertCurrentAuthority();
+  if (activate) useChatStore.setState({ creatingNewSession: true });
+  try {
+    const sessionId = takePooledNewSession(agentId) ?? (await client.createChatSession(agentId)).id;
+    assertCurrentAuthority(sessionId);
+    if (title) await giveTitle(client, agentId, sessionId, title);
+    assertCurrentAuthority(sessionId);
+    useChatStore.setState((state) => createdPatch(state, client, agentId, sessionId, options));
+    if (title) void chatFlows.fetchSessions(agentId);
+    return sessionId;
+  } finally {
+    if (activate) useChatStore.setState({ creatingNewSession: false });
+  }
+}
+
+function captureAuthority(deviceSn: string): (sessionId?: string) => void {
+  const isOver = makeConnectionGuard(deviceSn);
+  const epoch = useChatStore.getState().connectorAuthorityEpoch;
+  return (sessionId) => {
+    const { connectorAuthorityEpoch, historyFailureWindowOverflow } = useChatStore.getState();
+    const isLost = sessionId !== undefined && isChatSessionUnavailable(sessionId);
+    if (isOver() || connectorAuthorityEpoch !== epoch || historyFailureWindowOverflow || isLost)
+      throw new Error("[chat] createSession: stale connection authority");
+  };
+}
+
+/** Nobody loses a chat over its title. */
+const giveTitle = (client: LocalServerClient, agentId: string, sessionId: string, title: string) =>
+  client.patchChatSession(agentId, sessionId, { title: clampSessionTitle(title) }).catch((error: unknown) => {
+    console.warn("[chat] naming the new session failed:", error);
+  });
+
+function createdPatch(
+  state: ChatState,
+  client: LocalServerClient,
+  agentId: string,
+  sessionId: string,
+  {
+    activate = true,
+    deferActivation,
+    preserveLastConversation,
+    consumeProvisionalConnectorOverrides,
+  }: CreateSessionOptions,
+): Partial<ChatState> {
+  const { [provisionalId(agentId)]: chosen, ...overrides } = state.connectorOverridesByConv;
+  const awaiting = { sessionId, resourceKey: currentChatResourceKey() };
+  return {
+    // Nothing is stored yet, so there is nothing to load.
+    messagesByConv: { [sessionId]: [], ...state.messagesByConv },
+    sessionsAwaitingFirstSend: [...state.sessionsAwaitingFirstSend, awaiting].slice(-MOST_AWAITING),
+    connectorOverrideAuthorityByConv: {
+      ...state.connectorOverrideAuthorityByConv,
+      [sessionId]: sessionConnectorOverrideAuthorityKey(state.connectorAuthorityEpoch, client, agentId, sessionId),
+    },
+    ...(consumeProvisionalConnectorOverrides &&
+      chosen && { connectorOverridesByConv: { ...overrides, [sessionId]: chosen } }),
+    ...(activate && { pendingCreatedSession: { sessionId } }),
+    ...(activate &&
+      !deferActivation && {
+        ...conversationActivationPatch(state, sessionId),
+        loadingHistory: false,
+        viewingHistoricalSession: false,
+      }),
+    ...(!preserveLastConversation && {
+      lastConversationIdByAgent: { ...state.lastConversationIdByAgent, [agentId]: sessionId },
+    }),
+  };
+}

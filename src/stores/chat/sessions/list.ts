@@ -1,0 +1,111 @@
+import type { DeviceChatSession, LocalServerClient } from "#src/services/local-server/index.ts";
+import { LocalTransportError } from "#src/services/local-server/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
+import { chatSessionViewToConversation, type Conversation } from "../converters/conversation.ts";
+import type { ChatState } from "../state.ts";
+import { useChatStore } from "../store.ts";
+import { sameData } from "../timeline/changes.ts";
+import { isChatSessionUnavailable } from "./availability.ts";
+import { changesUnderWay } from "./changes-under-way.ts";
+
+const HANG_UP_PAUSE_MS = 250;
+const AT_ONCE = 4;
+
+/** Of several requests for one list the last one counts. */
+const newestFetch = new Map<string, symbol>();
+
+export async function fetchSessions(agentId: string): Promise<void> {
+  const connection = useConnectionStore.getState().result;
+  if (!connection) return;
+  const isOver = makeConnectionGuard(connection.deviceSn);
+  const own = Symbol(agentId);
+  const isStale = () => isOver() || newestFetch.get(agentId) !== own;
+  newestFetch.set(agentId, own);
+  useChatStore.setState((state) => loading(state, agentId, true));
+  try {
+    const views = await listSessions(connection.client, agentId, isStale);
+    if (views && !isStale()) useChatStore.setState((state) => listPatch(state, agentId, views));
+  } catch (error) {
+    if (!isStale()) console.warn("[chat] fetchSessions failed:", error);
+  } finally {
+    if (newestFetch.get(agentId) === own) {
+      newestFetch.delete(agentId);
+      useChatStore.setState((state) => loading(state, agentId, false));
+    }
+  }
+}
+
+export async function fetchSessionsForAgents(agentIds: readonly string[]): Promise<void> {
+  const waiting = [...new Set(agentIds)];
+  const fetchNext = async () => {
+    for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) await fetchSessions(id);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, fetchNext));
+}
+
+function loading({ sessionsLoadingByAgent }: ChatState, agentId: string, begins: boolean): Partial<ChatState> {
+  const { [agentId]: _before, ...others } = sessionsLoadingByAgent;
+  const now: ChatState["sessionsLoadingByAgent"] = begins ? { ...others, [agentId]: true } : others;
+  return { sessionsLoadingByAgent: now, loadingSessions: Object.keys(now).length > 0 };
+}
+
+/** A connection that was kept open can have died unnoticed; the next one works. */
+async function listSessions(client: LocalServerClient, agentId: string, isStale: () => boolean) {
+  try {
+    return await client.listChatSessions(agentId);
+  } catch (error) {
+    if (!(error instanceof LocalTransportError) || error.transportCode !== "connection_reset") throw error;
+    if (isStale()) return undefined;
+    await new Promise((resolve) => setTimeout(resolve, HANG_UP_PAUSE_MS));
+    return isStale() ? undefined : client.listChatSessions(agentId);
+  }
+}
+
+/** Sessions are made ahead of their first message. Until it comes they are no conversations. */
+const isUntouched = ({ title, last_message, created_at, updated_at }: DeviceChatSession) =>
+  !title && !last_message && created_at !== undefined && created_at === updated_at;
+
+function listPatch(state: ChatState, agentId: string, views: readonly DeviceChatSession[]): Partial<ChatState> {
+  const { conversationsByAgent, sessionsFetchedAtByAgent, locallyDeletedSessionIds, messagesByConv } = state;
+  const deleted = new Set(locallyDeletedSessionIds);
+  const listed = views
+    .filter((view) => !deleted.has(view.id) && !isUntouched(view))
+    .map((view) => chatSessionViewToConversation(view, agentId));
+  const before = conversationsByAgent[agentId];
+  const after = mergeSessionsWithLocalPlaceholders(listed, before ?? [], messagesByConv, deleted);
+  const isSame = before?.length === after.length && after.every((row, at) => row === before[at]);
+  return {
+    sessionsFetchedAtByAgent: { ...sessionsFetchedAtByAgent, [agentId]: Date.now() },
+    ...(!isSame && { conversationsByAgent: { ...conversationsByAgent, [agentId]: after } }),
+  };
+}
+
+/** The device's list, but for what this page knows better. Rows that say the same stay the same. */
+export function mergeSessionsWithLocalPlaceholders(
+  listed: readonly Conversation[],
+  existing: readonly Conversation[],
+  messagesByConv: ChatState["messagesByConv"],
+  deleted: ReadonlySet<string>,
+): Conversation[] {
+  const known = new Map(existing.map((row) => [row.id, row]));
+  const onDevice = new Set(listed.map(({ id }) => id));
+  const isWorthKeeping = ({ id, isLocalPlaceholder, lastMessage }: Conversation) =>
+    isLocalPlaceholder &&
+    !onDevice.has(id) &&
+    !deleted.has(id) &&
+    !isChatSessionUnavailable(id) &&
+    (lastMessage.trim() !== "" || (messagesByConv[id]?.length ?? 0) > 0);
+  const rows = listed.map((row) => {
+    const before = known.get(row.id);
+    const merged = { ...row, ...titleOf(row, before), ...changesUnderWay(row.id) };
+    return before && sameData(before, merged) ? before : merged;
+  });
+  return [...existing.filter(isWorthKeeping), ...rows];
+}
+
+/** A device can list a session under its old title for a moment after the user gave it a new one. */
+function titleOf(row: Conversation, before: Conversation | undefined): Partial<Conversation> {
+  if (before?.titleSource === "rename" && row.titleSource !== "rename")
+    return { title: before.title, titleSource: "rename" };
+  return before?.titleSource && !row.titleSource ? { titleSource: before.titleSource } : {};
+}

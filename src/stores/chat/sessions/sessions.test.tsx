@@ -1,0 +1,144 @@
+import { expect, test, vi } from "vitest";
+import { LocalServerError } from "#src/services/local-server/index.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { isSessionGoneError, markConversationUnavailable } from "./availability.ts";
+
+const LIST = "/api/v1/chat/agents/main/sessions";
+const id = (name: string) => `morvane:u1:main:${name}`;
+const path = (name: string) => `${LIST}/${encodeURIComponent(id(name))}`;
+const stored = (name: string, title = `About ${name}`) => ({
+  agent: "main",
+  id: id(name),
+  title,
+  turns: [{ user: "?", steps: [{ say: `Answer of ${name}` }] }],
+});
+
+const chat = () => useChatStore.getState();
+const rows = () => chat().conversationsByAgent["main"] ?? [];
+const titles = () => rows().map(({ title }) => title);
+const row = (name: string) => rows().find((one) => one.id === id(name));
+
+test("the list is the device's, without sessions in which nobody has written", async () => {
+  const { client } = await chatForTest({ sessions: [stored("a"), stored("b")] });
+  await client.createChatSession("main");
+  await chat().fetchSessions("main");
+  expect(rows()).toMatchObject([
+    { title: "About a", lastMessage: "Answer of a", isRead: true, isPinned: false, supportsPinning: true },
+    { title: "About b" },
+  ]);
+  const before = rows();
+  await chat().fetchSessions("main");
+  expect(rows()).toBe(before);
+  expect([chat().loadingSessions, chat().sessionsLoadingByAgent]).toEqual([false, {}]);
+});
+
+test("of two requests for one list the later one counts", async () => {
+  const { client, device, world } = await chatForTest({ sessions: [stored("a")] });
+  device.fail(`GET ${LIST}`, { hold: "first" });
+  const first = chat().fetchSessions("main");
+  await world.holds.held("first");
+  await client.patchChatSession("main", id("a"), { title: "New" });
+  await chat().fetchSessions("main");
+  expect([titles(), chat().loadingSessions]).toEqual([["New"], false]);
+  world.holds.release("first");
+  await first;
+  expect(titles()).toEqual(["New"]);
+});
+
+test("what the user changes shows at once, and a list that was read before doesn't undo it", async () => {
+  const { device, world } = await chatForTest({ sessions: [stored("a")] });
+  await chat().fetchSessions("main");
+  device.fail(`PATCH ${path("a")}`, { hold: "patch" });
+  const renamed = chat().renameChatSession("main", id("a"), "  Lake  ");
+  const pinned = chat().setConversationPinned("main", id("a"), true);
+  expect(row("a")).toMatchObject({ title: "Lake", isPinned: true });
+  await world.holds.held("patch");
+  expect(await chat().renameChatSession("main", id("a"), "Sea")).toBe(false);
+  await chat().fetchSessions("main");
+  expect(row("a")).toMatchObject({ title: "Lake", isPinned: true });
+  world.holds.release("patch");
+  expect(await Promise.all([renamed, pinned])).toEqual([true, true]);
+  await chat().fetchSessions("main");
+  expect(row("a")).toMatchObject({ title: "Lake", titleSource: "rename", isPinned: true });
+  expect(row("a")).not.toHaveProperty("titleRenamePending");
+});
+
+test("what the device refuses goes back to how it was", async () => {
+  const { device } = await chatForTest({ sessions: [stored("a")] });
+  await chat().fetchSessions("main");
+  const before = rows();
+  const refusals: [string, () => Promise<boolean>][] = [
+    ["PATCH", () => chat().renameChatSession("main", id("a"), "Lake")],
+    ["PATCH", () => chat().setConversationPinned("main", id("a"), true)],
+    ["DELETE", () => chat().deleteChatSession("main", id("a"))],
+  ];
+  for (const [method, change] of refusals) {
+    device.fail(`${method} ${path("a")}`, { status: 403, json: { code: 403, msg: "no" } });
+    expect(await change()).toBe(false);
+    await vi.waitUntil(() => !chat().loadingSessions);
+    expect(rows()).toEqual(before);
+  }
+});
+
+test("a deleted conversation stays away, also when another client was faster", async () => {
+  const { client, device, world } = await chatForTest({ sessions: [stored("a"), stored("b"), stored("c")] });
+  await chat().fetchSessions("main");
+  chat().setActiveConversation(id("a"));
+  device.fail(`GET ${LIST}`, { hold: "list" });
+  const late = chat().fetchSessions("main");
+  await world.holds.held("list");
+  await client.deleteChatSession("main", id("b"));
+  expect(await chat().deleteChatSession("main", id("b"))).toBe(true);
+  expect(await chat().deleteChatSession("main", id("a"))).toBe(true);
+  expect([titles(), chat().activeConversationId]).toEqual([["About c"], null]);
+  world.holds.release("list");
+  await late;
+  expect(titles()).toEqual(["About c"]);
+});
+
+test("a session is made ahead, and given only to the account and device that it was made for", async () => {
+  const { asked } = await chatForTest({ sessions: [stored("a")] });
+  const created = () => asked().filter((request) => request === `POST ${LIST}`).length;
+  const prefetch = (modelId: string) => chatFlows.prefetchNewSession("main", { hasExistingSession: true, modelId });
+  prefetch("small");
+  await vi.waitUntil(() => asked().some((request) => request.endsWith("/runtime/prewarm")));
+  prefetch("small");
+  const first = await chat().createSession("main", { preserveLastConversation: true });
+  expect([created(), chat().activeConversationId, chat().lastConversationIdByAgent]).toEqual([1, first, {}]);
+  expect(chat().pendingCreatedSession).toEqual({ sessionId: first });
+
+  prefetch("small");
+  await vi.waitUntil(() => created() === 2);
+  chat().scrub();
+  await chat().createSession("main", { activate: false, title: "Guide" });
+  expect([created(), chat().activeConversationId]).toEqual([3, null]);
+  await vi.waitUntil(() => titles().includes("Guide"));
+});
+
+test("200 conversations that vanished harm nothing", async () => {
+  await chatForTest({ sessions: [stored("a")] });
+  await chat().fetchSessions("main");
+  markConversationUnavailable(id("a"));
+  for (let at = 0; at < 200; at++) markConversationUnavailable(id(`gone-${at}`));
+  const { historyFailureWindowOverflow, historyLoadFailureByConv } = chat();
+  expect(historyFailureWindowOverflow).toBe(false);
+  expect(Object.keys(historyLoadFailureByConv)).toHaveLength(64);
+  expect(historyLoadFailureByConv[id("a")]).toEqual({ unavailable: true });
+  await expect(chat().createSession("main")).resolves.toContain("morvane:");
+});
+
+test.each<[string, LocalServerError, boolean]>([
+  ["its code", new LocalServerError(20007, "?", { failure_code: "session_gone" }, 404), true],
+  ["its words", new LocalServerError(404, "Conversation abc does not exist", undefined, 404), true],
+  ["an old device without the address", new LocalServerError(404, "page not found", undefined, 404), false],
+  [
+    "somebody else's",
+    new LocalServerError(404, "session not found", { failure_code: "session_ownership_mismatch" }, 404),
+    false,
+  ],
+  ["another failure", new LocalServerError(500, "session not found", undefined, 500), false],
+])("whether a conversation is gone, told by %s", (_, error, isGone) => {
+  expect(isSessionGoneError(error)).toBe(isGone);
+});
