@@ -64,6 +64,8 @@ export type SimulatedDevice = {
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */
   append: (session: string, message: Pick<HistoryRow, "role" | "content">) => boolean;
+  /** Begins a new transcript. False while a turn runs. */
+  clear: (session: string) => boolean;
   drop: (what: Drop) => void;
   /** As when it is unbound: every token that it has given out is worthless. */
   forgetOwner: () => void;

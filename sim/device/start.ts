@@ -84,6 +84,8 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set bridge(open) {
       device.bridge = open;
+      // A device that serves the newer contracts also numbers its transcripts.
+      if (open) device.chat.traits = { ...device.chat.traits, strictHistory: true };
     },
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);
@@ -97,6 +99,14 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       return session !== undefined;
     },
     forgetOwner: () => revokeAllGrants(device),
+    clear(id) {
+      const session = device.chat.sessions.get(id);
+      if (!session || session.live) return false;
+      session.turns = [];
+      session.generation++;
+      device.onChange();
+      return true;
+    },
     drop: (what) => dropConnections(device, what),
     fail: (request, fault) => device.faults.next(request, fault),
     close: () => running.disposeAsync(),

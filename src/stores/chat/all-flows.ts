@@ -1,5 +1,5 @@
 import { connectionFlows } from "./connection.ts";
-import { cronFlows } from "./cron.ts";
+import { cronFlows } from "./cron/index.ts";
 import { deliveryFlows } from "./delivery/resolution.ts";
 import { endingFlows } from "./endings/index.ts";
 import { eventFlows } from "./events/index.ts";
@@ -11,6 +11,7 @@ import { queueFlows } from "./queue.ts";
 import { resetFlows } from "./reset.ts";
 import { sendFlows } from "./send/index.ts";
 import { sessionFlows } from "./sessions/index.ts";
+import { streamFlows } from "./stream-flush.ts";
 
 export const flows = {
   ...connectionFlows,
@@ -25,5 +26,6 @@ export const flows = {
   ...resetFlows,
   ...sendFlows,
   ...sessionFlows,
+  ...streamFlows,
 };
 fillChatFlows(flows);

@@ -2,6 +2,7 @@ import { chatFlows } from "./flows.ts";
 import { useDelegationStateStore } from "./delegation-state.ts";
 import { forgetEndedTurns } from "./endings/ended-turns.ts";
 import { useGoalStateStore } from "./goal-state.ts";
+import { clearAllKeptReclaimedTurns } from "./history/reclaimed-turns.ts";
 import { clearAllTurnObservers } from "./observers.ts";
 import { emptyChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
@@ -20,6 +21,7 @@ function scrub(): void {
   useGoalStateStore.getState().reset();
   useDelegationStateStore.getState().reset();
   forgetEndedTurns();
+  clearAllKeptReclaimedTurns();
   useChatStore.setState(({ connectorAuthorityEpoch }) => emptyChatState(connectorAuthorityEpoch + 1));
 }
 

@@ -1,3 +1,4 @@
+import type { HistoryWatermark } from "#shared/chat-history.ts";
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
 import type { Conversation } from "./converters/conversation.ts";
 import type { Message, MessageAttachment, QuotedRef } from "./timeline/records.ts";
@@ -62,6 +63,8 @@ export type ChatState = TurnFeedbackState & {
   historyGenerationByConv: By<number>;
   /** Rises with it, by one. What was asked for under a lower one is dropped. */
   historyEpochByConv: By<number>;
+  /** Up to which write of the device the conversation is known. */
+  historyDeltaCursorByConv: By<HistoryWatermark>;
   /** At most 64, the oldest first. */
   historyLoadFailureByConv: By<HistoryLoadFailure>;
   /** A conversation that is gone could not be entered there: no session can be trusted before the next sign-in. */
@@ -128,6 +131,7 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   loadingNewerByConv: {},
   historyGenerationByConv: {},
   historyEpochByConv: {},
+  historyDeltaCursorByConv: {},
   historyLoadFailureByConv: {},
   historyFailureWindowOverflow: false,
   searchAnchorActive: false,

@@ -92,6 +92,10 @@ export function getDeliveryReceiptForSession(sessionId: string): DeliveryReceipt
   return undefined;
 }
 
+/** The messages of a conversation that are on their way. */
+export const unprovenMessageIds = (convId: string): string[] =>
+  [...pendingReceipts.values()].flatMap(({ receipt }) => (receipt.convId === convId ? [receipt.userMsgId] : []));
+
 export function clearDeliveryReceipt(turnId: string): DeliveryReceipt | undefined {
   return acknowledgeDeliveryReceipt(turnId) ?? undefined;
 }

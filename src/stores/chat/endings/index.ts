@@ -1,5 +1,6 @@
 import { clearAllChatSendAckEvidence, clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearAllDeliveryReceipts } from "../delivery/receipts.ts";
+import { chatFlows } from "../flows.ts";
 import { observedTurnOutputs } from "../observers.ts";
 import { rememberEndedTurn } from "./ended-turns.ts";
 
@@ -41,6 +42,7 @@ function clearAllStreamRecovering(): void {}
 
 /** Every timer and proof that belongs to turns on their way. */
 function clearAllTimers(): void {
+  chatFlows.clearCronFlushState();
   clearAllChatSendAckEvidence();
   clearAllDeliveryReceipts();
 }

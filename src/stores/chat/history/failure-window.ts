@@ -1,18 +1,14 @@
 import type { ChatState, HistoryLoadFailure } from "../state.ts";
+import { without } from "../without.ts";
 
 const MOST_FAILURES = 64;
 
 type Failures = ChatState["historyLoadFailureByConv"];
 
-export function withoutFailure(failures: Failures, convId: string): Failures {
-  const { [convId]: _mended, ...others } = failures;
-  return others;
-}
-
 /** Enters a failure as the newest. The same window when there is no room, or the conversation is known to be gone. */
 export function putHistoryLoadFailure(failures: Failures, convId: string, failure: HistoryLoadFailure): Failures {
   if (failures[convId]?.unavailable) return failures;
-  const room = withRoom(withoutFailure(failures, convId), () => false);
+  const room = withRoom(without(failures, convId), () => false);
   return room ? { ...room, [convId]: failure } : failures;
 }
 
@@ -24,7 +20,7 @@ export function putDenial(
   const listed = new Set(Object.values(conversationsByAgent).flatMap((rows) => rows.map(({ id }) => id)));
   // Nobody can come upon a conversation that is neither open nor listed, so it needn't be remembered.
   const room = withRoom(
-    withoutFailure(historyLoadFailureByConv, convId),
+    without(historyLoadFailureByConv, convId),
     (id) => id !== activeConversationId && !listed.has(id),
   );
   return room && { ...room, [convId]: { unavailable: true } };
@@ -35,5 +31,5 @@ function withRoom(failures: Failures, isNeedless: (convId: string) => boolean): 
   const entries = Object.entries(failures);
   if (entries.length < MOST_FAILURES) return failures;
   const least = entries.find(([, { unavailable }]) => !unavailable) ?? entries.find(([id]) => isNeedless(id));
-  return least && withoutFailure(failures, least[0]);
+  return least && without(failures, least[0]);
 }

@@ -1,8 +1,9 @@
 import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { isRecord } from "#shared/readers.ts";
 import { conversationActivationPatch } from "../activation.ts";
-import { putDenial, withoutFailure } from "../history/failure-window.ts";
+import { putDenial } from "../history/failure-window.ts";
 import { type ChatState, type HistoryLoadFailure, useChatStore } from "../store.ts";
+import { without } from "../without.ts";
 
 const MOST_RECOVERIES = 64;
 
@@ -69,7 +70,7 @@ export const confirmConversationAvailable = (sessionId: string, seen: HistoryLoa
   useChatStore.setState(({ historyLoadFailureByConv: failures, sessionRouteRecoveryIds }) =>
     failures[sessionId] === seen && seen.unavailable
       ? {
-          historyLoadFailureByConv: withoutFailure(failures, sessionId),
+          historyLoadFailureByConv: without(failures, sessionId),
           sessionRouteRecoveryIds: sessionRouteRecoveryIds.filter((id) => id !== sessionId),
         }
       : {},

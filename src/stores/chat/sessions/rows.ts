@@ -2,12 +2,7 @@ import { conversationActivationPatch } from "../activation.ts";
 import type { Conversation } from "../converters/conversation.ts";
 import type { ChatState } from "../state.ts";
 import { mapChanged } from "../timeline/changes.ts";
-
-const without = <Value>(map: Readonly<Record<string, Value>>, key: string): Readonly<Record<string, Value>> => {
-  if (!(key in map)) return map;
-  const { [key]: _gone, ...others } = map;
-  return others;
-};
+import { without } from "../without.ts";
 
 /** Changes a conversation in its agent's list; nothing when it isn't listed, or stays as it is. */
 export function conversationPatch(

@@ -411,8 +411,8 @@ export type HistoryBatch = {
 
 /** What the store knows of running and ended turns and the stored page can't. */
 export type LiveKnowledge = {
-  /** The user's message whose send is in flight. */
-  sendingMessageId?: string;
+  /** The user's messages whose sends are in flight. */
+  sendingMessageIds?: ReadonlySet<string>;
   recentlyEndedTurnIds?: ReadonlySet<string>;
   /** A turn that the device gave up while idle and whose shown output the store keeps. */
   keptReclaimedTurnId?: string;

@@ -176,7 +176,7 @@ test.each<[string, number[], number[], string]>([
 test("after a snapshot only the send in flight is on its way, and what the device has was sent", () => {
   const sending = ["lost", "arrived", "flying"].map((id) => question(id, { userStatus: "sending" }));
   const snapshot = [question("hist-3", { clientMsgId: "arrived", userStatus: "read" })];
-  const states = tail(sending, snapshot, { sendingMessageId: "flying" }).map(
+  const states = tail(sending, snapshot, { sendingMessageIds: new Set(["flying"]) }).map(
     ({ id, userStatus }) => `${id} ${userStatus}`,
   );
   expect(states.toSorted()).toEqual(["arrived read", "flying sending", "lost failed"]);

@@ -24,7 +24,7 @@ export function reduceTailSnapshot(messages: Message[], batch: TailBatch): Messa
   next = markTurnsTruncated(next, new Set(turnItems.map(({ turnId }) => turnId)), truncated, activeTurn?.turnId);
   next = restoreTextBodies(next, snapshot, turnItems);
   next = placeReclaimed(next, batch.snapshot, live.keptReclaimedTurnId);
-  next = settleOrphanSending(next, live.sendingMessageId);
+  next = settleOrphanSending(next, live.sendingMessageIds);
   next = restackFlushedCron(next, live.flushedCron);
   next = applyActiveTurnStart(next, activeTurn);
   next = applyActiveTurnAwaiting(next, activeTurn);
@@ -129,10 +129,10 @@ function placeReclaimed(messages: Message[], snapshot: readonly Message[], turnI
   return kept.length === 0 || anchor < 0 ? messages : others.toSpliced(anchor + 1, 0, ...kept);
 }
 
-/** After a snapshot only the send in flight can still be on its way. */
-function settleOrphanSending(messages: Message[], sendingMessageId: string | undefined): Message[] {
+/** Whatever else seems to be on its way was given up without a word. */
+function settleOrphanSending(messages: Message[], onTheirWay: ReadonlySet<string> = new Set()): Message[] {
   return mapChanged(messages, (message) =>
-    message.role === "user" && message.userStatus === "sending" && message.id !== sendingMessageId
+    message.role === "user" && message.userStatus === "sending" && !onTheirWay.has(message.id)
       ? withChanges(message, { userStatus: "failed" })
       : message,
   );

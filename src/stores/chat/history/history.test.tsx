@@ -1,0 +1,127 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { Scenario } from "#sim/device/scenario/steps.ts";
+import { type Notice, showNoticesWith } from "#src/utils/notices.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
+import { useChatStore } from "../store.ts";
+import { windowGaps } from "../timeline/window.ts";
+
+const SESSION = "morvane:u1:main:s1";
+const HISTORY = `GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(SESSION)}/history`;
+const chat = () => useChatStore.getState();
+const messages = () => chat().messagesByConv[SESSION] ?? [];
+const texts = () => messages().map(({ content }) => content);
+const load = (forceTail = false) => chat().loadChatSessionHistory("main", SESSION, { forceTail });
+
+/** A conversation of so many short turns, "Question 0" being the first. */
+function long(turns: number, device: Scenario["device"] = {}) {
+  const all = Array.from({ length: turns }, (_, at) => ({ user: `Question ${at}`, steps: [{ say: `Answer ${at}` }] }));
+  return chatForTest({ device, sessions: [{ agent: "main", id: SESSION, turns: all }] });
+}
+
+test("a conversation opens at its newest message and pages both ways without a gap", async () => {
+  await long(200);
+  expect(await load()).toBe(true);
+  expect([messages().length, texts().at(-1), chat().loadingHistory]).toEqual([50, "Answer 199", false]);
+  while (windowGaps(messages()).older) expect(await chat().loadOlderHistory(SESSION)).toBe(true);
+  expect(texts()).toEqual(Array.from({ length: 200 }, (_, at) => [`Question ${at}`, `Answer ${at}`]).flat());
+  expect(await chat().loadOlderHistory(SESSION)).toBe(false);
+});
+
+test("a message from long ago is found, and from there one reads on to the newest", async () => {
+  const { client } = await long(1500);
+  const page = await client.getChatSessionHistory("main", SESSION, { around: 300, limit: 4 });
+  const old = page.messages.find(({ role }) => role === "user");
+  await load();
+  expect(await chat().loadAroundMessage(SESSION, String(old?.id))).toBe(true);
+  expect([chat().highlightMessageId, chat().searchAnchorActive]).toEqual([`hist-${old?.id}`, true]);
+  expect([messages().length, texts().at(-1) === "Answer 1499"]).toEqual([50, false]);
+
+  // Who reads in the past stays there, whatever comes in.
+  await load();
+  expect(messages()).toHaveLength(50);
+
+  while (windowGaps(messages()).newerAfter) expect(await chat().loadNewerHistory(SESSION)).toBe(true);
+  expect([messages().length, texts().at(-1), windowGaps(messages()).older]).toEqual([2000, "Answer 1499", true]);
+  const expected = Array.from({ length: 1000 }, (_, at) => [`Question ${at + 500}`, `Answer ${at + 500}`]).flat();
+  expect(texts()).toEqual(expected);
+});
+
+test("after an absence one small delta makes the conversation right again", async () => {
+  const { device, asked } = await long(30);
+  await load();
+  const known = asked().length;
+  device.append(SESSION, { role: "user", content: "From the phone" });
+  device.startTurn(SESSION, [{ tool: "look" }, { say: "Seen." }]);
+  await vi.waitUntil(async () => (await load()) && !chat().messagesByConv[SESSION]?.at(-1)?.agentStatus?.match(/ing$/));
+  expect(texts().slice(-3)).toEqual(["Answer 29", "From the phone", "Seen."]);
+  expect(
+    asked()
+      .slice(known)
+      .every((request) => request.includes("since_updated_seq")),
+  ).toBe(true);
+
+  const before = messages();
+  await load();
+  expect(messages()).toBe(before);
+});
+
+test("a new transcript takes the old one's place, and what the user wrote meanwhile stays", async () => {
+  const { device, world } = await long(3);
+  device.bridge = true;
+  await load();
+  expect(chat().historyGenerationByConv).toEqual({ [SESSION]: 1 });
+  const waiting = { id: "m1", role: "user" as const, content: "Wait", createdAt: "", userStatus: "queued" as const };
+  useChatStore.setState({ messagesByConv: { [SESSION]: [...messages(), waiting] } });
+
+  device.fail(HISTORY, { hold: "old" });
+  const old = load(true);
+  await world.holds.held("old");
+  device.clear(SESSION);
+  device.append(SESSION, { role: "assistant", content: "Fresh" });
+  expect(await load()).toBe(true);
+  expect([texts(), chat().historyGenerationByConv]).toEqual([["Fresh", "Wait"], { [SESSION]: 2 }]);
+  world.holds.release("old");
+  await old;
+  expect(texts()).toEqual(["Fresh", "Wait"]);
+});
+
+test("a conversation that is gone leaves the list, and the page is led away from it", async () => {
+  const { client } = await long(1);
+  await chat().fetchSessions("main");
+  await client.deleteChatSession("main", SESSION);
+  expect(await load()).toBe(false);
+  expect(chat()).toMatchObject({
+    loadingHistory: false,
+    historyLoadFailureByConv: { [SESSION]: { unavailable: true } },
+    sessionRouteRecoveryIds: [SESSION],
+  });
+  await vi.waitUntil(() => chat().conversationsByAgent["main"]?.length === 0);
+});
+
+test("a failure is told to who still looks at the conversation, with another try", async () => {
+  const { device } = await long(1);
+  const notices: (Notice & { text: string })[] = [];
+  const show = (text: string, notice: Notice = {}) => notices.push({ text, ...notice });
+  showNoticesWith({ info: show, warning: show, error: show });
+  useWorkspaceStore.setState({ currentAgentId: "main" });
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  const open = (): Promise<boolean> =>
+    chat().loadChatSessionHistory("main", SESSION, { feedbackIsCurrent: () => true, feedbackRetry: () => void open() });
+
+  device.fail(HISTORY, { status: 500, json: { code: 500, msg: "broken" } });
+  expect(await open()).toBe(false);
+  expect([notices.length, chat().loadingHistory, chat().historyLoadFailureByConv]).toEqual([
+    1,
+    false,
+    { [SESSION]: {} },
+  ]);
+  notices[0]?.action?.onClick();
+  await vi.waitUntil(() => texts().length === 2);
+  expect(chat().historyLoadFailureByConv).toEqual({});
+
+  device.fail(HISTORY, { status: 500, json: { code: 500, msg: "broken" } });
+  const left = load(true);
+  chat().setActiveConversation();
+  expect([await left, notices.length]).toEqual([false, 1]);
+});
