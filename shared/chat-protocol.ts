@@ -97,6 +97,7 @@ export const CHAT_FRAME_TYPES = [
   "turn.snapshot",
   "goal.status",
   "conversation.title",
+  "conversation.deleted",
   "agent.created",
   "agent.updated",
   "agent.deleted",

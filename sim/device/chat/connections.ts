@@ -64,6 +64,16 @@ export function tellAccount(
     if (connection.kind === "events" && to(connection)) sendText(connection, text);
 }
 
+export function tellOfSession(
+  device: Device,
+  session: ChatSession,
+  type: `conversation.${"title" | "deleted"}`,
+  more: Record<string, unknown> = {},
+): void {
+  const { id: session_id, agent_id } = session.view;
+  tellAccount(device, session, { type, ts: device.world.now(), data: { session_id, agent_id, ...more } });
+}
+
 export function tellOfAgent(device: Device, type: `agent.${"created" | "updated" | "deleted"}`, agentId: string): void {
   tellAccount(device, null, { type, ts: device.world.now(), data: { agent_id: agentId } });
 }

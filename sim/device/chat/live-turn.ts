@@ -4,7 +4,7 @@ import { playTurn } from "../scenario/play.ts";
 import type { Step } from "../scenario/steps.ts";
 import { type Beat, openTurn, type Play, type Turn, type UserMessage } from "../scenario/turn.ts";
 import { failTurn, interruptTurn } from "../scenario/turn-end.ts";
-import { dropConnections, tellAccount, tellFollowers } from "./connections.ts";
+import { dropConnections, tellAccount, tellFollowers, tellOfSession } from "./connections.ts";
 import { changeGoal } from "./goals.ts";
 import { type ChatSession, textOfLast } from "./state.ts";
 
@@ -96,8 +96,7 @@ function finish(device: Device, session: ChatSession, live: LiveTurn): void {
   if (view.title || !asked) return;
   view.title = titleOf(asked);
   view.title_source = "conversation.title";
-  const data = { session_id: view.id, agent_id: view.agent_id, title: view.title, source: "generated" };
-  tellAccount(device, session, { type: "conversation.title", ts: device.world.now(), data });
+  tellOfSession(device, session, "conversation.title", { title: view.title, source: "generated" });
 }
 
 function touch(device: Device, session: ChatSession): void {

@@ -1,6 +1,7 @@
 import { flag, from, oneOf, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
+import { tellOfSession } from "../chat/connections.ts";
 import { changeGoal } from "../chat/goals.ts";
 import { activityPage, historyDelta, historyPage } from "../chat/history.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
@@ -79,15 +80,18 @@ export const chatEndpoints: Endpoint[] = [
     SESSION,
     record({ title: optional(text(400)), is_read: optional(flag), is_pinned: optional(flag) }),
     (asked, device) =>
-      withSession(asked, device, ({ view }) =>
-        ok(Object.assign(view, asked.body, asked.body.title !== undefined && { title_source: "rename" })),
-      ),
+      withSession(asked, device, (session) => {
+        const { title } = asked.body;
+        if (title !== undefined) tellOfSession(device, session, "conversation.title", { title, source: "rename" });
+        return ok(Object.assign(session.view, asked.body, title !== undefined && { title_source: "rename" }));
+      }),
   ),
 
   endpoint("DELETE", SESSION, noBody, (asked, device) =>
     withSession(asked, device, (session) => {
       cancelTurn(device, session);
       device.chat.sessions.delete(session.view.id);
+      tellOfSession(device, session, "conversation.deleted");
       return ok({ deleted: true });
     }),
   ),

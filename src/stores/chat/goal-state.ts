@@ -1,22 +1,44 @@
 import { create } from "zustand";
+import { boundedId } from "#shared/chat-protocol.ts";
+import { filledText, finite, mapped, optional, type Reader, type ReadBy, record } from "#shared/readers.ts";
 
-/** A goal that an agent pursues over several turns, as the device tells of it. */
-export type GoalState = {
-  goal_id: string;
-  state: string;
-  session_id: string;
-  agent_id?: string;
-  round?: number;
-  max_rounds?: number;
-  goal_text?: string;
-  summary?: string;
-  turn_id?: string;
-  updated_at?: number;
+const id: Reader<string> = (value) => boundedId(value);
+const positive = mapped(finite, (value) => (Number.isSafeInteger(value) && value > 0 ? value : undefined));
+const prose = filledText(16_384);
+
+/** A goal that an agent pursues over several turns, as the device tells of it. Its state may be a word from later on. */
+const goalState = record({
+  goal_id: id,
+  state: filledText(64),
+  session_id: id,
+  agent_id: optional(id),
+  round: optional(positive),
+  max_rounds: optional(positive),
+  goal_text: optional(prose),
+  summary: optional(prose),
+  turn_id: optional(id),
+  updated_at: optional(finite),
+});
+export type GoalState = ReadBy<typeof goalState>;
+
+type GoalStateStore = {
+  goalBySession: ReadonlyMap<string, GoalState>;
+  /** What isn't a goal changes nothing. */
+  applyGoalStatus: (data: unknown) => void;
+  clearSession: (sessionId: string) => void;
+  reset: () => void;
 };
 
-export const useGoalStateStore = create<{ goalBySession: ReadonlyMap<string, GoalState>; reset: () => void }>(
-  (set) => ({
-    goalBySession: new Map(),
-    reset: () => set({ goalBySession: new Map() }),
-  }),
-);
+export const useGoalStateStore = create<GoalStateStore>((set) => ({
+  goalBySession: new Map(),
+  applyGoalStatus: (data) => {
+    const goal = goalState(data);
+    if (goal) set(({ goalBySession }) => ({ goalBySession: new Map(goalBySession).set(goal.session_id, goal) }));
+  },
+  clearSession: (sessionId) =>
+    set(({ goalBySession }) => {
+      const left = new Map(goalBySession);
+      return left.delete(sessionId) ? { goalBySession: left } : {};
+    }),
+  reset: () => set({ goalBySession: new Map() }),
+}));

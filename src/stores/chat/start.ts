@@ -11,4 +11,6 @@ export async function startChat(): Promise<void> {
     Object.values(useChatStore.getState().messageQueue).some((waiting) => waiting.length > 0),
   );
   await import("./all-flows.ts");
+  const { startEventsConnection } = await import("./account-events/index.ts");
+  startEventsConnection();
 }

@@ -1,7 +1,8 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { type Notice, showNoticesWith } from "#src/utils/notices.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { useChatStore } from "../store.ts";
 import { windowGaps } from "../timeline/window.ts";
@@ -53,7 +54,7 @@ test("after an absence one small delta makes the conversation right again", asyn
   const known = asked().length;
   device.append(SESSION, { role: "user", content: "From the phone" });
   device.startTurn(SESSION, [{ tool: "look" }, { say: "Seen." }]);
-  await vi.waitUntil(async () => (await load()) && !chat().messagesByConv[SESSION]?.at(-1)?.agentStatus?.match(/ing$/));
+  await until(async () => (await load()) && !chat().messagesByConv[SESSION]?.at(-1)?.agentStatus?.match(/ing$/));
   expect(texts().slice(-3)).toEqual(["Answer 29", "From the phone", "Seen."]);
   expect(
     asked()
@@ -96,7 +97,7 @@ test("a conversation that is gone leaves the list, and the page is led away from
     historyLoadFailureByConv: { [SESSION]: { unavailable: true } },
     sessionRouteRecoveryIds: [SESSION],
   });
-  await vi.waitUntil(() => chat().conversationsByAgent["main"]?.length === 0);
+  await until(() => chat().conversationsByAgent["main"]?.length === 0);
 });
 
 test("a failure is told to who still looks at the conversation, with another try", async () => {
@@ -117,7 +118,7 @@ test("a failure is told to who still looks at the conversation, with another try
     { [SESSION]: {} },
   ]);
   notices[0]?.action?.onClick();
-  await vi.waitUntil(() => texts().length === 2);
+  await until(() => texts().length === 2);
   expect(chat().historyLoadFailureByConv).toEqual({});
 
   device.fail(HISTORY, { status: 500, json: { code: 500, msg: "broken" } });

@@ -11,6 +11,7 @@ import {
 import { createSession } from "./create.ts";
 import { fetchSessions, fetchSessionsForAgents } from "./list.ts";
 import { clearPooledNewSessions, prefetchNewSession } from "./new-session-pool.ts";
+import { applyConversationTitle, markConversationActivity } from "./news.ts";
 
 /** A conversation that only this page knows. */
 function createNewConversation(agentId: string): void {
@@ -35,6 +36,8 @@ export const sessionFlows = {
   renameChatSession,
   setConversationPinned,
   markConversationRead,
+  markConversationActivity,
+  applyConversationTitle,
   fetchSessions,
   fetchSessionsForAgents,
   prefetchNewSession,

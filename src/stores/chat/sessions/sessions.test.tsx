@@ -1,6 +1,7 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { until } from "#test/support/until.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { isSessionGoneError, markConversationUnavailable } from "./availability.ts";
@@ -77,7 +78,7 @@ test("what the device refuses goes back to how it was", async () => {
   for (const [method, change] of refusals) {
     device.fail(`${method} ${path("a")}`, { status: 403, json: { code: 403, msg: "no" } });
     expect(await change()).toBe(false);
-    await vi.waitUntil(() => !chat().loadingSessions);
+    await until(() => !chat().loadingSessions);
     expect(rows()).toEqual(before);
   }
 });
@@ -103,18 +104,18 @@ test("a session is made ahead, and given only to the account and device that it 
   const created = () => asked().filter((request) => request === `POST ${LIST}`).length;
   const prefetch = (modelId: string) => chatFlows.prefetchNewSession("main", { hasExistingSession: true, modelId });
   prefetch("small");
-  await vi.waitUntil(() => asked().some((request) => request.endsWith("/runtime/prewarm")));
+  await until(() => asked().some((request) => request.endsWith("/runtime/prewarm")));
   prefetch("small");
   const first = await chat().createSession("main", { preserveLastConversation: true });
   expect([created(), chat().activeConversationId, chat().lastConversationIdByAgent]).toEqual([1, first, {}]);
   expect(chat().pendingCreatedSession).toEqual({ sessionId: first });
 
   prefetch("small");
-  await vi.waitUntil(() => created() === 2);
+  await until(() => created() === 2);
   chat().scrub();
   await chat().createSession("main", { activate: false, title: "Guide" });
   expect([created(), chat().activeConversationId]).toEqual([3, null]);
-  await vi.waitUntil(() => titles().includes("Guide"));
+  await until(() => titles().includes("Guide"));
 });
 
 test("200 conversations that vanished harm nothing", async () => {

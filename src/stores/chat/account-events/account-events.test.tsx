@@ -1,0 +1,119 @@
+import { expect, onTestFinished, test } from "vitest";
+import type { Step } from "#sim/device/scenario/steps.ts";
+import { getEventsClient } from "#src/services/events-client.ts";
+import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { until } from "#test/support/until.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
+import { useDelegationStateStore } from "../delegation-state.ts";
+import { useGoalStateStore } from "../goal-state.ts";
+import { useChatStore } from "../store.ts";
+import { useTurnStateStore } from "../turn-state.ts";
+import { safeReconnectEvents, startEventsConnection } from "./index.ts";
+import { onAgentDeleted, onDelegationStatus, onGoalStatus } from "./sessions.ts";
+import { onTurnEnd, onTurnStart } from "./turns.ts";
+
+const id = (name: string) => `morvane:u1:main:${name}`;
+const stored = (name: string) => ({
+  agent: "main",
+  id: id(name),
+  title: `About ${name}`,
+  turns: [{ user: "?", steps: [{ say: `Answer of ${name}` }] }],
+});
+const chat = () => useChatStore.getState();
+const row = (name: string) => chat().conversationsByAgent["main"]?.find((one) => one.id === id(name));
+const texts = (name: string) => chat().messagesByConv[id(name)]?.map(({ content }) => content);
+const running = () => [...useTurnStateStore.getState().turnIdToSession.values()];
+
+/** A window that is connected, with its list loaded and a conversation open. */
+async function windowOn(...names: string[]) {
+  const home = await chatForTest({ sessions: names.map(stored) });
+  onTestFinished(startEventsConnection());
+  await until(() => getEventsClient().getLastInboundFrameAt() > 0 && getEventsClient().isConnected());
+  await chat().fetchSessions("main");
+  await chat().loadChatSessionHistory("main", id("a"));
+  return home;
+}
+
+test("what another client does shows at once", async () => {
+  const { client, device, world } = await windowOn("a", "b", "c");
+  const work: Step[] = [{ think: "Hm." }, { hold: "mid" }, { say: "High tide at 14:10." }];
+  device.startTurn(id("b"), work);
+  await until(() => running().length === 1);
+  world.holds.release("mid");
+  await until(() => running().length === 0);
+  await until(() => row("b")?.lastMessage === "High tide at 14:10.");
+  expect(row("b")?.isRead).toBe(false);
+
+  await client.patchChatSession("main", id("b"), { title: "Tides" });
+  await until(() => row("b")?.title === "Tides");
+  await client.deleteChatSession("main", id("c"));
+  await until(() => !row("c"));
+
+  device.startTurn(id("a"), [{ say: "Here, too." }]);
+  await until(() => texts("a")?.at(-1) === "Here, too.");
+});
+
+test("after an absence the list and the open conversation are right again with one request each", async () => {
+  const { client, device, asked } = await windowOn("a", "b");
+  device.drop({ how: "half-open", socket: "events" });
+  const known = asked().length;
+  device.append(id("a"), { role: "user", content: "From the phone" });
+  await client.deleteChatSession("main", id("b"));
+  safeReconnectEvents();
+  await until(() => !row("b") && texts("a")?.at(-1) === "From the phone");
+  const reads = asked()
+    .slice(known)
+    .filter((request) => request.startsWith("GET /api/v1/chat"));
+  expect(reads.map((request) => /sessions$|history\?since/.exec(request)?.[0])).toEqual(["sessions", "history?since"]);
+});
+
+test("an ended turn of a conversation that isn't listed gets a row", async () => {
+  await windowOn("a");
+  const end = { type: "turn.end" as const, turn_id: "t1", data: { session_id: id("new"), reason: "stop" } };
+  onTurnEnd({ ...end, data: { ...end.data, final_text: "**Done.**" } });
+  expect(chat().conversationsByAgent["main"]?.[0]).toMatchObject({
+    id: id("new"),
+    lastMessage: "Done.",
+    isRead: false,
+    isLocalPlaceholder: true,
+  });
+  // What is told of an ended turn later doesn't bring it back.
+  onTurnStart({ type: "turn.start", turn_id: "t1", data: { session_id: id("new"), agent_id: "main" } });
+  expect(running()).toEqual([]);
+});
+
+test("frames that contradict themselves change nothing", async () => {
+  await windowOn("a");
+  useTurnStateStore.getState().applyTurnStart({ session_id: id("a"), turn_id: "t1", agent_id: "main" });
+  const task = { task_index: 0, task_count: 1, goal: "Read", status: "running" };
+  const delegation = (turn_id: string, data: object) =>
+    onDelegationStatus({ type: "delegation.status", turn_id, ts: 1, data: { ...task, ...data } });
+  delegation("t1", { turn_id: "t2" });
+  delegation("t1", { session_id: id("b") });
+  expect(useDelegationStateStore.getState().delegationsBySession.size).toBe(0);
+  delegation("t1", {});
+  expect([...useDelegationStateStore.getState().delegationsBySession.keys()]).toEqual([id("a")]);
+
+  const goal = (data: object) => onGoalStatus({ type: "goal.status", turn_id: "t1", data: { ...data } });
+  goal({ goal_id: "g" });
+  goal({ goal_id: "g", state: "daydreaming", round: 0, max_rounds: 3 });
+  expect(useGoalStateStore.getState().goalBySession).toEqual(
+    new Map([[id("a"), { goal_id: "g", state: "daydreaming", max_rounds: 3, session_id: id("a") }]]),
+  );
+});
+
+test("an agent that was deleted elsewhere leaves at once, with its conversations", async () => {
+  await windowOn("a");
+  const agents = [
+    { id: "main", name: "Tolv", isMain: true },
+    { id: "scout", name: "Scout" },
+  ];
+  useWorkspaceStore.setState({ agents, currentAgentId: "main" });
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  const told: unknown[] = [];
+  onTestFinished(subscribeAgentRemotelyDeleted((deleted) => told.push(deleted)));
+  onAgentDeleted({ type: "agent.deleted", data: { agent_id: "main" } });
+  expect(told).toEqual([{ agentId: "main", replacementAgentId: "scout" }]);
+  expect([useWorkspaceStore.getState().currentAgentId, chat().conversationsByAgent]).toEqual(["scout", {}]);
+});

@@ -1,0 +1,111 @@
+import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
+import { Scope } from "#shared/scope.ts";
+import { getEventsClient } from "#src/services/events-client.ts";
+import { buildEventsUrl, EventsConnection } from "#src/services/events-connection.ts";
+import { isContractMismatchActive, useContractMismatchStore } from "#src/services/local-server/index.ts";
+import { useAuthStore } from "../../auth/index.ts";
+import { getCurrentLocalServerClient, shouldAutoConnect, useConnectionStore } from "../../connection/index.ts";
+import { chatFlows } from "../flows.ts";
+import { STRICT_HISTORY } from "../history/admission.ts";
+import { isLoading } from "../history/loads.ts";
+import { useChatStore } from "../store.ts";
+import { refreshAgentsSoon, refreshOpenHistory } from "./refreshes.ts";
+import {
+  onAgentDeleted,
+  onConversationDeleted,
+  onConversationTitle,
+  onDelegationStatus,
+  onGoalStatus,
+  onMessageAppended,
+} from "./sessions.ts";
+import { forgetSnapshot, onTurnEnd, onTurnError, onTurnProgress, onTurnSnapshot, onTurnStart } from "./turns.ts";
+
+const HANDLERS: Partial<Record<ChatFrameType, (event: ChatEvent) => void>> = {
+  "turn.start": onTurnStart,
+  "turn.progress": onTurnProgress,
+  "turn.end": onTurnEnd,
+  "turn.snapshot": onTurnSnapshot,
+  "message.appended": onMessageAppended,
+  "delegation.status": onDelegationStatus,
+  "goal.status": onGoalStatus,
+  "conversation.title": onConversationTitle,
+  "conversation.deleted": onConversationDeleted,
+  "agent.created": refreshAgentsSoon,
+  "agent.updated": refreshAgentsSoon,
+  "agent.deleted": onAgentDeleted,
+  error: (event) => {
+    const { code, contract_version: version } = event.data;
+    if (code !== "contract_version_mismatch") onTurnError(event);
+    else useContractMismatchStore.getState().reportMismatch(typeof version === "number" ? version : undefined);
+  },
+};
+
+const mayConnect = (): boolean =>
+  shouldAutoConnect(useConnectionStore.getState()) &&
+  !useAuthStore.getState().sessionExpired &&
+  !isContractMismatchActive();
+
+async function address(): Promise<string> {
+  const client = getCurrentLocalServerClient();
+  if (!client) throw new Error("[events-connection] no wsUrl");
+  // What the device says of its history must be known before its first frame.
+  const [chatUrl] = await Promise.all([
+    client.buildChatWsUrl(),
+    client.observesReplacementContract(STRICT_HISTORY).catch(() => false),
+  ]);
+  return buildEventsUrl(chatUrl, client.getAuthToken());
+}
+
+let connection: EventsConnection | undefined;
+
+/** Keeps this window up to date with everything that happens in the account's chats. Runs once in every page. */
+export function startEventsConnection(): () => void {
+  const client = getEventsClient();
+  const events = (connection ??= new EventsConnection(client, { address, mayConnect }));
+  const scope = new Scope();
+  for (const [type, handle] of Object.entries(HANDLERS))
+    scope.add(client.on(type as ChatFrameType, (event) => !isContractMismatchActive() && handle(event)));
+
+  let [isNew, heardOf] = [true, ""];
+  scope.add(
+    client.onStatusChange((status) => {
+      isNew ||= status === "connected";
+    }),
+  );
+  scope.add(
+    client.on("turn.snapshot", () => {
+      if (!isNew) return;
+      isNew = false;
+      const { deviceSn = "" } = useConnectionStore.getState().result ?? {};
+      catchUp(heardOf === deviceSn);
+      heardOf = deviceSn;
+    }),
+  );
+
+  let connected: string | undefined;
+  const follow = () => {
+    const { result, activeAttemptId } = useConnectionStore.getState();
+    const wanted = mayConnect() ? `${result?.deviceSn}:${activeAttemptId}` : undefined;
+    if (wanted === connected) return;
+    connected = wanted;
+    forgetSnapshot();
+    if (wanted === undefined) events.disconnect();
+    else events.connect();
+  };
+  scope.add(useConnectionStore.subscribe(follow));
+  scope.add(useAuthStore.subscribe(follow));
+  scope.add(useContractMismatchStore.subscribe(follow));
+  scope.add(() => events.disconnect());
+  follow();
+  return () => scope.end();
+}
+
+/** What happened while nobody listened. */
+function catchUp(isBack: boolean): void {
+  const { activeConversationId, sessionsFetchedAtByAgent } = useChatStore.getState();
+  if (isBack) void chatFlows.fetchSessionsForAgents(Object.keys(sessionsFetchedAtByAgent));
+  if (activeConversationId && !isLoading("window", activeConversationId)) refreshOpenHistory(activeConversationId);
+}
+
+/** A socket that looks open but has died gives way to a new one. */
+export const safeReconnectEvents = (): void => connection?.connect();

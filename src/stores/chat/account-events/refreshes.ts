@@ -1,0 +1,29 @@
+import { oneAtATime } from "#src/utils/one-at-a-time.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { agentIdForConversation } from "../turns.ts";
+
+const AGENTS_PAUSE_MS = 500;
+
+export const refreshSessions = oneAtATime((agentId) => chatFlows.fetchSessions(agentId));
+
+/** A session that the list lacks was made elsewhere. */
+export function refreshUnlisted(agentId: string, sessionId: string): void {
+  const listed = useChatStore.getState().conversationsByAgent[agentId] ?? [];
+  if (!listed.some(({ id }) => id === sessionId)) refreshSessions(agentId);
+}
+
+/** Other conversations find out what they have missed when they are opened. */
+export const refreshOpenHistory = oneAtATime(async (sessionId) => {
+  const agentId = agentIdForConversation(sessionId);
+  if (agentId && useChatStore.getState().activeConversationId === sessionId)
+    await chatFlows.loadChatSessionHistory(agentId, sessionId, { preserveActiveConversation: true });
+});
+
+let agentsTimer: ReturnType<typeof setTimeout> | undefined;
+/** An agent that is being installed is told of several times. */
+export function refreshAgentsSoon(): void {
+  clearTimeout(agentsTimer);
+  agentsTimer = setTimeout(() => void useWorkspaceStore.getState().fetchAgents(), AGENTS_PAUSE_MS);
+}

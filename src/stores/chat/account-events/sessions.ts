@@ -1,0 +1,84 @@
+import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
+import { notifyAgentRemotelyDeleted, notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
+import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
+import { useDelegationStateStore } from "../delegation-state.ts";
+import { chatFlows } from "../flows.ts";
+import { useGoalStateStore } from "../goal-state.ts";
+import { deletionPatch } from "../sessions/rows.ts";
+import { useChatStore } from "../store.ts";
+import { getTurnIdForConv } from "../turns.ts";
+import { without } from "../without.ts";
+import { refreshAgentsSoon, refreshUnlisted } from "./refreshes.ts";
+import { admitsAccountHistoryEvent, agentIdForSession, sessionOf, sessionOfTurn, turnOf } from "./scope.ts";
+
+/** A message that was written without this page: by another client, a scheduled task or an agent. */
+export function onMessageAppended(event: ChatEvent): void {
+  const turnId = turnOf(event);
+  const sessionId = sessionOf(event);
+  if (!sessionId || isFollowed(sessionId, turnId)) return;
+  const owner = agentIdForSession(sessionId, turnId);
+  if (!admitsAccountHistoryEvent(sessionId, event, owner)) return;
+  const agentId = boundedId(event.data["agent_id"]) ?? owner;
+  const { kind, msg_id, role, content } = event.data;
+  const data = { ...event.data, session_id: sessionId, ...(agentId && { agent_id: agentId }) };
+  chatFlows.applyChatEvent(
+    { ...event, data: turnId === undefined ? data : { ...data, turn_id: turnId } },
+    { sessionId, by: "server" },
+  );
+  if (!agentId) return;
+  if (typeof kind === "string" && /cron/i.test(kind)) {
+    const sourceId = String(msg_id);
+    const eventId = `cron:${sourceId}`;
+    void notifyDesktopAgentTurn({ eventId, kind: "agent.cron", outcome: "unknown", agentId, sessionId, sourceId });
+  }
+  const isListed = useChatStore.getState().conversationsByAgent[agentId]?.some(({ id }) => id === sessionId);
+  if (!isListed) refreshUnlisted(agentId, sessionId);
+  else if (typeof content === "string")
+    chatFlows.markConversationActivity(agentId, sessionId, content, { markUnread: role !== "user" });
+}
+
+/** Whether the chat's own socket brings the messages of the turn. */
+const isFollowed = (sessionId: string, turnId: string | undefined): boolean =>
+  turnId !== undefined &&
+  getTurnIdForConv(sessionId) === turnId &&
+  chatFlows.getChatClient().isConnected() &&
+  chatFlows.getChatConnectionBinding().sessionId === sessionId;
+
+export function onDelegationStatus(event: ChatEvent): void {
+  const { turn_id, ts, data } = event;
+  const named = { turn: boundedId(data["turn_id"]), session: boundedId(data["session_id"]) };
+  const turnId = turn_id ?? named.turn;
+  const sessionId = sessionOfTurn(turnId) ?? named.session;
+  const contradicts = (named.turn ?? turnId) !== turnId || (named.session ?? sessionId) !== sessionId;
+  if (!sessionId || contradicts || !admitsAccountHistoryEvent(sessionId, event)) return;
+  useDelegationStateStore.getState().applyStatusEvent({ ...data, session_id: sessionId, turn_id: turnId }, ts);
+}
+
+export function onGoalStatus(event: ChatEvent): void {
+  const sessionId = sessionOf(event);
+  if (!sessionId || !admitsAccountHistoryEvent(sessionId, event)) return;
+  useGoalStateStore.getState().applyGoalStatus({ ...event.data, session_id: sessionId });
+}
+
+export function onConversationTitle(event: ChatEvent): void {
+  const sessionId = sessionOf(event);
+  const agentId = sessionId && agentIdForSession(sessionId, turnOf(event));
+  if (agentId) chatFlows.applyConversationTitle({ ...event, data: { ...event.data, session_id: sessionId } }, agentId);
+}
+
+export function onConversationDeleted({ data }: ChatEvent): void {
+  const sessionId = boundedId(data["session_id"]);
+  if (sessionId) useChatStore.setState((state) => deletionPatch(state, sessionId));
+}
+
+export function onAgentDeleted({ data }: ChatEvent): void {
+  const agentId = boundedId(data["agent_id"]);
+  if (agentId) {
+    const { replacementAgentId } = markAgentDeletedByRemote(agentId);
+    useChatStore.setState(({ conversationsByAgent }) => ({
+      conversationsByAgent: without(conversationsByAgent, agentId),
+    }));
+    notifyAgentRemotelyDeleted({ agentId, replacementAgentId });
+  }
+  refreshAgentsSoon();
+}

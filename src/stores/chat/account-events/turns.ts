@@ -1,0 +1,146 @@
+import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
+import { notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
+import { chatFlows } from "../flows.ts";
+import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
+import { useChatStore } from "../store.ts";
+import { isTerminal } from "../timeline/status-rank.ts";
+import { isActiveTurnInfo, useTurnStateStore } from "../turn-state.ts";
+import { getTurnIdForConv, isPendingTurn } from "../turns.ts";
+import { refreshOpenHistory, refreshSessions, refreshUnlisted } from "./refreshes.ts";
+import {
+  admitsAccountHistoryEvent,
+  agentIdForSession,
+  hasTurnEnded,
+  rememberEndedTurnScope,
+  sessionOf,
+} from "./scope.ts";
+
+const SELF_CHECK_MS = 3000;
+
+/** What the last list of running turns said. Frames that were on their way before it don't undo it. */
+let snapshot = { at: -Infinity, turnIds: new Set<string>() };
+export function forgetSnapshot(): void {
+  snapshot = { at: -Infinity, turnIds: new Set() };
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+export function onTurnStart(event: ChatEvent): void {
+  const { turn_id: turnId, ts = Infinity, data } = event;
+  const sessionId = boundedId(data["session_id"]);
+  if (!sessionId || !admitsAccountHistoryEvent(sessionId, event) || !turnId) return;
+  if ((ts < snapshot.at && !snapshot.turnIds.has(turnId)) || hasTurnEnded(turnId)) return;
+  const agentId = boundedId(data["agent_id"]) ?? agentIdForSession(sessionId);
+  const times = event.ts === undefined ? {} : { started_at: event.ts, last_activity_at: event.ts };
+  const turn = { session_id: sessionId, turn_id: turnId, agent_id: agentId, ...times };
+  if (!useTurnStateStore.getState().applyTurnStart(turn) || !agentId) return;
+  chatFlows.confirmPendingDelivery(turnId, { agentId, sessionId });
+  refreshUnlisted(agentId, sessionId);
+  chatFlows.requestFocusedResumeFromLifecycle(agentId, sessionId, turnId);
+}
+
+export function onTurnProgress(event: ChatEvent): void {
+  const { turn_id: turnId = "", ts, data } = event;
+  const turns = useTurnStateStore.getState();
+  const sessionId = turns.turnIdToSession.get(turnId);
+  const phase = textOf(data["phase"]);
+  if (!sessionId || !phase || !admitsAccountHistoryEvent(sessionId, event)) return;
+  turns.applyTurnProgress(sessionId, phase, textOf(data["tool_name"]) || undefined, ts);
+}
+
+export function onTurnEnd(event: ChatEvent): void {
+  const ended = endTurn(event, event.data["reason"] === "error");
+  const reason = event.data["reason"];
+  if (ended?.agentId && (reason === "stop" || reason === "length"))
+    chatFlows.markConversationActivity(ended.agentId, ended.sessionId, textOf(event.data["final_text"]));
+  if (ended?.agentId) refreshUnlisted(ended.agentId, ended.sessionId);
+}
+
+export function onTurnError(event: ChatEvent): void {
+  const ended = endTurn(event, true);
+  if (ended?.agentId) refreshUnlisted(ended.agentId, ended.sessionId);
+}
+
+/** Lets go of an ended turn, whoever started it, and goes on with what waited for it. */
+function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; agentId: string | undefined } | undefined {
+  const { turn_id: turnId, data } = event;
+  if (!turnId) return undefined;
+  const sessionId = sessionOf(event);
+  if (!sessionId) {
+    if (!accountHistoryStrictProfileObserved()) useTurnStateStore.getState().applyTurnEnd({ turn_id: turnId });
+    return undefined;
+  }
+  const agentId = agentIdForSession(sessionId, turnId) ?? boundedId(data["agent_id"]);
+  if (!admitsAccountHistoryEvent(sessionId, event, agentId)) return undefined;
+  rememberEndedTurnScope(turnId, sessionId, agentId);
+  if (agentId) chatFlows.settleFocusedResumeForEndedTurn(agentId, sessionId, turnId);
+  useTurnStateStore.getState().applyTurnEnd({ turn_id: turnId, session_id: sessionId });
+
+  // The chat's own socket ends the turn that it follows, with all that still streams in.
+  const isLocal = getTurnIdForConv(sessionId) === turnId;
+  const wasBlocked = chatFlows.releaseConcurrentTurnBlocker(sessionId, turnId);
+  if (!isLocal) {
+    if (!wasBlocked) chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: !hasFailed });
+    chatFlows.drainNextQueued(sessionId);
+  }
+  if (agentId) {
+    if (hasFailed || data["reason"] !== "interrupt") {
+      const outcome = hasFailed ? "failed" : "completed";
+      const eventId = `${turnId}:terminal`;
+      void notifyDesktopAgentTurn({ eventId, kind: "agent.task.done", outcome, agentId, sessionId, sourceId: turnId });
+    }
+    if (isLocal) checkLocalTurnSoon(turnId, sessionId);
+    else if (!hasWholeAnswer(sessionId, turnId)) refreshOpenHistory(sessionId);
+  }
+  return { sessionId, agentId };
+}
+
+const hasWholeAnswer = (sessionId: string, turnId: string): boolean =>
+  useChatStore
+    .getState()
+    .messagesByConv[sessionId]?.some(
+      (message) => message.role === "agent" && message.turnId === turnId && isTerminal(message),
+    ) ?? false;
+
+const checks = new Map<string, ReturnType<typeof setTimeout>>();
+
+/** The account's socket says that a turn is over. The chat's own should say so, too; if it doesn't, it has missed it. */
+function checkLocalTurnSoon(turnId: string, sessionId: string): void {
+  if (checks.has(turnId)) return;
+  const check = () => {
+    checks.delete(turnId);
+    if (getTurnIdForConv(sessionId) !== turnId) return;
+    const agentId = agentIdForSession(sessionId, turnId);
+    if (!agentId) return;
+    if (chatFlows.getChatConnectionBinding().sessionId === sessionId)
+      chatFlows.requestFocusedTurnSelfCheck(agentId, sessionId, turnId);
+    else chatFlows.releaseBackgroundTurnTerminal(sessionId, turnId);
+    refreshSessions(agentId);
+  };
+  checks.set(turnId, setTimeout(check, SELF_CHECK_MS));
+}
+
+/** The device lists all turns that run. Whatever else seemed to run has ended unheard. */
+export function onTurnSnapshot({ ts = Date.now(), data }: ChatEvent): void {
+  const rows = Array.isArray(data["active"]) ? data["active"] : [];
+  const active = rows.filter(isActiveTurnInfo).filter((value) => {
+    const { session_id: convId, agent_id: agentId } = value;
+    return admitHistory({ source: "account-snapshot-row", value, convId, agentId }) !== undefined;
+  });
+  snapshot = { at: ts, turnIds: new Set(active.map(({ turn_id }) => turn_id)) };
+  const before = useTurnStateStore.getState().turnIdToSession;
+  useTurnStateStore.getState().applyTurnSnapshot(active);
+
+  for (const { sessionId, turnId } of chatFlows.releaseAbsentConcurrentTurnBlockers(snapshot.turnIds)) {
+    const isShown = useChatStore.getState().activeConversationId === sessionId;
+    chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: isShown });
+    chatFlows.drainNextQueued(sessionId);
+  }
+  for (const [turnId, sessionId] of before) {
+    if (snapshot.turnIds.has(turnId)) continue;
+    refreshOpenHistory(sessionId);
+    chatFlows.drainNextQueued(sessionId);
+  }
+  for (const [sessionId, turnId] of useChatStore.getState().turnIdBySession)
+    if (!isPendingTurn(turnId) && !snapshot.turnIds.has(turnId)) checkLocalTurnSoon(turnId, sessionId);
+}

@@ -1,0 +1,69 @@
+import { isRealSessionId } from "#shared/chat-protocol.ts";
+import type { ChatEvent } from "#shared/chat-protocol.ts";
+import { type Conversation, parseSessionIMChannel } from "../converters/conversation.ts";
+import { normalizeConversationSubtitle } from "../converters/subtitle.ts";
+import { useChatStore } from "../store.ts";
+import { withChanges } from "../timeline/changes.ts";
+import { agentIdForConversation, turnToUserMsg } from "../turns.ts";
+import { markConversationRead } from "./changes.ts";
+import { conversationPatch } from "./rows.ts";
+
+/** What the user looks at. Undefined as long as no chat view has said anything. */
+let focusedConversationId: string | null | undefined;
+
+/** The chat view names the conversation whose newest message the user sees; null when it is hidden. */
+export function setFocusedConversationId(convId: string | null): void {
+  focusedConversationId = convId;
+}
+
+const isSeen = (convId: string): boolean =>
+  (focusedConversationId === undefined ? useChatStore.getState().activeConversationId : focusedConversationId) ===
+  convId;
+
+/** Something was said in a conversation: its row in the list tells of it. */
+export function markConversationActivity(
+  agentId: string | null | undefined,
+  convId: string,
+  preview: string,
+  { markUnread = true }: { markUnread?: boolean } = {},
+): void {
+  if (!agentId || !isRealSessionId(convId)) return;
+  const lastMessage = normalizeConversationSubtitle(preview);
+  const isUnread = markUnread && !isSeen(convId);
+  const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };
+  useChatStore.setState((state) => {
+    const listed = state.conversationsByAgent[agentId] ?? [];
+    if (listed.some(({ id }) => id === convId))
+      return conversationPatch(state, agentId, convId, (row) => ({ ...row, ...news }));
+    const imChannel = parseSessionIMChannel(convId);
+    const made: Conversation = {
+      id: convId,
+      agentId,
+      title: "",
+      lastMessage,
+      isLocalPlaceholder: true,
+      ...news,
+      ...(imChannel && { imChannel }),
+    };
+    return { conversationsByAgent: { ...state.conversationsByAgent, [agentId]: [made, ...listed] } };
+  });
+  if (markUnread && !isUnread) void markConversationRead(agentId, convId);
+}
+
+/** The device, or another client, has given a conversation a title. A generated one never replaces the user's own. */
+export function applyConversationTitle({ turn_id, data }: ChatEvent, scopedAgentId?: string): void {
+  const owner = turn_id === undefined ? undefined : turnToUserMsg.get(turn_id);
+  const convId = typeof data["session_id"] === "string" ? data["session_id"] : owner?.convId;
+  const title = typeof data["title"] === "string" ? data["title"].trim() : "";
+  const agentId = scopedAgentId ?? owner?.agentId ?? (convId && agentIdForConversation(convId));
+  if (!convId || !title || !agentId) return;
+  const isRename = data["source"] === "rename";
+  const titleSource = isRename ? "rename" : data["source"] === "generated" ? "generated" : undefined;
+  useChatStore.setState((state) =>
+    conversationPatch(state, agentId, convId, (row) =>
+      row.titleRenamePending || (row.titleSource === "rename" && !isRename)
+        ? row
+        : withChanges(row, { title, ...(titleSource && { titleSource }) }),
+    ),
+  );
+}
