@@ -1,0 +1,69 @@
+import { extractArtifactAgentFilePaths } from "../agent-file-paths.ts";
+import { FileType, inferFileType } from "../file-types.ts";
+import type { ProducedFile } from "./produced-files-view.ts";
+
+/** Files that an agent puts into its output folder, as replies name them. */
+export const FALLBACK_AGENT_ROOTS = ["/data/agents", "/volume1/agents/data", "/volume1/subvol/agents/data"];
+
+const INLINE_IMAGE_SCAN_MAX_CHARS = 20_000;
+const INLINE_IMAGE_RENDER_LIMIT = 4;
+const TRAILING_REFERENCE_SCAN_MAX_CHARS = 20_000;
+const PRODUCED_MEDIA_REFERENCE_LIMIT = 50;
+
+/** The path counts as it is written: one that climbs anywhere is refused, not resolved. */
+export function isAgentOutputArtifactPath(path: string, agentId: string | undefined): boolean {
+  if (!path.startsWith("/") || !agentId || path.includes("\0")) return false;
+  if (path.split(/[/\\]/).some((segment) => segment === "." || segment === "..")) return false;
+  const root = FALLBACK_AGENT_ROOTS.find((candidate) => path.startsWith(`${candidate}/`));
+  if (!root) return false;
+  const segments = path.slice(root.length + 1).split("/");
+  if (root === "/data/agents" && segments[0] === "data") segments.shift();
+  return segments[0] === agentId && segments[1] === "output" && segments.slice(2).some(Boolean);
+}
+
+export function extractInlineImageArtifactPaths(content: string, agentId: string | undefined): string[] {
+  if (!agentId || !content) return [];
+  const found = extractArtifactAgentFilePaths(content.slice(-INLINE_IMAGE_SCAN_MAX_CHARS), agentId)
+    .map((path) => path.trim())
+    .filter((path) => isAgentOutputArtifactPath(path, agentId) && inferFileType(path) === FileType.Image);
+  return [...new Set(found)].slice(0, INLINE_IMAGE_RENDER_LIMIT);
+}
+
+/** The text without what names, at the end of its lines, a picture or film that a card below it shows. */
+export function stripTrailingProducedMediaReferences(
+  content: string,
+  files: ProducedFile[],
+  agentId: string | undefined,
+): string {
+  if (!content || !agentId || content.length > TRAILING_REFERENCE_SCAN_MAX_CHARS) return content;
+  const references = files.slice(0, PRODUCED_MEDIA_REFERENCE_LIMIT).flatMap(({ path, name }) => {
+    const type = inferFileType(name, inferFileType(path));
+    const isMedia = type === FileType.Image || type === FileType.Video;
+    return isMedia && isAgentOutputArtifactPath(path, agentId) ? [path, name].filter(Boolean) : [];
+  });
+  if (!references.length) return content;
+
+  let inFence = false;
+  const lines = content.split("\n");
+  const stripped = lines.map((line) => {
+    const wasInFence = inFence;
+    if (/^\s*(?:```|~~~)/.test(line)) inFence = !inFence;
+    return wasInFence ? line : withoutTrailingReference(line, references);
+  });
+  if (stripped.every((line, at) => line === lines[at])) return content;
+  return stripped
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .replace(/(?<![ \t])[ \t]*(?:🖼\uFE0F?|📷|🎥|🎬|📹)[ \t]*$/u, "")
+    .trimEnd();
+}
+
+function withoutTrailingReference(line: string, references: string[]): string {
+  const code = /(?<!`)(`+)([^`]+)\1[ \t]*$/.exec(line);
+  if (code && references.includes(code[2]!.trim())) return line.slice(0, code.index).trimEnd();
+  const text = line.trimEnd();
+  const reference = references.find(
+    (candidate) => text.endsWith(candidate) && !/\S$/.test(text.slice(0, -candidate.length)),
+  );
+  return reference ? text.slice(0, -reference.length).trimEnd() : line;
+}
