@@ -30,6 +30,13 @@ const charBeforeOffset = (text: string, offset: number): string => {
 const isBlocked = (inside: string, outside: string) =>
   isPunctuation(inside) && isWord(outside) && (isForeign(inside) || isForeign(outside));
 
+/** Whether the standard itself pairs the two. */
+const isStandardPair = (open: Run, close: Run, prevOf: Neighbour, nextOf: Neighbour): boolean => {
+  const flanks = (inside: string, outside: string) =>
+    !isSpace(inside) && (!isPunctuation(inside) || isSpace(outside) || isPunctuation(outside));
+  return flanks(nextOf(open.end), prevOf(open.start)) && flanks(prevOf(close.start), nextOf(close.end));
+};
+
 export function acceptPair(open: Run, close: Run, prevOf: Neighbour, nextOf: Neighbour): boolean {
   if (open.end >= close.start) return false;
   const [before, first, last, after] = [prevOf(open.start), nextOf(open.end), prevOf(close.start), nextOf(close.end)];
@@ -58,7 +65,9 @@ export function findCjkEmphasisRanges(text: string): EmphasisRange[] {
     if (key.length > 2 || (isSpace(prev) && isSpace(next))) continue;
     if (key[0] === "_" && isWord(prev) && isWord(next)) continue;
     const open = openers.get(key);
-    if (open && acceptPair(open, run, prevOf, nextOf)) {
+    if (open && isStandardPair(open, run, prevOf, nextOf)) {
+      for (const [other, { start }] of openers) if (start >= open.start) openers.delete(other);
+    } else if (open && acceptPair(open, run, prevOf, nextOf)) {
       ranges.push({ start: open.start, end: run.end, marker: key });
       openers.clear();
     } else openers.set(key, run);

@@ -63,14 +63,21 @@ export function protectedRanges(source: string): Range[] {
   return [...fenced, ...inlineCodeRanges(source, fenced)].sort((one, other) => one.start - other.start);
 }
 
-/** Changes everything but the code. */
-export function mapOutsideCode(source: string, change: (text: string) => string): string {
+function mapOutside(source: string, ranges: Range[], change: (text: string) => string): string {
   let result = "";
   let from = 0;
-  for (const { start, end } of protectedRanges(source)) {
+  for (const { start, end } of ranges) {
     if (start > from) result += change(source.slice(from, start));
     result += source.slice(Math.max(start, from), end);
     from = Math.max(from, end);
   }
   return from < source.length ? result + change(source.slice(from)) : result;
 }
+
+/** Changes everything but the code. */
+export const mapOutsideCode = (source: string, change: (text: string) => string): string =>
+  mapOutside(source, protectedRanges(source), change);
+
+/** Changes everything but fenced blocks, also inline code. */
+export const mapOutsideFences = (source: string, change: (text: string) => string): string =>
+  mapOutside(source, fencedCodeRanges(source), change);

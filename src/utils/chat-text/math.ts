@@ -133,3 +133,15 @@ export function hasMathSyntax(source: string): boolean {
   }
   return false;
 }
+
+/** Formulas as they were written, for as long as nothing can typeset them. */
+export const quoteMath = (source: string): string =>
+  mapOutsideCode(source, (text) => {
+    let result = "";
+    let from = 0;
+    for (const { start, end } of findFormulas(text)) {
+      result += `${text.slice(from, start)}\`${text.slice(start, end)}\``;
+      from = end;
+    }
+    return result + text.slice(from);
+  });

@@ -1,0 +1,49 @@
+import type { RootContent } from "hast";
+
+/**
+ * Colours code piece by piece, so that a growing block costs the same at its end as at its beginning. A piece ends at
+ * an empty line before an unindented one, unless a comment or text goes on there.
+ */
+export type CodePiece = { text: string; nodes: RootContent[] | undefined };
+export type Highlight = (language: string, code: string) => RootContent[] | undefined;
+
+const MIN_PIECE = 1500;
+const PIECE_END = /\n[ \t]*\n(?=[^\s)\]}])/g;
+
+const isOpenAtEnd = (nodes: RootContent[]): boolean => {
+  const last = nodes.at(-1);
+  return last !== undefined && last.type !== "text";
+};
+
+export function growingHighlight(highlight: Highlight | undefined, language: string): (code: string) => CodePiece[] {
+  let known = "";
+  let finished: CodePiece[] = [];
+  let end = 0;
+  /** The earliest place for the next cut. */
+  let earliest = MIN_PIECE;
+  return (code) => {
+    if (!highlight) return [{ text: code, nodes: undefined }];
+    if (!code.startsWith(known)) {
+      finished = [];
+      end = 0;
+      earliest = MIN_PIECE;
+    }
+    known = code;
+    const cut = new RegExp(PIECE_END);
+    for (cut.lastIndex = earliest; cut.exec(code); cut.lastIndex = earliest) {
+      const text = code.slice(end, cut.lastIndex);
+      const nodes = highlight(language, text);
+      if (!nodes) break;
+      if (isOpenAtEnd(nodes)) {
+        // A long comment would be read anew at each of its empty lines.
+        earliest = end + text.length * 2;
+        continue;
+      }
+      finished = [...finished, { text, nodes }];
+      end = cut.lastIndex;
+      earliest = end + MIN_PIECE;
+    }
+    const rest = code.slice(end);
+    return rest ? [...finished, { text: rest, nodes: highlight(language, rest) }] : finished;
+  };
+}

@@ -1,0 +1,52 @@
+import { useRouter } from "@tanstack/react-router";
+import { type MouseEvent, type ReactNode, useContext } from "react";
+import { isExternalAddress } from "#shared/external-addresses.ts";
+import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { agentFilePathOfLink } from "#src/utils/chat-text/agent-file-link.ts";
+import { integrationSettingsSearch } from "#src/utils/connectors/integration-settings-search.ts";
+import { internalRouteOf, splitInternalRoute } from "./internal-routes.ts";
+import { AgentContext } from "./surroundings.ts";
+
+type LinkProps = { href?: string | undefined; children?: ReactNode };
+
+/** A link of a reply. An address that may lead anywhere else than to a web page, a mail or a page of ours is text. */
+export function MarkdownLink({ href = "", children }: LinkProps) {
+  const agentId = useContext(AgentContext);
+  const path = agentFilePathOfLink(href, agentId);
+  if (path) return <FileLink path={path}>{children}</FileLink>;
+  const route = internalRouteOf(href);
+  if (route) return <InternalMarkdownLink href={route}>{children}</InternalMarkdownLink>;
+  if (!isExternalAddress(href)) return <span title={href}>{children}</span>;
+  return (
+    <a href={href} target="_blank" rel="noopener noreferrer">
+      {children}
+    </a>
+  );
+}
+
+function FileLink({ path, children }: { path: string; children: ReactNode }) {
+  const preview = useFilePreview();
+  if (!preview) return <span title={path}>{children}</span>;
+  return (
+    <button type="button" className="file-link" onClick={() => preview.openFilePreview(path)}>
+      {children}
+    </button>
+  );
+}
+
+/** Only these links need the router; texts without one can also be shown in windows that have none. */
+export function InternalMarkdownLink({ href, children }: { href: string; children: ReactNode }) {
+  const router = useRouter();
+  const open = (event: MouseEvent) => {
+    event.preventDefault();
+    const { pathname, search } = splitInternalRoute(href);
+    const settings = integrationSettingsSearch(pathname, search);
+    if (settings) void router.navigate({ to: ".", search: settings as never });
+    else router.history.push(href);
+  };
+  return (
+    <a href={`#${href}`} onClick={open}>
+      {children}
+    </a>
+  );
+}

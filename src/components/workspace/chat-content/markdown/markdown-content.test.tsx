@@ -1,0 +1,107 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
+import { MarkdownContent, type MarkdownContentProps } from "./markdown-content.tsx";
+import { ProducedLinksContext } from "./surroundings.ts";
+
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+/** What is drawn, without the groups and the looks. */
+function drawn(content: string, props: Omit<MarkdownContentProps, "content"> = {}): string {
+  const { container } = render(<MarkdownContent content={content} {...props} />);
+  return [...container.querySelectorAll(".markdown-group")]
+    .map(({ innerHTML }) => innerHTML)
+    .join("")
+    .replace(/<svg.*?<\/svg>/g, "")
+    .replace(/ (?:class|rel|target|title)="[^"]*"/g, "")
+    .replace(/\n/g, "");
+}
+
+test.each([
+  ["one\ntwo", "<p>onetwo</p>"],
+  ["a<br>b <b>c</b> <!-- d -->", "<p>a<br>b &lt;b&gt;c&lt;/b&gt; </p>"],
+  ["~5 to ~10 ~~no~~", "<p>~5 to ~10 <del>no</del></p>"],
+  ["3. a\n4. b", '<ol start="3"><li>a</li><li>b</li></ol>'],
+  ["- a **b**\n  - c\n\n- d", "<ul><li>a <strong>b</strong><ul><li>c</li></ul></li><li>d</li></ul>"],
+  [
+    "| a | b \\| c |\n|:-:|--:|\n| `d` |",
+    '<div><table><thead><tr><th style="text-align: center;">a</th><th style="text-align: right;">b | c</th></tr></thead><tbody><tr><td style="text-align: center;"><code>d</code></td><td style="text-align: right;"></td></tr></tbody></table></div>',
+  ],
+  ["| only text", "<p>| only text</p>"],
+  ["[a][x] [b](/workspace/store/x)\n\n[x]: https://x.test", '<p><a href="https://x.test">a</a> <span>b</span></p>'],
+  ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
+  ["```morvane-card\n{}\n```\n\nafter", "<p>after</p>"],
+  ["![](https://x.test/a.png)![alt](https://x.test/a.png)", "<p>alt</p>"],
+])("%j", (content, html) => {
+  expect(drawn(content)).toBe(html);
+});
+
+test("an agent means the line breaks that it writes", () => {
+  expect(drawn("one\ntwo", { typography: "chat" })).toBe("<p>one<br>two</p>");
+});
+
+test("tables can be left out", () => {
+  expect(drawn("a\n\n| a |\n|---|\n\n- | b |\n  |---|", { suppressTables: true })).toBe("<p>a</p><ul><li></li></ul>");
+});
+
+const isPlain = () => document.querySelectorAll("[data-streaming-plain-text=true]").length;
+test.each<[string, string, number]>([
+  ["200,000 characters", "a b ".repeat(50_000), 1],
+  ["one more", `${"a b ".repeat(50_000)}c`, 1],
+  ["500 blocks", "a\n\n".repeat(500), 0],
+  ["501 blocks", "a\n\n".repeat(501), 1],
+  ["24,000 characters in the last block", "**a** b ".repeat(3000).slice(0, 24_000).trimEnd(), 0],
+  ["one more there", `a\n\n${"**a** b ".repeat(3000)}cd`, 1],
+])("a streaming text of %s", (_, content, plain) => {
+  const { rerender } = render(<MarkdownContent content={content} streaming />);
+  expect(isPlain()).toBe(plain);
+  rerender(<MarkdownContent content={content} />);
+  expect(isPlain()).toBe(0);
+});
+
+test("code is copied as it was written, and says so for two seconds", () => {
+  vi.useFakeTimers();
+  const write = vi.fn(() => Promise.resolve());
+  vi.stubGlobal("navigator", { clipboard: { writeText: write } });
+  render(<MarkdownContent content={"```js\nlet a = 1;\n\n```"} />);
+  expect(document.querySelector("[data-preview-find-ignore]")?.textContent).toBe("js");
+  fireEvent.click(screen.getByRole("button", { name: "Copy" }));
+  expect([write.mock.calls, screen.queryByRole("button", { name: "Copied" }) !== null]).toEqual([
+    [["let a = 1;\n"]],
+    true,
+  ]);
+  vi.advanceTimersByTime(2000);
+  vi.unstubAllGlobals();
+});
+
+test("a task can't be ticked in a reply", () => {
+  render(<MarkdownContent content={"- [x] done\n- [ ] to do"} />);
+  const boxes = screen
+    .getAllByRole("checkbox")
+    .map((box) => [box.getAttribute("aria-checked"), box.getAttribute("aria-disabled")]);
+  expect(boxes).toEqual([
+    ["true", "true"],
+    ["false", "true"],
+  ]);
+});
+
+test("names of produced files open them, but only in replies", () => {
+  const openFilePreview = vi.fn();
+  const file = { path: "/data/agents/main/output/x/plan.pdf", name: "plan.pdf", size: 5, mtime: 0 };
+  const show = (untrusted: boolean) => (
+    <FilePreviewProvider value={{ openFilePreview }}>
+      <ProducedLinksContext value={[file]}>
+        <MarkdownContent content="See `plan.pdf`, not `other.pdf`." untrustedExternalContent={untrusted} />
+      </ProducedLinksContext>
+    </FilePreviewProvider>
+  );
+  const { rerender } = render(show(false));
+  fireEvent.click(screen.getByRole("button", { name: "plan.pdf" }));
+  expect(openFilePreview.mock.calls).toEqual([[file.path, { filename: "plan.pdf", size: 5 }]]);
+  rerender(show(true));
+  expect(screen.queryByRole("button")).toBeNull();
+});

@@ -1,0 +1,53 @@
+import { useLayoutEffect, useRef } from "react";
+import type katex from "katex";
+import { onDemand } from "./on-demand.ts";
+
+/** Reads and typesets formulas. Most replies have none. */
+const plugins = onDemand(async () => {
+  const [{ default: syntax }, { default: katex }] = await Promise.all([
+    import("remark-math"),
+    import("katex"),
+    import("katex/dist/katex.min.css"),
+  ]);
+  return { syntax, typeset: katex.render };
+});
+export const loadMarkdownMathPlugins = plugins.load;
+export const useMathPlugins = plugins.useLoaded;
+
+const MAX_FORMULA_CHARS = 5000;
+const MAX_DEPTH = 200;
+
+function isTooDeep(element: Element): boolean {
+  let depth = 0;
+  for (let level = [element]; level.length; level = level.flatMap(({ children }) => [...children])) {
+    if (++depth > MAX_DEPTH) return true;
+  }
+  return false;
+}
+
+/** The formula as elements, or nothing when it can only be shown as it was written. */
+function typesetFormula(typeset: typeof katex.render, source: string, displayMode: boolean): Node[] | undefined {
+  if (source.length > MAX_FORMULA_CHARS) return undefined;
+  const drawn = document.createElement("span");
+  try {
+    // Commands that open addresses or load pictures stay off, and no length grows out of the page.
+    const safe = { trust: false, maxSize: 20, maxExpand: 300, strict: "ignore" } as const;
+    typeset(source, drawn, { ...safe, displayMode, throwOnError: false, errorColor: "inherit" });
+  } catch {
+    return undefined;
+  }
+  // The browser itself breaks down over elements that are nested thousands of times.
+  return isTooDeep(drawn) ? undefined : [...drawn.childNodes];
+}
+
+/** A formula. Its source shows until the typesetter is there. */
+export function Formula({ source, display }: { source: string; display: boolean }) {
+  const place = useRef<HTMLSpanElement>(null);
+  const typeset = useMathPlugins(true)?.typeset;
+  useLayoutEffect(() => {
+    const drawn = typeset && typesetFormula(typeset, source, display);
+    place.current?.replaceChildren(...(drawn ?? [source]));
+  }, [source, display, typeset]);
+  // React leaves an element alone that it gave no children.
+  return <span ref={place} className={display ? "math-display" : "math-inline"} />;
+}

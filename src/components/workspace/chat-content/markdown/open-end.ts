@@ -1,0 +1,129 @@
+/**
+ * The end of a growing text, drawn as it will most likely be once it is complete, so that nothing jumps: open marks
+ * are closed, and what may still become something else waits for its next characters.
+ */
+
+/** The beginning of a line that may become a list, a heading, a rule, a fence, a table or part of the text. */
+const UNDECIDED_LINE =
+  /^\s*(?:[-*_+=#>|~`\\$:[ \t]{1,20}|\d{1,9}[.)]?[ \t]*|(?:`{3,}|~{3,})[^`\n]*|\[(?!\^)[^\]\n]+\]:.*)$/;
+
+export function withoutUndecidedLine(text: string): string {
+  const start = text.lastIndexOf("\n") + 1;
+  if (text.length - start > 200 || !UNDECIDED_LINE.test(text.slice(start))) return text;
+  return text.slice(0, Math.max(0, start - 1));
+}
+
+/** What begins a block, before its running text. */
+const BLOCK_START = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)]|#{1,6}|>)[ \t]+(?:\[[ xX]\][ \t]+)?)+/;
+const HALF_CHARACTER = /(?:[*_~`]+|[\\$<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF])$/;
+/** A path that will become the name of a file. */
+const HALF_PATH =
+  /(?:^|[\s(（：:，,])(\/\w*|\/(?:data|volume1)\/[^\s`<>|*?"，。；！？（）]*|o(?:ut?)?|outp(?:ut?)?|output\/[^\s`<>|*?"，。；！？（）]*)$/;
+const mayNameFile = (code: string) =>
+  code.length < 300 && (/^(?:\/|output\/)/.test(code) || "output/".startsWith(code));
+
+const MARK = /\\[([]|\\[^]|`+|\*+|_+|~~|!?\[|<(?=[a-z!/?])|\$+/gi;
+
+/** How far the end of a thing may be away. What takes longer is shown as it was typed. */
+const REACH: Record<string, number> = { "[": 1000, "![": 1000, "<": 200, $: 60, $$: 600, "\\(": 600, "\\[": 600 };
+const CLOSING: Record<string, string> = { "<": ">", $: "$", $$: "$$", "\\(": "\\)", "\\[": "\\]" };
+
+/** Marks don't reach across blocks, so only the text since the last one counts. */
+function startOfRun(text: string): number {
+  for (let end = text.length; end >= 0;) {
+    const start = text.lastIndexOf("\n", end - 1) + 1;
+    const line = text.slice(start, end);
+    const mark = BLOCK_START.exec(line)?.[0] ?? "";
+    if (mark) return start + mark.length;
+    if (!line.trim()) return end;
+    if (start === 0) break;
+    end = start - 1;
+  }
+  return 0;
+}
+
+/** The offset behind a link, or behind the bracket when it begins none. */
+function endOfLink(text: string, bracket: number): number | undefined {
+  const last = Math.min(text.length, bracket + REACH["["]!);
+  let depth = 0;
+  let opening = "[";
+  for (let at = bracket; at < last; at++) {
+    const char = text[at]!;
+    if (char === "\\") at++;
+    else if (char === opening) depth++;
+    else if (char === (opening === "[" ? "]" : ")") && --depth === 0) {
+      if (opening === "(") return at + 1;
+      if (at + 1 === text.length) return undefined;
+      if (text[at + 1] !== "(") return bracket + 1;
+      opening = "(";
+    }
+  }
+  return last < text.length ? bracket + 1 : undefined;
+}
+
+/** The offset behind what the mark begins, behind the mark when that is nothing; none when its end is missing. */
+function endOf(text: string, mark: string, start: number): number | undefined {
+  const after = start + mark.length;
+  if (mark.endsWith("[") && mark[0] !== "\\") return endOfLink(text, after - 1);
+  const closing = CLOSING[mark];
+  if (!closing || (mark === "$" && /[\s\d]/.test(text[after] ?? " "))) return after;
+  const reach = REACH[mark]!;
+  const end = text.slice(after, after + reach).indexOf(closing);
+  if (end >= 0) return after + end + closing.length;
+  return text.length - after < reach ? undefined : after;
+}
+
+const isWord = (char = "") => /[\p{L}\p{N}]/u.test(char);
+const isSpace = (char = " ") => /\s/.test(char);
+
+/** Closes what is open at the end of a block, which isn't one of code. */
+export function closeOpenMarks(block: string): string {
+  const runStart = startOfRun(block);
+  let text = block.slice(runStart).replace(HALF_CHARACTER, "");
+  const path = HALF_PATH.exec(text)?.[1];
+  if (path) text = text.slice(0, -path.length);
+
+  const open: { mark: string; start: number }[] = [];
+  const marks = new RegExp(MARK);
+  for (let match = marks.exec(text); match; match = marks.exec(text)) {
+    const [mark] = match;
+    const start = match.index;
+    const after = start + mark.length;
+    if (mark[0] === "`") {
+      const closing = new RegExp(`(?<!\`)${mark}(?!\`)`, "g");
+      closing.lastIndex = after;
+      if (!closing.exec(text)) {
+        if (mayNameFile(text.slice(after))) text = text.slice(0, start);
+        else open.push({ mark, start });
+        break;
+      }
+      marks.lastIndex = closing.lastIndex;
+    } else if (/[*_~]/.test(mark[0]!)) {
+      const [prev, next] = [text[start - 1], text[after]];
+      if (isWord(prev) && isWord(next) && (mark[0] === "_" || /\d/.test(prev!))) continue;
+      if (open.at(-1)?.mark === mark && !isSpace(prev)) open.pop();
+      else if (!isSpace(next)) open.push({ mark, start });
+    } else {
+      const end = endOf(text, mark, start);
+      if (end === undefined) {
+        text = text.slice(0, start);
+        break;
+      }
+      marks.lastIndex = end;
+    }
+  }
+
+  text = text.trimEnd();
+  for (let last = open.at(-1); last && last.start + last.mark.length >= text.length; last = open.at(-1)) {
+    text = text.slice(0, last.start).trimEnd();
+    open.pop();
+  }
+  return (
+    block.slice(0, runStart) +
+    text +
+    open
+      .map(({ mark }) => mark)
+      .toReversed()
+      .join("")
+  );
+}

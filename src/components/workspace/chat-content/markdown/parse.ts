@@ -1,0 +1,125 @@
+import type { Element, ElementContent, Root } from "hast";
+import type { FootnoteDefinition, FootnoteReference, Html, RootContent, Text } from "mdast";
+import type { State } from "mdast-util-to-hast";
+import remarkGfm from "remark-gfm";
+import remarkParse from "remark-parse";
+import remarkRehype from "remark-rehype";
+import { type Plugin, type Processor, unified } from "unified";
+import { parsePlainLine } from "./plain-line.ts";
+import { mapOutsideFences } from "#src/utils/chat-text/code-ranges.ts";
+import { cjkEmphasisPlugin } from "#src/utils/chat-text/cjk-emphasis.ts";
+
+/**
+ * From Markdown to the tree that is drawn. HTML in a reply stays text, so nothing in it can become an element of
+ * its own.
+ */
+const element = (tagName: string, className: string, children: ElementContent[]): Element => ({
+  type: "element",
+  tagName,
+  properties: className ? { className: [className] } : {},
+  children,
+});
+
+const handlers = {
+  html: (_: State, { value }: Html): ElementContent | undefined => {
+    if (/^<br\s*\/?>$/i.test(value)) return element("br", "", []);
+    return value.startsWith("<!--") ? undefined : { type: "text", value };
+  },
+  // Notes stay where they were written: a list of all of them would have to wait for the end of the reply.
+  footnoteReference: (_: State, { label, identifier }: FootnoteReference): ElementContent =>
+    element("sup", "", [{ type: "text", value: label ?? identifier }]),
+  footnoteDefinition: (state: State, node: FootnoteDefinition): ElementContent => {
+    const mark = element("sup", "", [{ type: "text", value: node.label ?? node.identifier }]);
+    return element("div", "footnote", [mark, element("div", "", state.all(node))]);
+  },
+};
+
+/** Agents mean a line break where they write one; files are only wrapped at some width. */
+const withLineBreaks = {
+  text: (_: State, { value }: Text): ElementContent[] =>
+    value.split("\n").flatMap((line, at) => {
+      const words = { type: "text" as const, value: line };
+      return at ? [element("br", "", []), words] : [words];
+    }),
+};
+
+function without(this: Processor, names: string[]): void {
+  const data = this.data() as { micromarkExtensions?: unknown[] };
+  (data.micromarkExtensions ??= []).push({ disable: { null: names } });
+}
+
+/** What only begins a line. A table cell has none of it. */
+const BLOCKS =
+  "blockQuote codeFenced codeIndented definition gfmFootnoteDefinition headingAtx list mathFlow setextUnderline table thematicBreak";
+
+export type Syntax = {
+  isInline?: boolean | undefined;
+  keepsLineBreaks?: boolean | undefined;
+  math?: Plugin | undefined;
+};
+
+function createParser({ isInline, keepsLineBreaks, math }: Syntax) {
+  const parser = unified()
+    .use(remarkParse)
+    // "~5 to ~10" isn't struck out.
+    .use(remarkGfm, { singleTilde: false })
+    .use(without, `htmlFlow ${isInline ? BLOCKS : ""}`.split(" "));
+  if (math) parser.use(math);
+  return parser
+    .use(cjkEmphasisPlugin)
+    .use(remarkRehype, { handlers: keepsLineBreaks ? { ...handlers, ...withLineBreaks } : handlers })
+    .freeze();
+}
+
+const parsers = new Map<string, ReturnType<typeof createParser>>();
+
+function parserFor(syntax: Syntax) {
+  const key = [syntax.isInline, syntax.keepsLineBreaks, syntax.math !== undefined].join(" ");
+  const parser = parsers.get(key) ?? createParser(syntax);
+  parsers.set(key, parser);
+  return parser;
+}
+
+const MAX_MARKS = 1000;
+const TOO_DEEP = /^(?:[ \t]*(?:(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])[ \t]*){32}|[ \t]{100,}(?:[-+*]|\d{1,9}[.)])[ \t])/m;
+
+/** Laying out thousands of characters without a blank takes seconds with some fonts. */
+const ENDLESS_WORD = /[!-~]{3000}/;
+
+function countMarks(text: string): number {
+  let marks = 0;
+  for (const char of text) if ("*_~[]`<$".includes(char)) marks++;
+  return marks;
+}
+
+/** The parser takes minutes for some thousand nested marks, and the page can't draw them. */
+function isReasonable(source: string): boolean {
+  if (TOO_DEEP.test(source) || ENDLESS_WORD.test(source)) return false;
+  if (countMarks(source) <= MAX_MARKS) return true;
+  let marks = 0;
+  mapOutsideFences(source, (text) => {
+    marks += countMarks(text);
+    return "";
+  });
+  return marks <= MAX_MARKS;
+}
+
+/** The tree of a block, or nothing when it can only be shown as it was written. */
+export function parseMarkdown(source: string, syntax: Syntax, definitions = ""): Root | undefined {
+  const plain = parsePlainLine(source, syntax.isInline);
+  if (plain) return plain;
+  if (!isReasonable(source)) return undefined;
+  // A note's number is one from the start, long before the note itself arrives.
+  const notes = new Set(source.match(/\[\^\d{1,3}\](?!:)/g));
+  const context = [...[...notes].map((note) => `${note}: .`), definitions].filter(Boolean).join("\n\n");
+  const parser = parserFor(syntax);
+  try {
+    const tree = parser.parse(context ? `${source}\n\n${context}` : source);
+    const isOwn = ({ type, position }: RootContent) => type === "definition" || position!.start.offset! < source.length;
+    if (context) tree.children = tree.children.filter(isOwn);
+    return parser.runSync(tree);
+  } catch (error) {
+    console.warn("[markdown] a block can't be parsed and shows as plain text", error);
+    return undefined;
+  }
+}

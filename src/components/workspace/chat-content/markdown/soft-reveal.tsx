@@ -1,0 +1,109 @@
+import type { Element, Root, RootContent } from "hast";
+import { type AnimationEvent, type ComponentProps, useState } from "react";
+import { nextText, type SoftRevealState, withoutFinished } from "./soft-reveal-state.ts";
+
+/** Elements that hold running text, and what stands around them. */
+const PROSE_TAGS = new Set(
+  "p h1 h2 h3 h4 h5 h6 ul ol li blockquote table thead tbody tr th td a strong em del sup div".split(" "),
+);
+
+/** What the tree is made of, but for the texts: appended words leave it as it is. */
+export function structureOf(node: Root | RootContent): unknown {
+  const start = "position" in node ? (node.position?.start.offset ?? null) : null;
+  if (node.type === "root") return node.children.map(structureOf);
+  if (node.type === "element") return [node.tagName, node.properties, start, node.children.map(structureOf)];
+  return [node.type, start];
+}
+
+export type RevealOptions = { scope: string; active: boolean };
+
+/** Wraps every running text of the tree, so that new words at its end can fade in. */
+export function softRevealPlugin(options?: RevealOptions): (tree: Root) => void {
+  return (tree) => {
+    const structure = JSON.stringify(structureOf(tree));
+    let tail: Element | undefined;
+    const wrap = (parent: Root | Element, path: string) => {
+      for (const [at, child] of parent.children.entries()) {
+        const leaf = `${path}/${at}`;
+        if (child.type === "element" && PROSE_TAGS.has(child.tagName)) wrap(child, leaf);
+        if (child.type !== "text" || parent.type === "root" || !child.value.trim()) continue;
+        tail = {
+          type: "element",
+          tagName: "span",
+          properties: {
+            dataSoftRevealStructure: structure,
+            dataSoftRevealLeaf: leaf,
+            dataSoftRevealTail: false,
+            ...(options && { dataSoftRevealScope: options.scope, dataSoftRevealEnabled: options.active }),
+          },
+          children: [child],
+        };
+        parent.children[at] = tail;
+      }
+    };
+    wrap(tree, "");
+    if (tail) tail.properties["dataSoftRevealTail"] = true;
+  };
+}
+
+type Marks = {
+  "data-soft-reveal-structure"?: string;
+  "data-soft-reveal-leaf"?: string;
+  "data-soft-reveal-scope"?: string;
+  "data-soft-reveal-tail"?: boolean;
+  "data-soft-reveal-enabled"?: boolean;
+};
+
+export function SoftRevealMarkdownSpan(props: ComponentProps<"span"> & Marks) {
+  const { "data-soft-reveal-leaf": leaf, "data-soft-reveal-scope": scope, children } = props;
+  if (typeof leaf !== "string" || typeof scope !== "string" || typeof children !== "string") return <span {...props} />;
+  return (
+    <SoftRevealText
+      text={children}
+      scope={JSON.stringify([scope, leaf])}
+      structure={props["data-soft-reveal-structure"] ?? ""}
+      active={props["data-soft-reveal-enabled"] === true && props["data-soft-reveal-tail"] === true}
+    />
+  );
+}
+
+/** Whether the user works inside the element: text that they select or stand in isn't put together anew. */
+export function protectsText(root: HTMLElement): boolean {
+  const focused = document.activeElement;
+  if (focused && focused !== document.body && (root.contains(focused) || focused.contains(root))) return true;
+  const selection = document.getSelection();
+  if (!selection || selection.isCollapsed) return false;
+  return Array.from({ length: selection.rangeCount }, (_, at) => selection.getRangeAt(at)).some((range) =>
+    range.intersectsNode(root),
+  );
+}
+
+let query: MediaQueryList | undefined;
+const motion = () => (query ??= matchMedia("(prefers-reduced-motion: reduce)"));
+
+type SoftRevealTextProps = { text: string; scope: string; structure: string; active: boolean; className?: string };
+
+/** A text whose new words fade in while it is active. */
+export function SoftRevealText({ text, scope, structure, active, className }: SoftRevealTextProps) {
+  const isCalm = active && motion().matches;
+  const advance = (state?: SoftRevealState) => nextText(state, text, scope, structure, active && !isCalm, isCalm);
+  const [state, setState] = useState(() => advance());
+  const next = advance(state);
+  if (next !== state) setState(next);
+
+  const stand = ({ currentTarget, target }: AnimationEvent<HTMLElement>) => {
+    const finished = Number((target as HTMLElement).dataset["fragment"]);
+    if (!protectsText(currentTarget)) setState((current) => withoutFinished(current, finished));
+  };
+  return (
+    <span className={className} onAnimationEnd={next.fragments.length ? stand : undefined}>
+      {next.prefix}
+      {next.fragments.map(({ id, text, active }) => (
+        <span key={id} data-fragment={id} className={active ? "fresh" : undefined}>
+          {text}
+        </span>
+      ))}
+      {next.overflow}
+    </span>
+  );
+}

@@ -1,0 +1,36 @@
+import { render } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { MarkdownContent } from "./markdown-content.tsx";
+
+/** Every text that a reader sees while the reply grows by single characters. */
+function stagesOf(reply: string): string[] {
+  const { container, rerender, unmount } = render(<MarkdownContent content="" streaming agentId="main" />);
+  const stages = Array.from({ length: reply.length }, (_, end) => {
+    rerender(<MarkdownContent content={reply.slice(0, end + 1)} streaming agentId="main" />);
+    return container.textContent.replace(/\s+/g, "");
+  });
+  rerender(<MarkdownContent content={reply} agentId="main" />);
+  stages.push(container.textContent.replace(/\s+/g, ""));
+  unmount();
+  return stages;
+}
+
+test.each([
+  "It used **412 kWh more** than *last* year, ~~or~~ `less than` that. 5 * 3 and snake_case_names stay, so does 2 < 3.",
+  "See [the log](https://example.com/a_b_(c)) and ![a chart](https://example.com/x.png), [sic] & &amp; https://example.com/x_y.",
+  "Text\n\n## A heading\n\nMore text\n- one **item**\n- two `items`\n  1. inner\n  2. more\n- [ ] to do\n- [x] done\n\n> a quote\n\n---\n\nEnd",
+  "12 things:\n\n1. First\n2. Second *one*\n\n10. Tenth\n\n42 is a number.",
+  "| Name | Value |\n| --- | ---: |\n| **a** | `b` |\n| c | d |\n\nAfter the table.",
+  "Run:\n\n```sh\n# install\nnpm install --save\n\n- not a list\n```\n\nThen `npm start`.",
+  "The file /data/agents/main/output/Heat.pdf is there, `/data/agents/main/output/a b.csv` too, and output/c.txt as well.",
+  "**注意：**水要热。他说**“好”**了，又说**“不”**，见[日志](https://example.com/日志)。",
+  "It costs $5 to $10, not $HOME. 👨‍👩‍👧 and 🇳🇴 and é.",
+  "A note[^1] and <b>tags</b>.<br>\n\n[^1]: The note.",
+])("nothing that was shown goes again: %#", (reply) => {
+  const stages = stagesOf(reply);
+  for (const [at, stage] of stages.entries()) {
+    const next = stages[at + 1];
+    if (next !== undefined && !next.startsWith(stage)) expect([reply.slice(0, at + 2), next]).toEqual(["", stage]);
+  }
+  expect(stages.at(-1)).not.toBe("");
+});

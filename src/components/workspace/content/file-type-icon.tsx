@@ -1,0 +1,36 @@
+import {
+  AppWindow,
+  File,
+  FileArchive,
+  FileDown,
+  FileText,
+  Film,
+  Folder,
+  Image,
+  type LucideIcon,
+  Music,
+  Table,
+} from "lucide-react";
+import { FileType, inferFileType } from "#src/utils/file-types.ts";
+
+const FILE_TYPE_CONFIG: Record<FileType, { icon: LucideIcon; color: string }> = {
+  [FileType.Dir]: { icon: Folder, color: "var(--text-tertiary)" },
+  [FileType.Image]: { icon: Image, color: "var(--text-tertiary)" },
+  [FileType.Video]: { icon: Film, color: "var(--text-tertiary)" },
+  [FileType.Audio]: { icon: Music, color: "var(--text-tertiary)" },
+  [FileType.Document]: { icon: FileText, color: "var(--text-tertiary)" },
+  [FileType.Archive]: { icon: FileArchive, color: "var(--text-tertiary)" },
+  [FileType.Application]: { icon: AppWindow, color: "var(--text-tertiary)" },
+  [FileType.Torrent]: { icon: FileDown, color: "var(--text-tertiary)" },
+  [FileType.Other]: { icon: File, color: "var(--text-tertiary)" },
+};
+export const getFileTypeConfig = (type: FileType) => FILE_TYPE_CONFIG[type];
+
+type FileTypeIconProps = { name: string; fileType?: number; size?: number };
+
+/** What a file is, told by its name or, where that says nothing, by the device's number. */
+export function FileTypeIcon({ name, fileType = FileType.Other, size = 16 }: FileTypeIconProps) {
+  const { icon, color } = getFileTypeConfig(inferFileType(name, fileType));
+  const Icon = /\.(?:xlsx?|csv|tsv)$/i.test(name) ? Table : icon;
+  return <Icon size={size} strokeWidth={1.75} color={color} className="shrink-0" aria-hidden />;
+}

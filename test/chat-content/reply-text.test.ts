@@ -1,0 +1,98 @@
+import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Scope } from "#shared/scope.ts";
+import { serveComponentPage } from "#test/support/component-page.ts";
+import { openProfile } from "#test/support/pages.ts";
+import type { ReplyPage } from "./page.tsx";
+
+const scope = new Scope();
+let address: string;
+beforeAll(async () => {
+  address = await serveComponentPage(fileURLToPath(new URL("page.tsx", import.meta.url)), scope);
+});
+afterAll(() => scope.end());
+
+const draw = (page: Page, props: Parameters<ReplyPage["draw"]>[0]) =>
+  page.evaluate((given) => (globalThis as unknown as { replyPage: ReplyPage }).replyPage.draw(given), props);
+
+const ran = "globalThis.ran = true";
+const hostile = `
+<script>${ran}</script> <img src="https://evil.test/a.png" onerror="${ran}"> <iframe src="https://evil.test"></iframe>
+
+<style>body { background: url(https://evil.test/b) }</style>
+<form action="https://evil.test"><button onclick="${ran}">go</button></form>
+
+![seen](https://evil.test/c.png) ![inline](data:image/svg+xml,<svg/onload=${ran}>) ![][ref]
+
+[one](javascript:${encodeURI(ran)}) [two](file:///etc/passwd) [three](data:text/html,<script>${ran}</script>)
+[four](JaVaScRiPt&colon;${encodeURI(ran)}) [five](vbscript:x) [six](ms-settings:privacy) [seven][ref] [eight](//evil.test)
+[nine](blob:https://evil.test/x) [ten](/workspace/../../etc) [eleven](#/workspace/chat) <javascript:${encodeURI(ran)}>
+
+[ref]: javascript:${encodeURI(ran)}
+
+$\\href{javascript:${ran}}{x} \\includegraphics{https://evil.test/d.png} \\url{https://evil.test}$
+
+| <img src=https://evil.test/e.png> | [t](javascript:${encodeURI(ran)}) |
+| --- | --- |
+`;
+
+test("a hostile reply runs nothing, opens nothing and requests nothing", async () => {
+  const profile = await openProfile();
+  const page = await profile.newPage();
+  await page.goto(address);
+  const requests: string[] = [];
+  profile.on("request", (request) => requests.push(request.url()));
+  for (const untrustedExternalContent of [false, true]) {
+    await draw(page, { content: hostile, untrustedExternalContent });
+    await page.locator(".katex").waitFor();
+    expect(await page.locator("main :is(img, iframe, script, style, form, object)").count()).toBe(0);
+    // Addresses that stand there as words may be clicked, for they say where they lead.
+    const links = await page.getByRole("link").evaluateAll((all) => all.map(({ textContent }) => textContent));
+    expect(links.filter((words) => !words.startsWith("https://"))).toEqual([]);
+    for (const word of ["one", "two", "four", "seven", "eight", "ten", "eleven"]) {
+      await page.getByText(word, { exact: true }).click();
+    }
+    expect(await page.locator("main").innerText()).toContain("seen");
+  }
+  expect(requests.filter((url) => !url.startsWith(address))).toEqual([]);
+  expect([profile.pages().length, page.url(), await page.evaluate("globalThis.ran")]).toEqual([1, address, undefined]);
+});
+
+test.each([
+  ["5,000 quote signs", `${">".repeat(5000)} words`],
+  ["200,000 blanks", `words${" ".repeat(200_000)}words`],
+  ["a table of 24,000 characters", `| a | b |\n| - | - |\n${"| words | **b** |\n".repeat(1400)}`],
+  ["a formula of 5,000 nested braces", `words $${"{".repeat(2400)}x${"}".repeat(2400)}$`],
+  ["10,000 nested marks", `words ${"*_".repeat(2500)}x${"_*".repeat(2500)}`],
+])(
+  "%s leave the page usable",
+  async (_, content) => {
+    const page = await (await openProfile()).newPage();
+    await page.goto(address);
+    for (const streaming of [true, false]) {
+      await draw(page, { content, streaming });
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+      await page.getByText("words").first().click({ timeout: 5000 });
+    }
+  },
+  20_000,
+);
+
+test("files, pages of the application and web pages open where they belong", async () => {
+  const page = await (await openProfile()).newPage();
+  await page.goto(address);
+  const file = "/data/agents/main/output/Heat pump.pdf";
+  const content = `\`${file}\` [report](output/r.pdf) [web](https://example.test/) [mail](mailto:a@example.test)`;
+  await draw(page, { content, agentId: "main" });
+  await page.getByRole("button", { name: "Heat pump.pdf" }).click();
+  await page.getByRole("button", { name: "report" }).click();
+  expect(await page.evaluate("replyPage.opened")).toEqual([file, "/data/agents/main/output/r.pdf"]);
+  const links = await page.getByRole("link").evaluateAll((all) => all.map((link) => link.outerHTML));
+  expect(links).toEqual([
+    '<a href="https://example.test/" target="_blank" rel="noopener noreferrer">web</a>',
+    '<a href="mailto:a@example.test" target="_blank" rel="noopener noreferrer">mail</a>',
+  ]);
+  await draw(page, { content, untrustedExternalContent: true });
+  expect(await page.locator("main button").count()).toBe(0);
+});
