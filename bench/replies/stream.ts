@@ -1,0 +1,63 @@
+import { fileURLToPath } from "node:url";
+import type { Browser } from "playwright-core";
+import type { Scope } from "#shared/scope.ts";
+import { serveComponentPage } from "#test/support/component-page.ts";
+import { longReply } from "./long-reply.ts";
+
+export const PIECE = 100;
+const LENGTH = 60_000;
+
+export type Streamed = {
+  /** Milliseconds of work for the whole reply, whoever did it and when. */
+  total: number;
+  /** Milliseconds until each piece was laid out. */
+  pieces: number[];
+};
+
+/** Serves the page of ours or of a reference. */
+export const serveReplies = (scope: Scope, page: string): Promise<string> =>
+  serveComponentPage(fileURLToPath(new URL(`../${page}`, import.meta.url)), scope);
+
+/** Streams the reply piece by piece, each in a frame of its own. */
+export async function streamReply(browser: Browser, address: string): Promise<Streamed> {
+  const profile = await browser.newContext({ viewport: { width: 1280, height: 800 } });
+  try {
+    const page = await profile.newPage();
+    await page.goto(address);
+    const metrics = await profile.newCDPSession(page);
+    await metrics.send("Performance.enable");
+    const work = async () => {
+      const { metrics: values } = await metrics.send("Performance.getMetrics");
+      return 1000 * (values.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
+    };
+    const stream = async ({ text, piece }: { text: string; piece: number }) => {
+      const { draw } = globalThis as unknown as { draw: (text: string) => void };
+      const times: number[] = [];
+      for (let end = piece; end <= text.length; end += piece) {
+        const begun = performance.now();
+        draw(text.slice(0, end));
+        document.body.getBoundingClientRect();
+        times.push(performance.now() - begun);
+        await new Promise(requestAnimationFrame);
+      }
+      return times;
+    };
+    // Once to load what comes on demand.
+    await page.evaluate(stream, { text: longReply(3000), piece: PIECE });
+    const before = await work();
+    const pieces = await page.evaluate(stream, { text: longReply(LENGTH), piece: PIECE });
+    return { total: (await work()) - before, pieces };
+  } finally {
+    await profile.close();
+  }
+}
+
+/** Streams once more at each call, and answers the best time of each piece so far: the others only met a busy computer. */
+export function quickestPieces(browser: Browser, address: string): () => Promise<number[]> {
+  let quickest: number[] | undefined;
+  return async () => {
+    const { pieces } = await streamReply(browser, address);
+    quickest = pieces.map((time, at) => Math.min(time, quickest?.[at] ?? time));
+    return quickest;
+  };
+}
