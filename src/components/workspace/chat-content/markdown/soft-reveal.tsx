@@ -1,5 +1,5 @@
 import type { Element, Root, RootContent } from "hast";
-import { type AnimationEvent, type ComponentProps, useState } from "react";
+import { type AnimationEvent, type ComponentProps, useCallback, useEffect, useRef, useState } from "react";
 import { nextText, type SoftRevealState, withoutFinished } from "./soft-reveal-state.ts";
 
 /** Elements that hold running text, and what stands around them. */
@@ -91,12 +91,19 @@ export function SoftRevealText({ text, scope, structure, active, className }: So
   const next = advance(state);
   if (next !== state) setState(next);
 
-  const stand = ({ currentTarget, target }: AnimationEvent<HTMLElement>) => {
-    const finished = Number((target as HTMLElement).dataset["fragment"]);
-    if (!protectsText(currentTarget)) setState((current) => withoutFinished(current, finished));
-  };
+  const root = useRef<HTMLSpanElement>(null);
+  const fold = useCallback((last: number) => {
+    if (root.current && !protectsText(root.current)) setState((current) => withoutFinished(current, last));
+  }, []);
+  // What was stopped has no end of its own.
+  const stopped = next.fragments.findLast((fragment) => !fragment.active)?.id;
+  useEffect(() => {
+    if (stopped !== undefined) fold(stopped);
+  }, [stopped, fold]);
+
+  const finish = ({ target }: AnimationEvent) => fold(Number((target as HTMLElement).dataset["fragment"]));
   return (
-    <span className={className} onAnimationEnd={next.fragments.length ? stand : undefined}>
+    <span ref={root} className={className} onAnimationEnd={next.fragments.length ? finish : undefined}>
       {next.prefix}
       {next.fragments.map(({ id, text, active }) => (
         <span key={id} data-fragment={id} className={active ? "fresh" : undefined}>

@@ -1,0 +1,70 @@
+import { Download } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { downloadFile } from "#src/components/preview/download-file.ts";
+import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
+import { FileType, inferFileType } from "#src/utils/file-types.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { ProducedMediaFileCard } from "./produced-media-file-card.tsx";
+
+type ProducedFileEntryProps = { file: ProducedFile; action: ReactNode; showsMedia: boolean };
+
+/** A file with its way into the preview and onto this computer. */
+export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntryProps) {
+  const { t } = useTranslation();
+  const client = useLocalServerClient();
+  const preview = useFilePreview();
+  const [isSaving, setSaving] = useState(false);
+  const { path, size } = file;
+  const name = file.name || path.slice(path.lastIndexOf("/") + 1);
+  const open = preview && path ? () => preview.openFilePreview(path, { filename: name, size }) : undefined;
+  const type = inferFileType(name, inferFileType(path));
+  const isMedia = type === FileType.Image || type === FileType.Video;
+
+  const save = async () => {
+    if (!client) return;
+    setSaving(true);
+    await downloadFile(client, path, name);
+    setSaving(false);
+  };
+  return (
+    <div className="overflow-hidden rounded-card border border-line-strong">
+      {showsMedia && isMedia && client && path && (
+        <ProducedMediaFileCard
+          client={client}
+          path={path}
+          name={name}
+          isVideo={type === FileType.Video}
+          onPreview={open}
+        />
+      )}
+      <div className="flex h-[46px] items-center gap-1 pr-2 pl-[15px]">
+        <button
+          type="button"
+          disabled={!open}
+          onClick={open}
+          className="flex min-w-0 flex-1 cursor-pointer items-center gap-2.5 self-stretch text-left disabled:cursor-default"
+        >
+          <FileTypeIcon name={name} />
+          <span className="truncate text-small font-medium">{name}</span>
+          {size > 0 && <span className="shrink-0 text-caption text-tertiary tabular-nums">{formatBytes(size)}</span>}
+        </button>
+        {action}
+        {client && path && (
+          <IconTooltipButton
+            label={t("download.label")}
+            disabled={isSaving}
+            onClick={() => void save()}
+            className="grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary disabled:opacity-50"
+          >
+            <Download size={16} strokeWidth={1.75} />
+          </IconTooltipButton>
+        )}
+      </div>
+    </div>
+  );
+}

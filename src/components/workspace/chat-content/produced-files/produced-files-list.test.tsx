@@ -1,0 +1,30 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { ProducedFilesList } from "./produced-files-list.tsx";
+
+afterEach(cleanup);
+
+const file = (name: string, path = `/data/${name}`, size = 2048) => ({ path, name, size, mtime: 0 });
+const shown = () => screen.getAllByRole("button").map(({ textContent }) => textContent);
+
+test("a long list begins folded, with what can be acted on first", () => {
+  const files = ["a.pdf", "b.csv", "c.md", "d.zip", "e.txt"].map((name) => file(name));
+  render(<ProducedFilesList files={files} actionForFile={({ name }) => name === "e.txt" && <i />} />);
+  expect(shown()).toEqual(["e.txt2.0 KB", "a.pdf2.0 KB", "b.csv2.0 KB", "Show 2 more"]);
+  fireEvent.click(screen.getByTestId("produced-files-toggle"));
+  expect(shown()).toEqual([...files.map(({ name }) => `${name}2.0 KB`), "Show less"]);
+});
+
+test.each([
+  ["one hidden file isn't worth folding", ["a", "b", "c", "d"].map((name) => file(name)), 4],
+  ["the same path once, as it came last", [file("old", "/x"), file("b"), file("new", "/x")], 2],
+  ["files without a path never merge", [file("a", ""), file("a", ""), file("", ""), undefined], 2],
+])("%s", (_, files, count) => {
+  render(<ProducedFilesList files={files} />);
+  expect(shown()).toHaveLength(count);
+  expect(shown()).not.toContain("old2.0 KB");
+});
+
+test("no files, no list", () => {
+  expect(render(<ProducedFilesList files={[undefined]} />).container.innerHTML).toBe("");
+});

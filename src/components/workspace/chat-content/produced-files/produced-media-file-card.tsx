@@ -1,0 +1,77 @@
+import { Play } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+
+const THUMBNAIL = 640;
+
+/** The address of a picture's small copy, once there is a token for it. */
+function useThumbnail(client: LocalServerClient, path: string): string | undefined {
+  const [url, setUrl] = useState<string>();
+  useEffect(() => {
+    let isAsked = true;
+    const find = () => isAsked && setUrl(client.getThumbnailUrl(path, THUMBNAIL));
+    client.ensureAuth().then(find, find);
+    return () => {
+      isAsked = false;
+    };
+  }, [client, path]);
+  return url;
+}
+
+type ProducedMediaFileCardProps = {
+  client: LocalServerClient;
+  path: string;
+  name: string;
+  isVideo: boolean;
+  onPreview: (() => void) | undefined;
+};
+
+/** The picture or film itself. A film plays where it stands; what can't be shown leaves the file's row alone. */
+export function ProducedMediaFileCard({ client, path, name, isVideo, onPreview }: ProducedMediaFileCardProps) {
+  const { t } = useTranslation("chat");
+  const thumbnail = useThumbnail(client, path);
+  const [isPlaying, setPlaying] = useState(false);
+  const [broken, setBroken] = useState<"picture" | "film">();
+  const film = useDevicePlayUrl(client, isPlaying ? path : undefined);
+  const player = useRef<HTMLVideoElement>(null);
+
+  useEffect(() => {
+    if (!film) return;
+    player.current?.play().catch(() => {
+      setPlaying(false);
+      setBroken("film");
+    });
+  }, [film]);
+
+  if (broken === (isVideo ? "film" : "picture")) return null;
+  const box = "block aspect-video w-full border-b border-line bg-code object-contain";
+  if (isPlaying && film) {
+    return (
+      // The film comes from an agent, which gives no subtitles.
+      // oxlint-disable-next-line jsx-a11y/media-has-caption
+      <video ref={player} src={film} poster={thumbnail} controls className={box} onError={() => setBroken("film")} />
+    );
+  }
+  return (
+    <button
+      type="button"
+      aria-label={isVideo ? t("producedFiles.play", { name }) : name}
+      disabled={!isVideo && !onPreview}
+      onClick={isVideo ? () => setPlaying(true) : onPreview}
+      className="relative block w-full cursor-pointer disabled:cursor-default"
+    >
+      {thumbnail && !broken ? (
+        <img src={thumbnail} alt="" className={box} onError={() => setBroken("picture")} />
+      ) : (
+        <span className={box} />
+      )}
+      {isVideo && (
+        <span className="absolute inset-0 m-auto grid size-12 place-items-center rounded-full bg-elevated text-primary shadow-float">
+          <Play size={18} strokeWidth={1.75} className="translate-x-px fill-current" />
+        </span>
+      )}
+    </button>
+  );
+}
