@@ -1,17 +1,6 @@
-/** Kinds of files, by the numbers that the device gives them. */
-export const FileType = {
-  Dir: 0,
-  Image: 1,
-  Video: 2,
-  Audio: 3,
-  Document: 4,
-  Archive: 5,
-  Application: 6,
-  Torrent: 7,
-  Other: 10,
-} as const;
-export type FileType = (typeof FileType)[keyof typeof FileType];
+import { FileType } from "#shared/device-files.ts";
 
+/** What a file is, told by its name. */
 const EXTENSIONS: [FileType, string][] = [
   [FileType.Image, "png jpg jpeg gif webp bmp svg heic heif"],
   [FileType.Video, "mp4 mov webm mkv avi m4v 3gp"],

@@ -1,21 +1,6 @@
-const SECTIONS: Record<string, string> = { "/workspace/im": "im", "/workspace/connectors": "connectors" };
+import { integrationFields } from "#shared/integration-settings.ts";
 
-/** What earlier ways into these settings have left in the address. */
-const LEFT_BEHIND = new Set([
-  "imConnect",
-  "imAgent",
-  "connectorSource",
-  "connectorProvider",
-  "connectorConnection",
-  "connectorReturnTo",
-  "connectorSetup",
-  "hardwareDiscovery",
-  "hardwareSetupAgentId",
-  "hardwareSetupSessionId",
-  "hardwareRequestedTypes",
-  "hardwareNetworkCIDR",
-  "protocolRequestedAdapters",
-]);
+const SECTIONS: Record<string, string> = { "/workspace/im": "im", "/workspace/connectors": "connectors" };
 
 type Search = Record<string, unknown>;
 
@@ -31,7 +16,9 @@ export function integrationSettingsSearch(
   if (!settings) return undefined;
   const [imConnect, imAgent] = settings === "im" ? [search.get("connect"), search.get("agent")] : [];
   return (current) => ({
-    ...Object.fromEntries(Object.entries(current).filter(([key]) => !LEFT_BEHIND.has(key))),
+    // Earlier ways into these settings have left their marks in the address.
+    ...Object.fromEntries(Object.entries(current).filter(([key]) => !integrationFields.has(key))),
+    connectorReturnTo: undefined,
     settings,
     ...(imConnect && { imConnect }),
     ...(imAgent && { imAgent }),

@@ -11,7 +11,8 @@ import {
   Music,
   Table,
 } from "lucide-react";
-import { FileType, inferFileType } from "#src/utils/file-types.ts";
+import { FileType } from "#shared/device-files.ts";
+import { inferFileType } from "#src/utils/file-types.ts";
 
 const FILE_TYPE_CONFIG: Record<FileType, { icon: LucideIcon; color: string }> = {
   [FileType.Dir]: { icon: Folder, color: "var(--text-tertiary)" },

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
 import { MarkdownContent, type MarkdownContentProps } from "./markdown-content.tsx";
 import { ProducedLinksContext } from "./surroundings.ts";
 
@@ -104,4 +105,16 @@ test("names of produced files open them, but only in replies", () => {
   expect(openFilePreview.mock.calls).toEqual([[file.path, { filename: "plan.pdf", size: 5 }]]);
   rerender(show(true));
   expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("links into the application stay in it", async () => {
+  const router = await renderInRouter(
+    <MarkdownContent content="[IM](/workspace/im?connect=lark) [notes](/workspace/meetings?day=7)" />,
+  );
+  const before = router.state.location.pathname;
+  fireEvent.click(screen.getByRole("link", { name: "IM" }));
+  await vi.waitFor(() => expect(router.state.location.search).toEqual({ settings: "im", imConnect: "lark" }));
+  expect(router.state.location.pathname).toBe(before);
+  fireEvent.click(screen.getByRole("link", { name: "notes" }));
+  await vi.waitFor(() => expect(router.state.location.href).toBe("/workspace/meetings?day=7"));
 });

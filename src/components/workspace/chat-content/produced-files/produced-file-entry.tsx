@@ -7,7 +7,8 @@ import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.t
 import { useTranslation } from "#src/i18n/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
-import { FileType, inferFileType } from "#src/utils/file-types.ts";
+import { FileType } from "#shared/device-files.ts";
+import { inferFileType } from "#src/utils/file-types.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { ProducedMediaFileCard } from "./produced-media-file-card.tsx";
 
