@@ -13,4 +13,6 @@ export async function startChat(): Promise<void> {
   await import("./all-flows.ts");
   const { startEventsConnection } = await import("./account-events/index.ts");
   startEventsConnection();
+  const { startStreamLivenessSupervisor } = await import("./liveness.ts");
+  startStreamLivenessSupervisor();
 }

@@ -1,0 +1,56 @@
+import { Scope } from "#shared/scope.ts";
+import { getEventsClient } from "#src/services/events-client.ts";
+import { type GeneratingBinding, StreamLiveness } from "#src/services/stream-liveness.ts";
+import { safeReconnectEvents } from "./account-events/index.ts";
+import { chatFlows } from "./flows.ts";
+import { useChatStore } from "./store.ts";
+import { useTurnStateStore } from "./turn-state.ts";
+import { getTurnIdForConv, isPendingTurn } from "./turns.ts";
+
+function getGeneratingBinding(): GeneratingBinding | null {
+  const { agentId, sessionId } = chatFlows.getChatClient().getSessionHint() ?? {};
+  if (!agentId || !sessionId) return null;
+  const turnId = getTurnIdForConv(sessionId);
+  const isRunning = turnId !== null && !isPendingTurn(turnId);
+  return isRunning || useTurnStateStore.getState().turnStateBySession.has(sessionId) ? { agentId, sessionId } : null;
+}
+
+const runningSessions = (): string[] =>
+  [...useChatStore.getState().turnIdBySession].flatMap(([sessionId, turnId]) =>
+    isPendingTurn(turnId) ? [] : [sessionId],
+  );
+
+/** Finds out sockets and turns that have gone silent, as long as the page is seen. */
+export function startStreamLivenessSupervisor(page: Document = document): () => void {
+  const [chat, events] = [chatFlows.getChatClient(), getEventsClient()];
+  const liveness = new StreamLiveness({
+    events: {
+      isConnected: () => events.isConnected(),
+      getLastFrameAt: events.getLastFrameAt,
+      reconnect: safeReconnectEvents,
+    },
+    chat: {
+      isConnected: () => chat.isConnected(),
+      getLastFrameAt: () => chat.getLastFrameAt(),
+      getLastInboundFrameAt: () => chat.getLastInboundFrameAt(),
+      sendResume: () => chat.sendResume(),
+    },
+    getGeneratingBinding,
+    reconnectChat: chatFlows.safeReconnectChat,
+    onReturn: () => {
+      const sessions = new Set([...runningSessions(), getGeneratingBinding()?.sessionId]);
+      for (const sessionId of sessions) if (sessionId) chatFlows.markSessionResumed(sessionId);
+    },
+    onCheck: () => {
+      for (const sessionId of runningSessions()) chatFlows.reclaimStaleTurnIfTimedOut(sessionId);
+    },
+  });
+  const scope = new Scope();
+  scope.add(chat.on("turn.resume.ack", () => liveness.noteResumeAnswer()));
+  scope.add(() => liveness.setForeground(false));
+  const follow = () => liveness.setForeground(page.visibilityState === "visible");
+  page.addEventListener("visibilitychange", follow);
+  scope.add(() => page.removeEventListener("visibilitychange", follow));
+  follow();
+  return () => scope.end();
+}
