@@ -7,7 +7,7 @@ import { replyFlows } from "./events/replies.ts";
 import { fillChatFlows } from "./flows.ts";
 import { historyFlows } from "./history/index.ts";
 import { outboundFlows } from "./outbound.ts";
-import { queueFlows } from "./queue.ts";
+import { queueFlows } from "./queue/index.ts";
 import { resetFlows } from "./reset.ts";
 import { sendFlows } from "./send/index.ts";
 import { sessionFlows } from "./sessions/index.ts";

@@ -53,6 +53,17 @@ export const ACTION_CONTEXT_KINDS: Readonly<Record<string, readonly ChatSendCont
   creation_recommendation: ["creation_recommendation"],
 };
 
+/** What of an old message's context its entry takes today. */
+export function contextForEntry(
+  context: ChatSendContext | undefined,
+  entryId: ChatEntryId,
+  action: string | undefined,
+): ChatSendContext {
+  const { allowedContextKinds }: ChatEntrySpec = CHAT_ENTRY_REGISTRY[entryId];
+  const ofAction = (action !== undefined && ACTION_CONTEXT_KINDS[action]) || [];
+  return (context ?? []).filter(({ kind }) => allowedContextKinds.includes(kind) || ofAction.includes(kind));
+}
+
 export type ChatEntryInput = {
   context?: ChatSendContext | undefined;
   action?: string | undefined;

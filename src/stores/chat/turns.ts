@@ -49,20 +49,30 @@ export function turnPatch(state: ChatState, convId: string, turnId: string | nul
 export const releaseTurnFromSession = (state: ChatState, convId: string, turnId: string): Partial<ChatState> =>
   state.turnIdBySession.get(convId) === turnId ? turnPatch(state, convId, null) : {};
 
-/** Changes one message; the same state when there is nothing to change. */
-export function messagePatch(
+/** Changes a conversation's messages; the same state when there is nothing to change. */
+export function messagesPatch(
   { messagesByConv }: ChatState,
+  convId: string,
+  change: (messages: Message[]) => Message[],
+): Partial<ChatState> {
+  const messages = messagesByConv[convId];
+  const changed = messages && change(messages);
+  return !changed || changed === messages ? {} : { messagesByConv: { ...messagesByConv, [convId]: changed } };
+}
+
+/** Changes one message; the same state when there is nothing to change. */
+export const messagePatch = (
+  state: ChatState,
   convId: string,
   isMeant: (message: Message) => boolean,
   change: (message: Message) => Message,
-): Partial<ChatState> {
-  const messages = messagesByConv[convId];
-  const at = messages?.findLastIndex(isMeant) ?? -1;
-  const message = messages?.[at];
-  const changed = message && change(message);
-  if (!messages || !changed || changed === message) return {};
-  return { messagesByConv: { ...messagesByConv, [convId]: messages.with(at, changed) } };
-}
+): Partial<ChatState> =>
+  messagesPatch(state, convId, (messages) => {
+    const at = messages.findLastIndex(isMeant);
+    const message = messages[at];
+    const changed = message && change(message);
+    return !changed || changed === message ? messages : messages.with(at, changed);
+  });
 
 /** The user's message of that id, or of that client id. */
 export const isUserMessage =

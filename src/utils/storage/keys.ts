@@ -39,6 +39,7 @@ export const STORAGE_KEYS = {
   cliAuthFence: "morvane_cli_auth_fence",
   managedBYORequests: "morvane_managed_byo_requests",
   chatScrollMemory: "morvane_chat_scroll_memory",
+  retractedTurns: "morvane_retracted_turns",
   agentImportInflight: "morvane_agent_import_inflight",
   agentImportOrphans: "morvane_agent_import_orphans",
   appInstanceId: "morvane_app_instance_id",

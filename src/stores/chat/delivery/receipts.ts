@@ -28,7 +28,11 @@ const isOptionalId = (id: unknown) => id === undefined || isId(id);
  * The name of a receipt in every function here: its turn id. A command runs inside a turn that may have a receipt of
  * its own, and must not be proven by that turn's frames.
  */
-export const deliveryReceiptKey = ({ turnId, command, clientMsgId }: Omit<DeliveryReceipt, "attempts">) =>
+export const deliveryReceiptKey = ({
+  turnId,
+  command,
+  clientMsgId,
+}: Pick<DeliveryReceipt, "turnId" | "command" | "clientMsgId">): string =>
   command ? JSON.stringify([turnId, clientMsgId]) : turnId;
 
 function startTimer(receipt: DeliveryReceipt, onTimeout: (turnId: string) => void) {

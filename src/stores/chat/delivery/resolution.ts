@@ -1,77 +1,171 @@
+import { boundedId } from "#shared/chat-protocol.ts";
+import { forgetEndedTurn } from "../endings/ended-turns.ts";
+import { forgetTurn } from "../endings/forget-turn.ts";
+import { turnFeedback } from "../feedback.ts";
+import { chatFlows } from "../flows.ts";
+import { withQueue } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
-import { isUserMessage, messagePatch } from "../turns.ts";
-import { acknowledgeDeliveryReceipt } from "./receipts.ts";
+import { mapChanged, withChanges } from "../timeline/changes.ts";
+import { reduce } from "../timeline/reduce.ts";
+import {
+  agentIdForConversation,
+  isUserMessage,
+  messagePatch,
+  messagesPatch,
+  releaseTurnFromSession,
+  turnPatch,
+  turnToUserMsg,
+} from "../turns.ts";
+import {
+  blockForTurn,
+  hasBlockerRoom,
+  isConcurrentTurnBlocked,
+  releaseAbsentConcurrentTurnBlockers,
+  releaseConcurrentTurnBlocker,
+} from "./blockers.ts";
+import { noteFirstChatSendAccepted } from "./first-send.ts";
+import { withoutPreparedReply } from "./prepared-reply.ts";
+import {
+  acknowledgeDeliveryReceipt,
+  clearDeliveryReceipt,
+  getDeliveryReceipt,
+  rekeyDeliveryReceipt,
+} from "./receipts.ts";
+import { failPendingDelivery, handlePendingDeliveryIdleResumeAck, onDeliveryReceiptTimeout } from "./unproven.ts";
 
 /** What ends the time in which nobody knows whether the device has a message. */
-
-/** The receipt's time is over without a proof. `key` names the receipt. */
-function onDeliveryReceiptTimeout(_key: string): void {}
-
-/** The device says that nothing runs in the session. "none": no message of it waits for a proof. */
-function handlePendingDeliveryIdleResumeAck(
-  _sessionId: string,
-  _resumeGeneration: number | undefined,
-): "none" | "ignored" | "failed" {
-  return "none";
-}
-
-/** The message doesn't count as delivered any more. */
-function failPendingDelivery(_turnId: string): boolean {
-  return false;
-}
 
 /** The device has the message. False when no proof was open, or it was another agent's or session's. */
 function confirmPendingDelivery(turnId: string, scope?: { agentId?: string; sessionId?: string }): boolean {
   const receipt = acknowledgeDeliveryReceipt(turnId, scope);
   if (!receipt) return false;
+  const { convId, userMsgId } = receipt;
+  turnFeedback.setTurnFeedback(turnId, convId, "accepted_waiting");
+  chatFlows.markTurnActivity(turnId);
   useChatStore.setState((state) =>
-    messagePatch(state, receipt.convId, isUserMessage(receipt.userMsgId), (message) =>
+    messagePatch(state, convId, isUserMessage(userMsgId), (message) =>
       message.userStatus === "sending" ? { ...message, userStatus: "sent" } : message,
     ),
   );
+  noteFirstChatSendAccepted(convId, userMsgId);
   return true;
+}
+
+/** The message of a turn, as far as it belongs to the session. */
+function sentIn(sessionId: string, turnId: string): { userMsgId: string; agentMsgId?: string } | undefined {
+  if (!boundedId(sessionId) || !boundedId(turnId)) return undefined;
+  const receipt = getDeliveryReceipt(turnId);
+  const owner = turnToUserMsg.get(turnId);
+  const isForeign = (receipt?.sessionId ?? sessionId) !== sessionId || (owner?.convId ?? sessionId) !== sessionId;
+  const userMsgId = receipt?.userMsgId ?? owner?.msgId;
+  if (isForeign || userMsgId === undefined) return undefined;
+  return { userMsgId, ...(receipt?.agentMsgId && { agentMsgId: receipt.agentMsgId }) };
 }
 
 /** The device refused the message, because another turn runs. */
 function settleTurnLoser(
-  _loserTurnId: string,
-  _sessionId: string,
-  _activeTurnId: string | undefined,
-  _outcome: "queued" | "failed",
+  loserTurnId: string,
+  sessionId: string,
+  activeTurnId: string | undefined,
+  outcome: "queued" | "failed",
 ): boolean {
-  return false;
-}
-
-/** Whether a turn that another client started holds the conversation. */
-function isConcurrentTurnBlocked(_sessionId: string): boolean {
-  return false;
-}
-
-/** The turn that held the session has ended. */
-function releaseConcurrentTurnBlocker(_sessionId: string, _activeTurnId: string, _finalText?: string): boolean {
-  return false;
-}
-
-/** The device lists the turns that run. */
-function releaseAbsentConcurrentTurnBlockers(
-  _activeTurnIds: ReadonlySet<string>,
-): { sessionId: string; turnId: string }[] {
-  return [];
+  const sent = sentIn(sessionId, loserTurnId);
+  if (!sent || (activeTurnId !== undefined && (!boundedId(activeTurnId) || !hasBlockerRoom(sessionId)))) return false;
+  const { userMsgId } = sent;
+  clearDeliveryReceipt(loserTurnId);
+  turnFeedback.clearTurnFeedback(loserTurnId);
+  if (activeTurnId !== undefined) blockForTurn(sessionId, activeTurnId);
+  useChatStore.setState((state) => {
+    const withoutReply = {
+      ...state,
+      ...withoutPreparedReply(state, { convId: sessionId, turnId: loserTurnId, ...sent }),
+    };
+    return {
+      ...withoutReply,
+      ...releaseTurnFromSession(state, sessionId, loserTurnId),
+      ...messagePatch(withoutReply, sessionId, isUserMessage(userMsgId), (message) =>
+        withChanges(message, { userStatus: outcome, turnId: undefined }),
+      ),
+      ...withQueue(state, sessionId, (ids) => {
+        if (outcome === "failed") return ids.filter((id) => id !== userMsgId);
+        return ids.includes(userMsgId) ? ids : [userMsgId, ...ids];
+      }),
+    };
+  });
+  if (outcome === "failed") chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
+  forgetTurn(sessionId, loserTurnId, "error");
+  return true;
 }
 
 /** The device had the message already: its first copy started the turn that still runs. */
 function adoptDuplicateSendTurn(
-  _retryTurnId: string,
-  _originalTurnId: string,
-  _sessionId: string,
-  _clientMsgId?: string,
+  retryTurnId: string,
+  originalTurnId: string,
+  sessionId: string,
+  clientMsgId?: string,
 ): boolean {
-  return false;
+  const sent = sentIn(sessionId, retryTurnId);
+  if (!sent || retryTurnId === originalTurnId || !boundedId(originalTurnId)) return false;
+  const { userMsgId } = sent;
+  const message = useChatStore.getState().messagesByConv[sessionId]?.findLast(isUserMessage(userMsgId));
+  const knownId = getDeliveryReceipt(retryTurnId)?.clientMsgId ?? message?.clientMsgId ?? userMsgId;
+  const owner = turnToUserMsg.get(originalTurnId);
+  const isOthers = owner !== undefined && (owner.convId !== sessionId || owner.msgId !== userMsgId);
+  const agentId = turnToUserMsg.get(retryTurnId)?.agentId ?? agentIdForConversation(sessionId);
+  if (isOthers || (clientMsgId ?? knownId) !== knownId || agentId === null) return false;
+  if (getDeliveryReceipt(retryTurnId) && !rekeyDeliveryReceipt(retryTurnId, originalTurnId)) return false;
+
+  turnFeedback.rekeyTurnFeedback(retryTurnId, originalTurnId, sessionId);
+  turnToUserMsg.delete(retryTurnId);
+  turnToUserMsg.set(originalTurnId, { convId: sessionId, agentId, msgId: userMsgId });
+  // Its first copy may have counted as lost.
+  forgetEndedTurn(originalTurnId);
+  useChatStore.setState((state) => ({
+    ...(state.turnIdBySession.get(sessionId) === retryTurnId && turnPatch(state, sessionId, originalTurnId)),
+    ...messagesPatch(state, sessionId, (messages) =>
+      mapChanged(messages, (one) =>
+        one.turnId === retryTurnId || isUserMessage(userMsgId)(one)
+          ? withChanges(one, { turnId: originalTurnId })
+          : one,
+      ),
+    ),
+  }));
+  return true;
 }
 
 /** The device had the message already, and its turn has ended. */
-function settleCompletedSendAck(_turnId: string, _sessionId: string): boolean {
-  return false;
+function settleCompletedSendAck(turnId: string, sessionId: string): boolean {
+  const sent = sentIn(sessionId, turnId);
+  if (!sent) return false;
+  const { userMsgId, agentMsgId } = sent;
+  clearDeliveryReceipt(turnId);
+  turnFeedback.clearTurnFeedback(turnId);
+  chatFlows.markTurnEnded(turnId);
+  useChatStore.setState((state) => {
+    const read = {
+      ...state,
+      ...messagePatch(state, sessionId, isUserMessage(userMsgId), (message) => ({
+        ...message,
+        userStatus: "read",
+        turnId,
+      })),
+    };
+    return {
+      ...read,
+      ...releaseTurnFromSession(state, sessionId, turnId),
+      ...messagesPatch(read, sessionId, (messages) => {
+        const host = messages.findLast(
+          ({ id, role, turnId: own }) => role === "agent" && (id === agentMsgId || own === turnId),
+        );
+        return host
+          ? reduce(messages, { source: "local", host: { id: host.id }, turn: { agentStatus: "done", turnId } })
+          : messages;
+      }),
+    };
+  });
+  noteFirstChatSendAccepted(sessionId, userMsgId);
+  forgetTurn(sessionId, turnId);
+  return true;
 }
 
 export const deliveryFlows = {

@@ -1,58 +1,69 @@
 import { clearAllChatSendAckEvidence, clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
-import { clearAllDeliveryReceipts } from "../delivery/receipts.ts";
+import { clearAllConcurrentTurnBlockers, clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
+import { clearAllDeliveryReceipts, clearDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { observedTurnOutputs } from "../observers.ts";
-import { rememberEndedTurn } from "./ended-turns.ts";
+import { useChatStore } from "../store.ts";
+import { releaseTurnFromSession, turnToUserMsg } from "../turns.ts";
+import { clearAllTurnCancelling, clearTurnCancelling, markTurnCancelling } from "./cancelling.ts";
+import { forgetEndedTurn, isTurnRecentlyEnded, rememberEndedTurn } from "./ended-turns.ts";
+import { forgetTurn } from "./forget-turn.ts";
+import { clearAllStreamRecovering, clearStreamRecovering, markStreamRecoveringIfHidden } from "./recovering.ts";
+import { forgetRetractedTurnsOf } from "./retracted-turns.ts";
+import {
+  markSessionResumed,
+  markTurnActivity,
+  reclaimStaleTurnForConv,
+  reclaimStaleTurnIfTimedOut,
+} from "./silent-turns.ts";
 
 /** A turn is over, whoever told so. */
 function markTurnEnded(turnId: string): void {
   clearChatSendAckEvidence(turnId);
+  clearTurnCancelling(turnId);
   observedTurnOutputs.delete(turnId);
   rememberEndedTurn(turnId);
 }
 
-/** Stop was pressed. Without the turn's end within ten seconds `onBailout` runs. */
-function markTurnCancelling(_turnId: string, _onBailout?: () => void): void {}
-function clearTurnCancelling(_turnId: string): void {}
-function clearAllTurnCancelling(): void {}
-
-/** The turn has shown a sign of life. */
-function markTurnActivity(_turnId: string): void {}
-/** The session's turn was asked for again, so its silence counts from now. */
-function markSessionResumed(_convId: string): void {}
-
-/** Lets go of a turn that has been silent for too long. Says whether it did. */
-function reclaimStaleTurnIfTimedOut(_convId: string): boolean {
-  return false;
-}
-
 /** A turn of a conversation that isn't shown has ended for certain: what waits behind it goes on. */
-function releaseBackgroundTurnTerminal(
-  _sessionId: string,
-  _turnId: string,
-  _primarySocketOwnsSession = false,
-): boolean {
-  return false;
+function releaseBackgroundTurnTerminal(sessionId: string, turnId: string, primarySocketOwnsSession = false): boolean {
+  const { activeConversationId, turnIdBySession } = useChatStore.getState();
+  const isOut = activeConversationId !== sessionId && !primarySocketOwnsSession;
+  if (!isOut || isTurnRecentlyEnded(turnId) || turnIdBySession.get(sessionId) !== turnId) return false;
+  const agentId = turnToUserMsg.get(turnId)?.agentId;
+  chatFlows.markTurnEnded(turnId);
+  chatFlows.confirmPendingDelivery(turnId, { sessionId, ...(agentId && { agentId }) });
+  useChatStore.setState((state) => releaseTurnFromSession(state, sessionId, turnId));
+  forgetTurn(sessionId, turnId);
+  chatFlows.drainNextQueued(sessionId);
+  return true;
 }
-
-/** The running turn comes back and has nothing to show yet. */
-function markStreamRecoveringIfHidden(_convId: string, _turnId?: string): void {}
-function clearStreamRecovering(_convId: string): void {}
-function clearAllStreamRecovering(): void {}
 
 /** Every timer and proof that belongs to turns on their way. */
 function clearAllTimers(): void {
   chatFlows.clearCronFlushState();
   clearAllChatSendAckEvidence();
   clearAllDeliveryReceipts();
+  clearAllConcurrentTurnBlockers();
 }
 
 /** Forgets what was made of a transcript that the device has replaced. */
 function clearHistoryGenerationArtifactsForSession(
-  _convId: string,
-  _turnIds: readonly string[],
+  convId: string,
+  turnIds: readonly string[],
   _messageIds: readonly string[],
-): void {}
+): void {
+  clearStreamRecovering(convId);
+  clearConcurrentTurnBlocker(convId);
+  chatFlows.clearCronFlushState(convId);
+  forgetRetractedTurnsOf(convId);
+  for (const turnId of turnIds) {
+    turnToUserMsg.delete(turnId);
+    clearTurnCancelling(turnId);
+    forgetEndedTurn(turnId);
+    clearDeliveryReceipt(turnId);
+  }
+}
 
 export const endingFlows = {
   markTurnEnded,
@@ -62,6 +73,7 @@ export const endingFlows = {
   markTurnActivity,
   markSessionResumed,
   reclaimStaleTurnIfTimedOut,
+  reclaimStaleTurnForConv,
   releaseBackgroundTurnTerminal,
   markStreamRecoveringIfHidden,
   clearStreamRecovering,

@@ -1,11 +1,149 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { normalizeMeetingId } from "#shared/meeting-id.ts";
+import { isRecord } from "#shared/readers.ts";
+import { trackRecordEvent } from "#src/services/tracking/index.ts";
+import { recordQuestionEvents } from "#src/services/tracking/record-questions.ts";
 import type { ChatSendAckEvidence, InboundReplyAck } from "../delivery/acknowledgements.ts";
+import { clearDeliveryReceipt, deliveryReceiptKey } from "../delivery/receipts.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { withChanges } from "../timeline/changes.ts";
+import { historyMessageIncludesSourceId, withSources } from "../timeline/history-sources.ts";
+import type { Message } from "../timeline/records.ts";
+import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch } from "../turns.ts";
 
 /** What acknowledgements do to the user's messages. */
 
-function adoptInboundReplyBubble(_reply: InboundReplyAck): void {}
-/** Runs when the device has taken a message. */
-function trackAcceptedRecordQuestion(_sessionId: string, _clientMsgId: string | undefined): void {}
-function recordRecommendationRejection(_evidence: ChatSendAckEvidence): void {}
+/** The replies whose acknowledgement has changed what their turn waits for. */
+const consumedReplyAcks = new BoundedMap<string, true>();
+export const forgetConsumedReplyAcks = (): void => consumedReplyAcks.clear();
+
+function consumeReplyAckOnce(clientMsgId: string): boolean {
+  const isFirst = !consumedReplyAcks.has(clientMsgId);
+  consumedReplyAcks.set(clientMsgId, true);
+  return isFirst;
+}
+
+/** The device has taken or refused an answer or a steer. */
+function adoptInboundReplyBubble(reply: InboundReplyAck): void {
+  const { clientMsgId, accepted, outcome } = reply;
+  const isReply = isUserMessage(clientMsgId);
+  const found = Object.entries(useChatStore.getState().messagesByConv).flatMap(([convId, messages]) => {
+    const message = messages.findLast(isReply);
+    return message ? [{ convId, message }] : [];
+  })[0];
+  const sentInto = found?.message.outboundIntent?.turnId ?? reply.hostTurnId ?? reply.turnId;
+  clearDeliveryReceipt(deliveryReceiptKey({ turnId: sentInto, command: "reply", clientMsgId }));
+  if (!found) return;
+  const { convId, message } = found;
+  if (!reply.duplicate && consumeReplyAckOnce(clientMsgId)) settleWait(convId, message, reply);
+
+  const isSteer = accepted && outcome === "steer";
+  useChatStore.setState((state) =>
+    messagesPatch(state, convId, (messages) => (isSteer ? steered(messages, isReply) : adopted(messages, reply))),
+  );
+  // A turn that was over before it took the steer up leaves the message to the queue.
+  if (isSteer && getTurnIdForConv(convId) === null) chatFlows.drainNextQueued(convId);
+}
+
+function settleWait(convId: string, message: Message, reply: InboundReplyAck): void {
+  const { outcome, accepted, clientMsgId, turnId, hostTurnId = turnId } = reply;
+  const intent = message.outboundIntent;
+  const questionItemId = reply.replyToItemId ?? (intent?.kind === "answer" ? intent.questionItemId : undefined);
+  if (outcome === "answered_clarify" || outcome === "answered_approval") {
+    chatFlows.noteReplyAnsweredWithinTurn(convId, hostTurnId, questionItemId);
+  } else if (outcome !== "steer") {
+    const isUnmatched = accepted && outcome === "unmatched_approval";
+    chatFlows.noteApprovalReply(convId, hostTurnId, isUnmatched ? "unmatched" : "none", clientMsgId);
+  }
+}
+
+/** It keeps its place in the queue until the turn has taken it up. */
+function steered(messages: Message[], isReply: (message: Message) => boolean): Message[] {
+  const at = messages.findLastIndex(isReply);
+  const message = messages[at];
+  if (!message || message.userStatus === "steered") return messages;
+  const steerTurnId = message.steerTurnId ?? message.outboundIntent?.turnId;
+  const next = withChanges(message, {
+    userStatus: "sent",
+    steerTurnId,
+    steerPendingAt: undefined,
+    steerAckedAt: message.steerAckedAt ?? Date.now(),
+  });
+  return messages.with(at, next);
+}
+
+/** The message becomes one with the row that the device stored of it, which may be there already. */
+function adopted(messages: Message[], reply: InboundReplyAck): Message[] {
+  const { messageId, hostTurnId, replyToItemId, clientMsgId, accepted } = reply;
+  const at = messages.findLastIndex(isUserMessage(clientMsgId));
+  const message = messages[at];
+  if (!message) return messages;
+  const rowId = messageId === undefined ? undefined : `hist-${messageId}`;
+  const isStored = (one: Message) => rowId !== undefined && historyMessageIncludesSourceId(one, rowId);
+  if (messages.some((one) => one !== message && isStored(one))) return messages.toSpliced(at, 1);
+  const next = withChanges(message, {
+    userStatus: accepted ? "sent" : "failed",
+    clientMsgId,
+    ...(hostTurnId && { turnId: hostTurnId }),
+    ...(replyToItemId && { replyToItemId }),
+  });
+  return messages.with(at, rowId === undefined ? next : withSources(next, [rowId]));
+}
+
+/** The device has taken a message: what it asks about recordings is counted, each recording once. */
+function trackAcceptedRecordQuestion(sessionId: string, clientMsgId: string | undefined): void {
+  if (!clientMsgId) return;
+  const isIt = isUserMessage(clientMsgId);
+  const message = useChatStore.getState().messagesByConv[sessionId]?.findLast(isIt);
+  const events = message ? recordQuestionEvents(message, sessionId, clientMsgId) : [];
+  if (events.length === 0) return;
+  const told = new Set<string | undefined>(events.map(({ record_id }) => record_id));
+  const isTold = (meetingId: unknown) => told.has(normalizeMeetingId(meetingId));
+  useChatStore.setState((state) =>
+    messagePatch(state, sessionId, isIt, ({ quotes, attachments, ...others }) => ({
+      ...others,
+      ...(quotes && {
+        quotes: quotes.map((quote) =>
+          isTold(quote.meetingId) ? { ...quote, recordQuestionReportedRequestId: clientMsgId } : quote,
+        ),
+      }),
+      ...(attachments && {
+        attachments: attachments.map((attachment) => {
+          const { recordQuestion } = attachment;
+          return isRecord(recordQuestion) && isTold(recordQuestion["meetingId"])
+            ? { ...attachment, recordQuestion: { ...recordQuestion, reportedRequestId: clientMsgId } }
+            : attachment;
+        }),
+      }),
+    })),
+  );
+  for (const event of events) trackRecordEvent("tolv_record_chatmessagesend", event);
+}
+
+const RECOMMENDATION_REJECTION_CODES: readonly unknown[] = [
+  "recommendation_expired",
+  "recommendation_not_found",
+  "recommendation_settled",
+];
+
+/** The device didn't take the answer to a recommendation; its card says why. */
+function recordRecommendationRejection(evidence: ChatSendAckEvidence): void {
+  const { normalizedStatus, errorCode, clientMsgId, sessionId, turnId } = evidence;
+  if (normalizedStatus !== "rejected" || !clientMsgId || !errorCode) return;
+  if (!RECOMMENDATION_REJECTION_CODES.includes(errorCode)) return;
+  const isAnswer = (message: Message) =>
+    isUserMessage(clientMsgId)(message) &&
+    message.turnId === turnId &&
+    message.context?.some(({ kind }) => kind === "creation_recommendation") === true;
+  useChatStore.setState((state) =>
+    messagePatch(state, sessionId, isAnswer, (message) => ({
+      ...message,
+      userStatus: "failed",
+      recommendationRejection: errorCode,
+    })),
+  );
+}
 
 export const replyFlows = {
   adoptInboundReplyBubble,

@@ -6,6 +6,7 @@ import { conversationActivationPatch } from "../activation.ts";
 import { pageBatch, reduceDelta, tailBatch } from "../converters/history.ts";
 import { unprovenMessageIds } from "../delivery/receipts.ts";
 import { recentlyEndedTurnIds } from "../endings/ended-turns.ts";
+import { forgetVanishedRetractions } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { historyMessageIncludesSourceId, placeInHistory } from "../timeline/history-sources.ts";
@@ -91,6 +92,10 @@ function showTail(convId: string, page: ChatHistoryPage): void {
       historyLoadFailureByConv: without(historyLoadFailureByConv, convId),
       ...(activeConversationId === convId && { loadingHistory: false }),
     },
+  );
+  forgetVanishedRetractions(
+    convId,
+    page.messages.map(({ id = Infinity }) => id),
   );
   keepWatermark(convId, watermarkOf(page.messages) ?? { updated_seq: 0, row_key: 0 });
   chatFlows.rebindFlushedCronAnchor(convId);

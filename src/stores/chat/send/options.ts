@@ -22,7 +22,7 @@ export type SendOptions = {
   skipHostContext?: boolean;
   action?: string;
   intent?: TurnIntent;
-  appElementAttachment?: Record<string, unknown>;
+  appElementAttachment?: MessageAttachment;
   responseMode?: string;
   goal?: { text?: string };
   cameraVisualReference?: unknown;

@@ -233,7 +233,7 @@ export type Message = {
   entryId?: string;
   action?: string;
   outboundIntent?: OutboundIntent;
-  appElementAttachment?: Record<string, unknown>;
+  appElementAttachment?: MessageAttachment;
   responseMode?: string;
   goal?: Record<string, unknown>;
   cameraVisualReference?: unknown;

@@ -1,0 +1,119 @@
+import { turnFeedback } from "../feedback.ts";
+import { forgetTurn } from "../endings/forget-turn.ts";
+import { chatFlows } from "../flows.ts";
+import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";
+import { useChatStore } from "../store.ts";
+import { placeInHistory } from "../timeline/history-sources.ts";
+import {
+  getTurnIdForConv,
+  isPendingTurn,
+  isUserMessage,
+  messagePatch,
+  releaseTurnFromSession,
+  turnToUserMsg,
+} from "../turns.ts";
+import { withoutPreparedReply } from "./prepared-reply.ts";
+import {
+  clearDeliveryReceipt,
+  deliveryReceiptKey,
+  type DeliveryReceipt,
+  getDeliveryReceipt,
+  getDeliveryReceiptForSession,
+  retryDeliveryReceipt,
+  setDeliveryReceiptResumeGeneration,
+} from "./receipts.ts";
+
+/** The first silence is answered with a question to the device, the second one ends the wait. `key` names the receipt. */
+export function onDeliveryReceiptTimeout(key: string): void {
+  const receipt = getDeliveryReceipt(key);
+  if (!receipt) return;
+  if (receipt.attempts > 0) {
+    failPendingDelivery(key);
+    return;
+  }
+  const { turnId, convId, agentId, sessionId } = receipt;
+  if (!receipt.command) turnFeedback.setTurnFeedback(turnId, convId, "recovering", "delivery_receipt_timeout");
+  retryDeliveryReceipt(key, onDeliveryReceiptTimeout);
+  chatFlows
+    .recoverDelivery(agentId, sessionId, (generation) => setDeliveryReceiptResumeGeneration(key, generation))
+    .catch((error: unknown) => {
+      if (!getDeliveryReceipt(key)) return;
+      console.warn("[chat] delivery receipt recovery failed:", error);
+      failPendingDelivery(key);
+    });
+}
+
+/**
+ * The device says that nothing runs in the session. Only after the question for this very message does that mean
+ * something: it either never came, or its turn is over already. The stored history knows.
+ */
+export function handlePendingDeliveryIdleResumeAck(
+  sessionId: string,
+  resumeGeneration: number | undefined,
+): "none" | "ignored" {
+  const receipt = getDeliveryReceiptForSession(sessionId);
+  if (!receipt) return "none";
+  const isAnswered = receipt.attempts > 0 && resumeGeneration !== undefined;
+  if (isAnswered && receipt.resumeGeneration === resumeGeneration) void lookIntoHistory(receipt);
+  return "ignored";
+}
+
+async function lookIntoHistory(receipt: DeliveryReceipt): Promise<void> {
+  const { convId, userMsgId } = receipt;
+  const key = deliveryReceiptKey(receipt);
+  await chatFlows.loadIncrementalHistory(convId);
+  if (!getDeliveryReceipt(key)) return;
+  const message = useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId));
+  const isStored = message !== undefined && placeInHistory(message) !== undefined;
+  if (!isStored || !chatFlows.settleCompletedSendAck(key, receipt.sessionId)) failPendingDelivery(key);
+}
+
+/** The message doesn't count as delivered any more. With it fails what waited behind it. */
+export function failPendingDelivery(key: string): boolean {
+  const receipt = clearDeliveryReceipt(key);
+  if (!receipt) return false;
+  if (receipt.command) return settleUnprovenReply(receipt);
+  const { turnId, convId, userMsgId } = receipt;
+  turnFeedback.clearTurnFeedback(turnId);
+  if (getTurnIdForConv(convId) !== turnId) return settleUnprovenBeside(receipt);
+
+  chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
+  useChatStore.setState((state) => {
+    const failed = { ...state, ...failedQueuePatch(state, convId, userMsgId) };
+    return { ...failed, ...withoutPreparedReply(failed, receipt), ...releaseTurnFromSession(state, convId, turnId) };
+  });
+  chatFlows.markTurnEnded(turnId);
+  forgetTurn(convId, turnId, "error");
+  return true;
+}
+
+/** The conversation has gone on without the message. */
+function settleUnprovenBeside({ turnId, convId, userMsgId }: DeliveryReceipt): boolean {
+  const isOwner = turnToUserMsg.get(turnId)?.msgId === userMsgId;
+  const running = getTurnIdForConv(convId);
+  if (isOwner) turnToUserMsg.delete(turnId);
+  if (isOwner && (running === null || isPendingTurn(running))) return chatFlows.requeueRejectedReply(userMsgId);
+  // Without its owner only a message that is still on its way can't have got through.
+  const unproven: unknown[] = isOwner ? ["sending", "sent"] : ["sending"];
+  useChatStore.setState((state) =>
+    messagePatch(state, convId, isUserMessage(userMsgId), (message) =>
+      unproven.includes(message.userStatus) ? { ...message, userStatus: "failed" } : message,
+    ),
+  );
+  return isOwner;
+}
+
+/**
+ * An answer can be given again; the device knows it by its id. A steer goes back to its place in the queue, unless the
+ * turn shows that it has it.
+ */
+function settleUnprovenReply({ convId, userMsgId, turnId, clientMsgId = userMsgId }: DeliveryReceipt): boolean {
+  const messages = useChatStore.getState().messagesByConv[convId] ?? [];
+  const message = messages.findLast(isUserMessage(userMsgId));
+  if (message?.outboundIntent?.kind !== "steer") return chatFlows.failRejectedReply(clientMsgId);
+  if (steerInTurn(messages, turnId, clientMsgId)) {
+    chatFlows.adoptInboundReplyBubble({ clientMsgId, turnId, outcome: "steer", accepted: true, duplicate: false });
+    return false;
+  }
+  return chatFlows.requeueRejectedReply(clientMsgId);
+}

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { getDraft } from "../drafts.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import type { Message } from "../timeline/records.ts";
+import { turnPatch, turnToUserMsg } from "../turns.ts";
+import { isTurnCancelling, subscribeTurnCancelling } from "./cancelling.ts";
+import { lookupRetractedTurn, rememberRetractedTurn, withoutRetractedTurns } from "./retracted-turns.ts";
+
+const A = "morvane:u1:main:a";
+const B = "morvane:u1:main:b";
+const chat = () => useChatStore.getState();
+const user = (id: string, more: Partial<Message> = {}): Message => {
+  return { id, role: "user", content: `Text of ${id}`, createdAt: "", userStatus: "queued", ...more };
+};
+const reply = (turnId: string, more: Partial<Message> = {}): Message => {
+  return { id: `reply-${turnId}`, role: "agent", content: "", createdAt: "", agentStatus: "thinking", turnId, ...more };
+};
+
+beforeEach(() => void vi.spyOn(console, "warn").mockReturnValue());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("after Stop a turn ends here if the device doesn't end it, and the button knows meanwhile", () => {
+  vi.useFakeTimers();
+  const [changed, bailout] = [vi.fn(), vi.fn()];
+  const stop = subscribeTurnCancelling(changed);
+  chatFlows.markTurnCancelling("t1", bailout);
+  vi.advanceTimersByTime(9000);
+  chatFlows.markTurnCancelling("t1", bailout);
+  vi.advanceTimersByTime(9999);
+  expect([isTurnCancelling("t1"), changed.mock.calls.length, bailout.mock.calls.length]).toEqual([true, 1, 0]);
+  vi.advanceTimersByTime(1);
+  expect(bailout).toHaveBeenCalledOnce();
+  chatFlows.markTurnCancelling("t2", bailout);
+  for (const turnId of ["t1", "t2"]) chatFlows.markTurnEnded(turnId);
+  vi.advanceTimersByTime(60_000);
+  expect([isTurnCancelling("t1"), changed.mock.calls.length, bailout.mock.calls.length]).toEqual([false, 4, 1]);
+  stop();
+});
+
+test("a message that is taken back before the answer began stands in the composer, and stays away", async () => {
+  const stored = { agent: "main", id: A, turns: [{ user: "Tides?", steps: [{ end: "interrupt" as const }] }] };
+  await chatForTest({ sessions: [stored] });
+  await chat().loadChatSessionHistory("main", A);
+  const [question] = chat().messagesByConv[A] ?? [];
+  const turnId = question?.turnId ?? "";
+  turnToUserMsg.set(turnId, { convId: A, agentId: "main", msgId: question?.id ?? "" });
+  expect(chatFlows.retractTurn(A, turnId)).toBe(true);
+  expect([chat().messagesByConv[A], getDraft(A)]).toEqual([[], "Tides?"]);
+  for (const forceTail of [true, false]) await chat().loadChatSessionHistory("main", A, { forceTail });
+  expect(chat().messagesByConv[A]).toEqual([]);
+  expect(lookupRetractedTurn(turnId)).toEqual({ found: true, owner: A, ambiguous: false });
+});
+
+test("what was taken back is found by its turn or its text, unless it was answered after all", async () => {
+  await chatForTest();
+  const retract = (turnId: string, userContent = "") =>
+    rememberRetractedTurn({ convId: A, turnId, minHistoryId: 5, userContent });
+  retract("t1");
+  retract("t2", "Text of hist-7");
+  retract("t3");
+  const kept = [user("hist-4", { content: "Text of hist-7" }), user("hist-9", { turnId: "t3" })];
+  const answer = reply("t3", { content: "High." });
+  const old = [user("hist-5", { turnId: "t1" }), reply("t1"), user("hist-7"), { ...reply(""), turnId: undefined }];
+  const messages = [...kept, answer, ...old] as Message[];
+  expect(withoutRetractedTurns(A, messages)).toEqual([...kept, answer]);
+  expect(withoutRetractedTurns(B, messages)).toBe(messages);
+  expect(["t1", "t2", "t3"].map((turnId) => lookupRetractedTurn(turnId).found)).toEqual([true, true, false]);
+
+  storage.setObject(STORAGE_KEYS.retractedTurns, { scope: "another account", records: [] });
+  expect(lookupRetractedTurn("t1").found).toBe(false);
+});
+
+test("a turn that was silent for a quarter of an hour lets go of its conversation, unless it waits for the user", async () => {
+  await chatForTest();
+  const now = Date.now();
+  useChatStore.setState((state) => ({
+    ...turnPatch(state, A, "t1"),
+    messagesByConv: { [A]: [reply("t1", { streamingContent: "High ti" }), user("m1")] },
+    messageQueue: { [A]: ["m1"] },
+  }));
+  expect(chatFlows.reclaimStaleTurnIfTimedOut(A, now + 900_000)).toBe(false);
+  chatFlows.markTurnActivity("t1", now);
+  chatFlows.markSessionResumed(A, now + 1000);
+  expect(chatFlows.reclaimStaleTurnIfTimedOut(A, now + 900_000)).toBe(false);
+  const [host, ...others] = chat().messagesByConv[A] ?? [];
+  const asks = { ...(host as Message), awaitingClarify: { clarifyId: "c" } };
+  useChatStore.setState({ messagesByConv: { [A]: [asks, ...others] } });
+  expect(chatFlows.reclaimStaleTurnIfTimedOut(A, now + 9_000_000)).toBe(false);
+  useChatStore.setState({ messagesByConv: { [A]: [host as Message, ...others] } });
+  expect(chatFlows.reclaimStaleTurnIfTimedOut(A, now + 901_000)).toBe(true);
+  expect([chat().messageQueue, chat().isTyping]).toEqual([{}, false]);
+  expect(chat().messagesByConv[A]).toMatchObject([
+    { content: "High ti", agentStatus: "done" },
+    { id: "m1", userStatus: "failed" },
+  ]);
+});

@@ -1,0 +1,12 @@
+import { chatFlows } from "../flows.ts";
+import { detachActiveTurnObserver, type TurnCloseReason } from "../observers.ts";
+import { useTurnStateStore } from "../turn-state.ts";
+import { turnToUserMsg } from "../turns.ts";
+
+/** What every way out of a turn has in common, once its conversation has let go of it. */
+export function forgetTurn(convId: string, turnId: string, reason: TurnCloseReason = "completed"): void {
+  turnToUserMsg.delete(turnId);
+  useTurnStateStore.getState().clearSession(convId, turnId);
+  detachActiveTurnObserver(turnId, reason);
+  chatFlows.flushPendingCronMessages(convId);
+}

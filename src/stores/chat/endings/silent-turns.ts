@@ -1,0 +1,66 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { boundedId } from "#shared/chat-protocol.ts";
+import { chatFlows } from "../flows.ts";
+import { rememberKeptReclaimedTurn, settleKeptReclaimedTurn } from "../history/reclaimed-turns.ts";
+import { failedQueuePatch } from "../queue/waiting.ts";
+import { useChatStore } from "../store.ts";
+import { isTerminal } from "../timeline/status-rank.ts";
+import { getTurnIdForConv, isPendingTurn, messagesPatch, releaseTurnFromSession } from "../turns.ts";
+import { isTurnRecentlyEnded } from "./ended-turns.ts";
+import { forgetTurn } from "./forget-turn.ts";
+
+/** A turn of which nothing has been heard for so long doesn't hold its conversation any more. */
+const LONGEST_SILENCE_MS = 900_000;
+
+const lastActivityAt = new BoundedMap<string, number>();
+const resumedAt = new BoundedMap<string, number>();
+
+/** The turn has shown a sign of life. */
+export function markTurnActivity(turnId: string, now = Date.now()): void {
+  if (turnId && !isTurnRecentlyEnded(turnId, now)) lastActivityAt.set(turnId, now);
+}
+
+/** The conversation's turn was asked for again, so its silence counts from now. */
+export function markSessionResumed(convId: string, now = Date.now()): void {
+  if (boundedId(convId)) resumedAt.set(convId, now);
+}
+
+/** Lets go of a turn that has been silent for too long, unless it waits for the user. Says whether it did. */
+export function reclaimStaleTurnIfTimedOut(convId: string, now = Date.now()): boolean {
+  const turnId = getTurnIdForConv(convId);
+  const activity = turnId === null ? undefined : lastActivityAt.get(turnId);
+  if (turnId === null || activity === undefined || isPendingTurn(turnId) || waitsForUser(convId, turnId)) return false;
+  const silentMs = now - Math.max(activity, resumedAt.get(convId) ?? 0);
+  if (silentMs < LONGEST_SILENCE_MS || !reclaimStaleTurnForConv(convId)) return false;
+  console.warn("[chat] reclaimed stale turn lock after silence", convId, turnId, silentMs);
+  return true;
+}
+
+const waitsForUser = (convId: string, turnId: string): boolean =>
+  (useChatStore.getState().messagesByConv[convId] ?? []).some(
+    (message) =>
+      message.role === "agent" &&
+      message.turnId === turnId &&
+      !isTerminal(message) &&
+      (message.awaitingClarify ?? message.awaitingApproval ?? message.awaitingQuestionItemId) !== undefined,
+  );
+
+/** Frees the conversation of its turn. What the turn has said stays; what waited behind it is the user's to send. */
+export function reclaimStaleTurnForConv(convId: string): boolean {
+  const turnId = getTurnIdForConv(convId);
+  if (turnId === null) return false;
+  chatFlows.flushStreamBuffersNow();
+  rememberKeptReclaimedTurn(convId, turnId, lastActivityAt.get(turnId));
+  useChatStore.setState((state) => {
+    const failed = { ...state, ...failedQueuePatch(state, convId) };
+    return {
+      ...failed,
+      ...messagesPatch(failed, convId, (messages) => settleKeptReclaimedTurn(convId, turnId, messages)),
+      ...releaseTurnFromSession(state, convId, turnId),
+    };
+  });
+  lastActivityAt.delete(turnId);
+  chatFlows.markTurnEnded(turnId);
+  forgetTurn(convId, turnId);
+  return true;
+}

@@ -1,0 +1,45 @@
+import { t } from "#src/i18n/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { captureDraftScope, getDraft, isDraftScopeActive, mergeDraftText, useDraftStore } from "../drafts.ts";
+import { restoredComposerAttachments } from "../composer-attachments.ts";
+import { MAX_QUOTES, normalizeQuotedRefs } from "../converters/quotes.ts";
+import type { ChatState } from "../state.ts";
+import type { Message } from "../timeline/records.ts";
+
+/**
+ * Puts a message's text into its conversation's draft, before or with `append` behind what was typed there. False
+ * when it couldn't be kept: the message has to stay.
+ */
+export function putIntoDraft(convId: string, { content }: Message, append = false): boolean {
+  const scope = captureDraftScope();
+  const text = mergeDraftText(content, getDraft(convId, scope), append);
+  const isKept = useDraftStore.getState().setDraft(convId, text, scope);
+  if (!isKept && isDraftScopeActive(scope)) {
+    tellUser("warning", t("chat:inputBar.draftNotSaved"), { id: "chat:inputBar.draftNotSaved" });
+  }
+  return isKept;
+}
+
+/** The same for files and quotes. Of more than the device takes at once the first stay, and the user is told. */
+export function backInComposerPatch(
+  state: ChatState,
+  convId: string,
+  message: Message,
+  append = false,
+): Partial<ChatState> {
+  const { pendingQuotesByConv, capabilitiesByConv } = state;
+  const quotes = normalizeQuotedRefs([...(pendingQuotesByConv[convId] ?? []), ...(message.quotes ?? [])], Infinity);
+  const takesSeveral = capabilitiesByConv[convId]?.multipleQuotes === true;
+  const room = takesSeveral ? MAX_QUOTES : 1;
+  return {
+    ...restoredComposerAttachments(state, convId, message.attachments, message.appElementAttachment, append),
+    ...(quotes.length > 0 && { pendingQuotesByConv: { ...pendingQuotesByConv, [convId]: quotes.slice(0, room) } }),
+    ...(quotes.length > MAX_QUOTES && {
+      quoteRestoreTruncatedByConv: { ...state.quoteRestoreTruncatedByConv, [convId]: true },
+    }),
+    ...(quotes.length > 1 &&
+      !takesSeveral && {
+        quoteCompatibilityLimitedByConv: { ...state.quoteCompatibilityLimitedByConv, [convId]: true },
+      }),
+  };
+}

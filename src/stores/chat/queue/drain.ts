@@ -1,0 +1,118 @@
+import { bindDeviceFeedbackCause, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
+import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { chatFlows } from "../flows.ts";
+import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import type { ChatState } from "../state.ts";
+import { useChatStore } from "../store.ts";
+import type { Message } from "../timeline/records.ts";
+import { isQueueSteerPending } from "../turn-intent.ts";
+import { useTurnStateStore } from "../turn-state.ts";
+import {
+  agentIdForConversation,
+  isUserMessage,
+  messagePatch,
+  messagesPatch,
+  pendingTurnId,
+  releaseTurnFromSession,
+  turnPatch,
+  turnToUserMsg,
+} from "../turns.ts";
+import { asNextTurn, isStillWaiting, withQueue } from "./waiting.ts";
+
+/** Sends the next waiting message, if nothing holds the conversation. True when one went on its way. */
+export function drainNextQueued(convId: string, resume = false): boolean {
+  const isHeld =
+    isChatSessionUnavailable(convId) ||
+    chatFlows.isConcurrentTurnBlocked(convId) ||
+    runsInAccount(convId) ||
+    chatFlows.isWaitingForCronFlush(convId);
+  if (isHeld) return false;
+  const historyEpoch = useChatStore.getState().historyEpochByConv[convId] ?? 0;
+  let next: Message | undefined;
+  useChatStore.setState((state) => {
+    const reserved = reserveNext(state, convId, resume);
+    next = reserved.next;
+    return reserved.patch;
+  });
+  if (!next) return false;
+  const agentId = agentIdForConversation(convId) ?? "";
+  turnToUserMsg.set(pendingTurnId(next.id), { convId, agentId, msgId: next.id });
+  chatFlows.dispatchQueuedTurn(convId, next, historyEpoch);
+  return true;
+}
+
+/** A turn that is known to have ended doesn't hold its conversation, although the account's socket hasn't said so. */
+function runsInAccount(convId: string): boolean {
+  const { turnStateBySession, turnTimingBySession, clearSession } = useTurnStateStore.getState();
+  if (!turnStateBySession.has(convId)) return false;
+  const turnId = turnTimingBySession.get(convId)?.turnId;
+  if (turnId === undefined || !isTurnRecentlyEnded(turnId)) return true;
+  clearSession(convId, turnId);
+  return false;
+}
+
+/** Takes the first message out of the queue and keeps the conversation for it, in one step. */
+function reserveNext(
+  state: ChatState,
+  convId: string,
+  resume: boolean,
+): { patch: Partial<ChatState>; next?: Message | undefined } {
+  if ((state.pausedQueues[convId] && !resume) || state.turnIdBySession.has(convId)) return { patch: {} };
+  const messages = state.messagesByConv[convId] ?? [];
+  const waiting = (state.messageQueue[convId] ?? []).flatMap((id) => {
+    const message = messages.findLast((one) => one.id === id);
+    return message && isStillWaiting(messages, message) ? [message] : [];
+  });
+  const [first, ...others] = waiting;
+  const isUndecided = first && isQueueSteerPending(first);
+  const left = withQueue(state, convId, () => (isUndecided ? waiting : others).map(({ id }) => id));
+  if (!first || isUndecided) return { patch: left };
+  const next: Message = { ...asNextTurn(first), userStatus: "queued" };
+  const { [convId]: _paused, ...pausedQueues } = state.pausedQueues;
+  return {
+    next,
+    patch: {
+      ...left,
+      ...turnPatch(state, convId, pendingTurnId(next.id)),
+      ...messagePatch(
+        state,
+        convId,
+        (message) => message === first,
+        () => next,
+      ),
+      ...(resume && { pausedQueues }),
+    },
+  };
+}
+
+/** A message that had just left the queue didn't get out: it is the next one again. */
+export function releaseQueuedReservationAndRequeue(convId: string, userMsgId: string): void {
+  const turnId = pendingTurnId(userMsgId);
+  turnToUserMsg.delete(turnId);
+  useChatStore.setState((state) => ({
+    ...releaseTurnFromSession(state, convId, turnId),
+    ...withQueue(state, convId, (ids) => (ids.includes(userMsgId) ? ids : [userMsgId, ...ids])),
+    ...messagesPatch(state, convId, (messages) =>
+      messages
+        .filter((message) => message.role === "user" || message.turnId !== turnId)
+        .map((message) => (isUserMessage(userMsgId)(message) ? { ...message, userStatus: "queued" } : message)),
+    ),
+  }));
+  chatFlows.flushPendingCronMessages(convId);
+}
+
+/** The message didn't get to the device. With the turn that was kept for it, the conversation is free again. */
+export function markUserMessageFailed(convId: string, userMsgId: string, turnId?: string, cause?: unknown): void {
+  chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
+  if (turnId) turnToUserMsg.delete(turnId);
+  const isUpgrade = resolveDeviceErrorFeedback(cause).kind === "upgrade";
+  const failed = (message: Message): Message => {
+    const next: Message = { ...message, userStatus: "failed" };
+    return isUpgrade ? bindDeviceFeedbackCause(next, cause) : next;
+  };
+  useChatStore.setState((state) => ({
+    ...(turnId && releaseTurnFromSession(state, convId, turnId)),
+    ...messagePatch(state, convId, isUserMessage(userMsgId), failed),
+  }));
+  chatFlows.flushPendingCronMessages(convId);
+}

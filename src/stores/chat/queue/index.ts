@@ -1,0 +1,34 @@
+import { drainNextQueued, markUserMessageFailed, releaseQueuedReservationAndRequeue } from "./drain.ts";
+import {
+  failRejectedReply,
+  noteApprovalReply,
+  noteReplyAnsweredWithinTurn,
+  requeueRejectedReply,
+  restoreTurnIntentDraft,
+} from "./replies.ts";
+import { retractTurn } from "./retract.ts";
+import { retryAgentReply, retryMessage } from "./retry.ts";
+import {
+  cancelQueuedMessage,
+  moveQueuedMessage,
+  restoreQueuedMessage,
+  steerQueuedMessage,
+} from "./waiting-messages.ts";
+
+export const queueFlows = {
+  drainNextQueued,
+  releaseQueuedReservationAndRequeue,
+  markUserMessageFailed,
+  requeueRejectedReply,
+  failRejectedReply,
+  noteReplyAnsweredWithinTurn,
+  noteApprovalReply,
+  restoreTurnIntentDraft,
+  restoreQueuedMessage,
+  cancelQueuedMessage,
+  steerQueuedMessage,
+  retractTurn,
+  retryMessage,
+  retryAgentReply,
+  moveQueuedMessage,
+};

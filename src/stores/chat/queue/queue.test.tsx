@@ -1,0 +1,213 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
+import { getDraft, useDraftStore } from "../drafts.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import type { Message, QuotedRef } from "../timeline/records.ts";
+import { useTurnStateStore } from "../turn-state.ts";
+import { pendingTurnId, turnPatch, turnToUserMsg } from "../turns.ts";
+
+const A = "morvane:u1:main:a";
+const chat = () => useChatStore.getState();
+const statuses = () => (chat().messagesByConv[A] ?? []).map(({ id, userStatus }) => `${id} ${userStatus}`);
+const queue = () => chat().messageQueue[A] ?? [];
+
+const user = (id: string, more: Partial<Message> = {}): Message => ({
+  id,
+  role: "user",
+  content: `Text of ${id}`,
+  createdAt: "",
+  userStatus: "queued",
+  ...more,
+});
+
+/** A conversation in which these messages wait. Whatever leaves the queue is noted instead of sent. */
+function waiting(...messages: Message[]): string[] {
+  const left: string[] = [];
+  vi.spyOn(chatFlows, "dispatchQueuedTurn").mockImplementation((_, message) => void left.push(message.id));
+  useChatStore.setState({ messagesByConv: { [A]: messages }, messageQueue: { [A]: messages.map(({ id }) => id) } });
+  return left;
+}
+
+beforeEach(() => chatForTest());
+afterEach(() => void vi.restoreAllMocks());
+
+test("one message leaves at a time, and one that didn't get out is the next again", () => {
+  const left = waiting(user("m1"), user("m2"));
+  expect([chatFlows.drainNextQueued(A), chatFlows.drainNextQueued(A)]).toEqual([true, false]);
+  expect([left, queue(), chat().turnIdBySession.get(A), chat().isTyping]).toEqual([
+    ["m1"],
+    ["m2"],
+    pendingTurnId("m1"),
+    true,
+  ]);
+  chatFlows.releaseQueuedReservationAndRequeue(A, "m1");
+  expect([queue(), chat().isTyping, left.length]).toEqual([["m1", "m2"], false, 1]);
+});
+
+test("a queue waits for whatever holds its conversation", () => {
+  const turns = useTurnStateStore.getState();
+  const [pause, steer] = [{ pausedQueues: { [A]: true } }, { steerPendingAt: 1, userStatus: "sending" as const }];
+  const holders: [string, () => void, () => void][] = [
+    ["paused", () => useChatStore.setState(pause), () => useChatStore.setState({ pausedQueues: {} })],
+    [
+      "runs elsewhere",
+      () => void turns.applyTurnStart({ session_id: A, turn_id: "t1" }),
+      // Nobody tells the account's state, but the turn is known to have ended.
+      () => chatFlows.markTurnEnded("t1"),
+    ],
+    [
+      "undecided steer",
+      () => useChatStore.setState({ messagesByConv: { [A]: [user("m1", steer), user("m2")] } }),
+      () => useChatStore.setState({ messagesByConv: { [A]: [user("m1"), user("m2")] } }),
+    ],
+  ];
+  for (const [what, hold, release] of holders) {
+    const left = waiting(user("m1"), user("m2"));
+    hold();
+    expect([what, chatFlows.drainNextQueued(A), queue()]).toEqual([what, false, ["m1", "m2"]]);
+    release();
+    expect([what, chatFlows.drainNextQueued(A), left]).toEqual([what, true, ["m1"]]);
+    useChatStore.setState((state) => turnPatch(state, A, null));
+  }
+  const left = waiting(user("m1"));
+  useChatStore.setState(pause);
+  expect([chatFlows.drainNextQueued(A, true), left, chat().pausedQueues]).toEqual([true, ["m1"], {}]);
+});
+
+test("a message that was put into a turn leaves with the queue unless the turn took it up", () => {
+  const steered = { userStatus: "sent", steerTurnId: "t1", steerAckedAt: 1 } as const;
+  const row = (id: string, phase: "admitted" | "applied") =>
+    ({ kind: "steer", id, turnId: "t1", steerId: id, clientMsgId: id, text: "", phase }) as const;
+  const host: Message = {
+    id: "reply",
+    role: "agent",
+    content: "Done.",
+    createdAt: "",
+    turnId: "t1",
+    activities: [row("m1", "applied"), row("m2", "admitted")],
+  };
+  const left = waiting(user("m1", steered), user("m2", steered), user("m3"));
+  useChatStore.setState(({ messagesByConv }) => ({ messagesByConv: { [A]: [...(messagesByConv[A] ?? []), host] } }));
+  chatFlows.drainNextQueued(A);
+  expect([left, queue(), statuses().slice(0, 3)]).toEqual([["m2"], ["m3"], ["m1 sent", "m2 queued", "m3 queued"]]);
+});
+
+test("what is taken back stands in its conversation's composer; what can't be kept there isn't taken back", () => {
+  const quotes = Array.from({ length: 12 }, (_, at): QuotedRef => ({
+    role: "user",
+    text: `q${at}`,
+    localMsgId: `q${at}`,
+  }));
+  const attachments = [{ type: "file", name: "a.txt" }];
+  waiting(user("m1", { quotes, attachments }), user("m2"), user("m3"), user("m4", { steerPendingAt: 1 }));
+  useChatStore.setState({ capabilitiesByConv: { [A]: { multipleQuotes: true } }, activeConversationId: null });
+  useDraftStore.getState().setDraft(A, "typed");
+  chat().cancelQueuedMessage(A, "m1", { edit: true });
+  chat().cancelQueuedMessage(A, "m2", { restoreComposerState: true });
+  expect(getDraft(A)).toBe("Text of m2\ntyped\nText of m1");
+  expect([chat().pendingQuotesByConv[A]?.length, chat().quoteRestoreTruncatedByConv]).toEqual([10, { [A]: true }]);
+  expect(chat().pendingAttachments).toEqual(attachments);
+
+  vi.spyOn(useDraftStore.getState(), "setDraft").mockReturnValue(false);
+  chat().cancelQueuedMessage(A, "m3", { edit: true });
+  chat().cancelQueuedMessage(A, "m4");
+  expect([statuses(), queue()]).toEqual([
+    ["m3 queued", "m4 queued"],
+    ["m3", "m4"],
+  ]);
+  chat().cancelQueuedMessage(A, "m3");
+  expect(queue()).toEqual(["m4"]);
+});
+
+test("a message that lost its place gets one, as long as there is room", () => {
+  waiting(...Array.from({ length: 20 }, (_, at) => user(`m${at}`)));
+  chat().cancelQueuedMessage(A, "m0");
+  useChatStore.setState(({ messagesByConv }) => ({
+    messagesByConv: {
+      [A]: [...(messagesByConv[A] ?? []), user("lost"), user("more"), user("gone", { userStatus: "failed" })],
+    },
+  }));
+  for (const id of ["gone", "lost", "more"]) chat().restoreQueuedMessage(A, id);
+  expect([queue().length, queue().at(-1)]).toEqual([20, "lost"]);
+  chat().moveQueuedMessage(A, "lost", "m1");
+  expect(queue().slice(0, 2)).toEqual(["lost", "m1"]);
+});
+
+test("refused replies wait behind the others, or fail and leave the turn alone", () => {
+  const answer = { kind: "answer", turnId: "t1", questionItemId: "i1" } as const;
+  waiting(user("m1"));
+  useChatStore.setState((state) => ({
+    ...turnPatch(state, A, "t1"),
+    messagesByConv: {
+      [A]: [
+        user("m1"),
+        user("m2", { userStatus: "sent" }),
+        user("m3", { userStatus: "sending", outboundIntent: answer }),
+      ],
+    },
+  }));
+  expect(["m2", "m3", "m2", ""].map((id) => chatFlows.requeueRejectedReply(id))).toEqual([true, true, false, false]);
+  expect(queue()).toEqual(["m1", "m2", "m3"]);
+  useChatStore.setState({ messagesByConv: { [A]: [user("m3", { userStatus: "sent", outboundIntent: answer })] } });
+  expect([chatFlows.failRejectedReply("m3"), queue()]).toEqual([true, ["m1", "m2"]]);
+  expect([statuses(), chat().messagesByConv[A]?.[0]?.outboundIntent, chat().turnIdBySession.get(A)]).toEqual([
+    ["m3 failed"],
+    answer,
+    "t1",
+  ]);
+});
+
+const sentTurn = (turnId: string, msgId: string) => {
+  turnToUserMsg.set(turnId, { convId: A, agentId: "main", msgId });
+  useChatStore.setState((state) => turnPatch(state, A, turnId));
+  const receipt = { turnId, agentId: "main", sessionId: A, convId: A, userMsgId: msgId, clientMsgId: msgId };
+  return armDeliveryReceipt(receipt, chatFlows.onDeliveryReceiptTimeout);
+};
+
+test("who loses the race for a conversation is the next one, once the winner is over", () => {
+  const left = waiting(user("m1", { userStatus: "sending" }), user("m2"));
+  useChatStore.setState({ messageQueue: { [A]: ["m2"] } });
+  sentTurn("t1", "m1");
+  expect(chatFlows.settleTurnLoser("t1", "morvane:u1:main:other", "t9", "queued")).toBe(false);
+  expect([1, 2].map(() => chatFlows.settleTurnLoser("t1", A, "t9", "queued"))).toEqual([true, false]);
+  expect([queue(), statuses(), chatFlows.drainNextQueued(A)]).toEqual([
+    ["m1", "m2"],
+    ["m1 queued", "m2 queued"],
+    false,
+  ]);
+
+  const listed = (...turnIds: string[]) => chatFlows.releaseAbsentConcurrentTurnBlockers(new Set(turnIds)).length;
+  expect([listed(), listed("t9"), listed(), listed()]).toEqual([0, 0, 0, 1]);
+  expect([chatFlows.drainNextQueued(A), left]).toEqual([true, ["m1"]]);
+});
+
+test("a repeated message goes on with the turn that its first copy started, unless that is another's", () => {
+  waiting(user("m1", { userStatus: "sending" }));
+  sentTurn("t2", "m1");
+  turnToUserMsg.set("t0", { convId: A, agentId: "main", msgId: "m0" });
+  chatFlows.markTurnEnded("t1");
+  expect(["t0", "t1"].map((first) => chatFlows.adoptDuplicateSendTurn("t2", first, A, "m1"))).toEqual([false, true]);
+  expect([chat().turnIdBySession.get(A), getDeliveryReceipt("t1")?.userMsgId]).toEqual(["t1", "m1"]);
+  expect(chat().messagesByConv[A]?.[0]?.turnId).toBe("t1");
+  expect([chatFlows.confirmPendingDelivery("t1", { sessionId: A }), statuses()]).toEqual([true, ["m1 sent"]]);
+});
+
+test("what can't be proven fails with what waits behind it; beside another turn it fails alone", () => {
+  waiting(user("m1", { userStatus: "sending" }), user("m2"));
+  useChatStore.setState({ messageQueue: { [A]: ["m2"] } });
+  sentTurn("t1", "m1");
+  expect([chatFlows.failPendingDelivery("t1"), chatFlows.failPendingDelivery("t1")]).toEqual([true, false]);
+  expect([statuses(), queue(), chat().isTyping]).toEqual([["m1 failed", "m2 failed"], [], false]);
+
+  waiting(user("m3", { userStatus: "sending" }), user("m4"));
+  useChatStore.setState({ messageQueue: { [A]: ["m4"] } });
+  sentTurn("t3", "m3");
+  useChatStore.setState((state) => turnPatch(state, A, "t4"));
+  expect([chatFlows.failPendingDelivery("t3"), statuses(), queue()]).toEqual([
+    true,
+    ["m3 failed", "m4 queued"],
+    ["m4"],
+  ]);
+});

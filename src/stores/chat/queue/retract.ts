@@ -1,0 +1,31 @@
+import { rememberRetractedTurn } from "../endings/retracted-turns.ts";
+import { agentBubbleHasVisibleOutput } from "../endings/visible-output.ts";
+import { useChatStore } from "../store.ts";
+import { placeInHistory } from "../timeline/history-sources.ts";
+import { isUserMessage, messagesPatch, turnToUserMsg } from "../turns.ts";
+import { backInComposerPatch, putIntoDraft } from "./back-in-composer.ts";
+
+/**
+ * Takes back the message of a stopped turn that has said nothing: it stands in the composer again, as if it had never
+ * been sent. False when there is something to see, or the text can't be kept there.
+ */
+export function retractTurn(convId: string, turnId: string): boolean {
+  const messages = useChatStore.getState().messagesByConv[convId] ?? [];
+  const owner = turnToUserMsg.get(turnId);
+  const question = owner && messages.findLast(isUserMessage(owner.msgId));
+  const isReply = ({ role, turnId: own }: (typeof messages)[number]) => role === "agent" && own === turnId;
+  if (!question || messages.some((message) => isReply(message) && agentBubbleHasVisibleOutput(message))) return false;
+  if (!putIntoDraft(convId, question)) return false;
+  const places = messages.map((message) => (message === question ? 0 : (placeInHistory(message) ?? 0)));
+  rememberRetractedTurn({
+    convId,
+    turnId,
+    minHistoryId: placeInHistory(question) ?? Math.max(0, ...places) + 1,
+    userContent: question.content,
+  });
+  useChatStore.setState((state) => ({
+    ...messagesPatch(state, convId, (all) => all.filter((message) => message !== question && !isReply(message))),
+    ...backInComposerPatch(state, convId, question),
+  }));
+  return true;
+}

@@ -1,0 +1,86 @@
+import { isContractMismatchActive } from "#src/services/local-server/index.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import type { Message } from "../timeline/records.ts";
+import { canSteerQueuedMessage, getChatComposerState, isQueueSteerPending } from "../turn-intent.ts";
+import {
+  getTurnIdForConv,
+  isUserMessage,
+  messagePatch,
+  messagesPatch,
+  pendingTurnId,
+  turnToUserMsg,
+} from "../turns.ts";
+import { backInComposerPatch, putIntoDraft } from "./back-in-composer.ts";
+import { hasQueueRoom, withQueue } from "./waiting.ts";
+
+/** What the user does with messages that wait. */
+
+function queuedMessage(convId: string, msgId: string): Message | undefined {
+  const message = useChatStore.getState().messagesByConv[convId]?.findLast(({ id }) => id === msgId);
+  const isLeaving = turnToUserMsg.has(pendingTurnId(msgId));
+  return message?.userStatus === "queued" && !isQueueSteerPending(message) && !isLeaving ? message : undefined;
+}
+
+/** A message that says that it waits but has no place in the queue gets one. */
+export function restoreQueuedMessage(convId: string, msgId: string): void {
+  if (!queuedMessage(convId, msgId)) return;
+  useChatStore.setState((state) =>
+    hasQueueRoom(state, convId) ? withQueue(state, convId, (ids) => (ids.includes(msgId) ? ids : [...ids, msgId])) : {},
+  );
+}
+
+/** Puts a waiting message where another one stands. */
+export function moveQueuedMessage(convId: string, msgId: string, toMsgId: string): void {
+  useChatStore.setState((state) =>
+    withQueue(state, convId, (ids) => {
+      const [from, to] = [ids.indexOf(msgId), ids.indexOf(toMsgId)];
+      return from < 0 || to < 0 ? ids : ids.toSpliced(from, 1).toSpliced(to, 0, msgId);
+    }),
+  );
+}
+
+/**
+ * Takes a waiting message back. With `restoreComposerState` all that it held returns to the composer, and with `edit`
+ * it goes behind what is there. A text that can't be kept there isn't taken back.
+ */
+export function cancelQueuedMessage(
+  convId: string,
+  msgId: string,
+  { restoreComposerState = false, edit = false }: { restoreComposerState?: boolean; edit?: boolean } = {},
+): void {
+  const message = queuedMessage(convId, msgId);
+  if (!message) return;
+  const isRestored = restoreComposerState || edit;
+  if (isRestored && !putIntoDraft(convId, message, edit)) return;
+  useChatStore.setState((state) => ({
+    ...withQueue(state, convId, (ids) => ids.filter((id) => id !== msgId)),
+    ...messagesPatch(state, convId, (messages) => messages.filter(({ id }) => id !== msgId)),
+    ...(isRestored && backInComposerPatch(state, convId, message, edit)),
+  }));
+  chatFlows.resolveAgentTurnByUserMsg(msgId, { ok: false, error: "interrupted" });
+}
+
+/** Puts a waiting text into the running turn. It keeps its place, in case the turn ends first. */
+export function steerQueuedMessage(convId: string, msgId: string): void {
+  const { capabilitiesByConv, messageQueue, messagesByConv } = useChatStore.getState();
+  const { steer, steerLifecycle } = capabilitiesByConv[convId] ?? {};
+  const messages = messagesByConv[convId] ?? [];
+  const queue = messageQueue[convId] ?? [];
+  const message = queuedMessage(convId, msgId);
+  if (isContractMismatchActive() || !steer || !steerLifecycle || !message || !queue.includes(msgId)) return;
+  if (!canSteerQueuedMessage(message)) return;
+  if (messages.some((one) => queue.includes(one.id) && isQueueSteerPending(one))) return;
+  const composer = getChatComposerState(getTurnIdForConv(convId), messages);
+  if (composer.mode !== "queue" || composer.turnId === undefined) return;
+  const { turnId } = composer;
+  const steered: Message = {
+    ...message,
+    userStatus: "sending",
+    steerPendingAt: Date.now(),
+    steerTurnId: turnId,
+    outboundIntent: { kind: "steer", turnId },
+  };
+  useChatStore.setState((state) => messagePatch(state, convId, isUserMessage(msgId), () => steered));
+  chatFlows.dispatchTurnIntent(convId, steered);
+}

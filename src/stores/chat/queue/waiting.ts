@@ -1,0 +1,71 @@
+import type { ChatState } from "../state.ts";
+import { mapChanged, withChanges } from "../timeline/changes.ts";
+import { rowsOf } from "../timeline/host-rows.ts";
+import type { AppActivity, Message, SteerActivity } from "../timeline/records.ts";
+import { messagesPatch } from "../turns.ts";
+
+export const MAX_QUEUED_MESSAGES_PER_SESSION = 20;
+export const MAX_QUEUED_MESSAGES_TOTAL = 100;
+
+/** Whether another message finds a place in the conversation's queue. */
+export const hasQueueRoom = ({ messageQueue }: ChatState, convId: string): boolean =>
+  (messageQueue[convId]?.length ?? 0) < MAX_QUEUED_MESSAGES_PER_SESSION &&
+  Object.values(messageQueue).reduce((sum, { length }) => sum + length, 0) < MAX_QUEUED_MESSAGES_TOTAL;
+
+/** The queue without these; a conversation without waiting messages has no entry. */
+export function withQueue(
+  { messageQueue }: ChatState,
+  convId: string,
+  change: (ids: readonly string[]) => readonly string[],
+): Pick<ChatState, "messageQueue"> {
+  const { [convId]: before = [], ...others } = messageQueue;
+  const ids = change(before);
+  if (ids.length === before.length && ids.every((id, at) => id === before[at])) return { messageQueue };
+  return { messageQueue: ids.length > 0 ? { ...others, [convId]: ids } : others };
+}
+
+/** What the running turn says of a message that was put into it; undefined when it doesn't know the message. */
+export function steerInTurn(
+  messages: readonly Message[],
+  turnId: string,
+  clientMsgId: string,
+): SteerActivity | undefined {
+  const host = messages.findLast((message) => message.role === "agent" && message.turnId === turnId);
+  const isIt = (row: AppActivity) => row.kind === "steer" && row.clientMsgId === clientMsgId;
+  return host && (rowsOf(host).find(isIt) as SteerActivity | undefined);
+}
+
+/**
+ * Whether a message of the queue still has to leave with it. One that was given to the running turn keeps its place
+ * until the turn has taken it up; the device knows it by its client id, so that it never runs twice.
+ */
+export function isStillWaiting(messages: readonly Message[], message: Message): boolean {
+  const { id, clientMsgId = id, userStatus, steerTurnId } = message;
+  if (userStatus === "queued" || userStatus === "sending") return true;
+  if (userStatus !== "sent" || steerTurnId === undefined) return false;
+  return steerInTurn(messages, steerTurnId, clientMsgId)?.phase !== "applied";
+}
+
+/** The message as one that starts a turn of its own. What it was to answer or to steer is over. */
+export function asNextTurn(message: Message): Message {
+  return withChanges(message, {
+    turnId: undefined,
+    outboundIntent: undefined,
+    replyToItemId: undefined,
+    steerPendingAt: undefined,
+    steerTurnId: undefined,
+    steerAckedAt: undefined,
+  });
+}
+
+/** Nothing of the conversation's queue can leave: the user sees it, and decides. */
+export function failedQueuePatch(state: ChatState, convId: string, alsoFailed?: string): Partial<ChatState> {
+  const ids = new Set(state.messageQueue[convId]);
+  const patch = messagesPatch(state, convId, (messages) =>
+    mapChanged(messages, (message) => {
+      const fails = ids.has(message.id) ? isStillWaiting(messages, message) : message.id === alsoFailed;
+      return fails ? { ...asNextTurn(message), userStatus: "failed" } : message;
+    }),
+  );
+  return { ...patch, ...withQueue(state, convId, () => []) };
+}
