@@ -99,6 +99,11 @@ export type VornTokenBundle = {
   ai_cloud_token?: AiTokenBundle;
 };
 
+// --- models
+
+export const CLOUD_USER_CONFIG_PATH = "/api/vorn/v1/cloud/user-config";
+export const CLOUD_MODELS_PATH = "/api/vorn/v1/cloud/models";
+
 // --- devices
 
 export const PEER_DIRECTORY_PATH = "/iot/openapi/p2p/getPeerIdBySn";

@@ -16,6 +16,7 @@ import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } fro
 import { refused } from "./families.ts";
 import type { Family, Note } from "./families.ts";
 import type { Delivery } from "./flows.ts";
+import { cloudModels } from "./models.ts";
 import { pictures, profile } from "./profile.ts";
 import { providerPages } from "./provider-pages.ts";
 import { security } from "./security.ts";
@@ -32,6 +33,7 @@ const families: Family[] = [
   security,
   deviceBindings,
   cloudApi,
+  cloudModels,
   peerDirectory,
   providerPages,
   pictures,

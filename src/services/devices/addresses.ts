@@ -14,7 +14,7 @@ export type LanEndpoint = ReadBy<typeof lanEndpoint>;
 const endpoints = keptByDevice(STORAGE_KEYS.recentLanEndpoints, lanEndpoint);
 
 export const rememberRecentLanEndpoint = (deviceSn: string, ip: string, port?: number): void =>
-  endpoints.set(deviceSn, { ip, ...(port && { port }), updatedAt: Date.now() });
+  void endpoints.set(deviceSn, { ip, ...(port && { port }), updatedAt: Date.now() });
 export const getRecentLanEndpoint = endpoints.get;
 export const forgetRecentLanEndpoint = endpoints.forget;
 export const clearAllRecentLanEndpoints = endpoints.clear;

@@ -18,33 +18,36 @@ export function keptByDevice<T>(key: string, entry: Reader<T>) {
     }
   }
 
-  function change(edit: (all: Record<string, T>) => void): void {
+  /** False when it couldn't be kept. */
+  function change(edit: (all: Record<string, T>) => void): boolean {
     const before = all();
     const after = { ...before };
     edit(after);
     try {
       if (Object.keys(after).length) storage.setObject(key, after);
       else storage.delete(key);
+      return true;
     } catch (error) {
       console.warn(`[connection] "${key}" couldn't be kept:`, error);
+      return false;
     }
   }
 
   return {
     all,
     get: (deviceSn: string): T | undefined => all()[canonicalSn(deviceSn) ?? ""],
-    set: (deviceSn: string, value: T): void =>
+    set: (deviceSn: string, value: T): boolean =>
       change((all) => {
         for (const sn of named(deviceSn)) all[sn] = value;
       }),
     forget: (deviceSn: string): void =>
-      change((all) => {
+      void change((all) => {
         for (const sn of named(deviceSn)) delete all[sn];
       }),
     /** Forgets every other device. */
     keepOnly: (deviceSns: readonly string[]): void => {
       const kept = new Set(deviceSns.map(canonicalSn));
-      change((all) => {
+      void change((all) => {
         for (const sn of Object.keys(all)) if (!kept.has(sn)) delete all[sn];
       });
     },

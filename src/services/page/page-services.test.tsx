@@ -3,6 +3,7 @@ import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { installAutoHideScrollbars } from "./auto-hide-scrollbars.ts";
 import { startDesktopFullScreenSync } from "./desktop-full-screen.ts";
 import { startConnectionNetworkMonitor, stopConnectionNetworkMonitor } from "./network-monitor.ts";
+import { installRendererLifecycleGuard, isPageExiting, registerRendererExitCleanup } from "./page-exit.ts";
 import { observePageVisibleMetric } from "./page-visible-metric.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -90,4 +91,22 @@ test("a page is reported once per epoch, and not after its end", () => {
   stop();
   vi.runAllTimers();
   expect(reports.length).toBe(2);
+});
+
+test("what must end with the page ends when it goes, not when it may come back", () => {
+  const cleaned = vi.fn();
+  const forget = registerRendererExitCleanup(cleaned);
+  installRendererLifecycleGuard();
+  installRendererLifecycleGuard();
+  const happens = (event: string, persisted: boolean) => {
+    window.dispatchEvent(Object.assign(new Event(event), { persisted }));
+    return [isPageExiting(), cleaned.mock.calls.length];
+  };
+  expect([happens("pagehide", true), happens("pageshow", true), happens("pagehide", false)]).toEqual([
+    [true, 0],
+    [false, 0],
+    [true, 1],
+  ]);
+  forget();
+  expect(happens("pageshow", false)).toEqual([false, 1]);
 });

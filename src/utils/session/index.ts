@@ -4,6 +4,7 @@ export { getSessionEpoch, requireSameSession, SessionBoundaryError, subscribeSes
 export type { SessionEpoch } from "./epoch.ts";
 export { session } from "./expired.ts";
 export { jwtSubject } from "./jwt-subject.ts";
+export { deleteOwnedRecord, readOwnedRecord, writeOwnedRecord } from "./owned-record.ts";
 export { getKnownRegion, getRegion, isRegionSelectionLocked, REGION_STORAGE_KEY } from "./region.ts";
 export { setRegion, subscribeRegion } from "./region.ts";
 export { SIGN_OUT_STEPS, signOutSteps } from "./sign-out-steps.ts";

@@ -9,11 +9,13 @@ import {
   getSessionEpoch,
   isRegionSelectionLocked,
   jwtSubject,
+  readOwnedRecord,
   setRegion,
   signOutSteps,
   subscribeRegion,
   subscribeSessionEpochBoundary,
   tokenStorage,
+  writeOwnedRecord,
 } from "./index.ts";
 import type { UserInfo } from "./index.ts";
 
@@ -169,4 +171,18 @@ test("a sign-out runs every filled step in its order, whatever fails", async () 
   expect(logged).toHaveBeenCalledOnce();
   logged.mockRestore();
   for (const off of offs) off();
+});
+
+test("what an account stores is for that account alone", () => {
+  expect(writeOwnedRecord("k", 1)).toBe(false);
+  signIn("ann");
+  expect([writeOwnedRecord("k", [1]), readOwnedRecord("k")]).toEqual([true, [1]]);
+  tokenStorage.clear();
+  expect([readOwnedRecord("k"), storage.contains("k")]).toEqual([undefined, true]);
+  signIn("ben");
+  expect([readOwnedRecord("k"), storage.contains("k")]).toEqual([undefined, false]);
+  for (const damaged of ["{", "[]", '{"ownerSub":"ben"}', '{"value":1}']) {
+    storage.setString("k", damaged);
+    expect([readOwnedRecord("k"), storage.contains("k")]).toEqual([undefined, false]);
+  }
 });

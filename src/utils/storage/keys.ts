@@ -23,6 +23,7 @@ export const STORAGE_KEYS = {
   workspaceRailWidth: "workspace_rail_width",
   workspaceRailCollapsed: "workspace_rail_collapsed",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
+  lastSelectedModels: "morvane_last_selected_models",
   skillInstallNewSession: "morvane_skill_install_new_session",
   workspaceShortcutGuideSeen: "morvane_workspace_shortcut_guide_seen",
   workspaceScheduledShortcutIntent: "morvane_workspace_scheduled_shortcut_intent",
