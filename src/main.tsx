@@ -13,12 +13,14 @@ import { resolveDeviceErrorFeedback } from "./services/local-server/failures/fee
 import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.ts";
 import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.ts";
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
+import { installRendererLifecycleGuard } from "./services/page/page-exit.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
 import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { startBoundDevices } from "./stores/relay/index.ts";
 import { startDesktopTray } from "./stores/desktop-tray/index.ts";
 import { initAuthStore } from "./stores/auth/index.ts";
+import { startWorkspace } from "./stores/workspace/index.ts";
 import { desktop } from "./utils/desktop.ts";
 import { initTheme } from "./utils/theme/index.ts";
 import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
@@ -28,6 +30,7 @@ import "./styles.css";
 startCrashReporting();
 initTheme();
 followOtherWindows();
+installRendererLifecycleGuard();
 installAutoHideScrollbars();
 document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.platform === "darwin");
 startDesktopFullScreenSync();
@@ -42,6 +45,7 @@ followAgentNavigation(router);
 leaveDevicePages(router);
 // The other windows show what one of these gives them.
 if (["main", "detached-chat", "browser"].includes(role)) startBoundDevices();
+startWorkspace();
 startDesktopTray();
 
 const Page = () => (

@@ -21,7 +21,7 @@ export type {
   ConnectionState,
   ConnectOptions,
 } from "./state.ts";
-export { deviceLeft } from "./state.ts";
+export { deviceLeft, isConnecting } from "./state.ts";
 export { useConnectionStore } from "./store.ts";
 
 /** Whether the device can be worked with now. */

@@ -4,7 +4,7 @@ import { useAuthStore } from "../auth/index.ts";
 import type { Conversation } from "../chat/converters/conversation.ts";
 import { useChatStore } from "../chat/store.ts";
 import { useTurnStateStore } from "../chat/turn-state.ts";
-import { useWorkspaceStore } from "../workspace/index.ts";
+import { toAgentFromLocal, useWorkspaceStore } from "../workspace/index.ts";
 import { collectDesktopTraySnapshot } from "./collect.ts";
 import { startDesktopTray, useApplicationMenuStore } from "./index.ts";
 
@@ -29,7 +29,7 @@ const run = (session_id: string, agent_id?: string) =>
 
 test("running conversations come first and once; whose agent isn't certain is left out", () => {
   useAuthStore.setState({ isLoggedIn: true });
-  useWorkspaceStore.setState({ agents: [{ id: "main", name: "Tolv" }] });
+  useWorkspaceStore.setState({ agents: [toAgentFromLocal({ id: "main", name: "Tolv" })] });
   useChatStore.setState({
     conversationsByAgent: {
       main: [conversation("main", "both", 1), conversation("main", "only", 2), conversation("main", "done", 3, "")],

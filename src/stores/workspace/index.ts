@@ -1,29 +1,18 @@
-import { create } from "zustand";
-
-/** An agent of the connected device. */
-export type Agent = { id: string; name: string; avatar?: string; isMain?: boolean };
-
-export type WorkspaceState = {
-  agents: readonly Agent[];
-  currentAgentId: string | null;
-  loadingAgents: boolean;
-  railExpanded: boolean;
-  switchAgent: (agentId: string) => void;
-  fetchAgents: () => Promise<void>;
-  setRailExpanded: (expanded: boolean) => void;
-};
-
-/** The device's agents can't be asked for yet. */
-export const useWorkspaceStore = create<WorkspaceState>((set) => ({
-  agents: [],
-  currentAgentId: null,
-  loadingAgents: false,
-  railExpanded: true,
-  switchAgent: (currentAgentId) => set({ currentAgentId }),
-  fetchAgents: () => Promise.resolve(),
-  setRailExpanded: (railExpanded) => set({ railExpanded }),
-}));
-
-/** The agent that a new chat belongs to. */
-export const resolveLandingAgent = (agents: readonly Agent[]): Agent | undefined =>
-  agents.find(({ isMain }) => isMain) ?? agents[0];
+export {
+  type Agent,
+  agentLetterAvatar,
+  defaultAgentId,
+  isMainAgentId,
+  isOnboardingSystemAgent,
+  resolveAgentDisplayName,
+  resolveLandingAgent,
+  toAgentFromLocal,
+} from "./agent.ts";
+export { getAccountAgentInventory } from "./agent-snapshot.ts";
+export { selectCurrentAgent } from "./agents.ts";
+export { startWorkspace } from "./follow-device.ts";
+export type { ChatModel } from "./models/chat-model.ts";
+export type { ModelFailureAction } from "./models/failure-action.ts";
+export { selectNewSessionModelId, selectShownModel } from "./models/selection.ts";
+export type { ContentItem, TransferItem } from "./panels.ts";
+export { useWorkspaceStore, type WorkspaceState } from "./store.ts";

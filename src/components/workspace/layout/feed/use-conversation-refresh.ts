@@ -1,13 +1,12 @@
 import { useEffect } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { Agent } from "#src/stores/workspace/index.ts";
 
 /** Account events keep the lists right; this catches what they missed. */
 const STALE_MS = 300_000;
 
 /** Brings lists that nobody has fetched for a while up to date, as long as the window is looked at. */
 export function useWorkspaceConversationRefresh(
-  agents: readonly Agent[],
+  agents: readonly { id: string }[],
   currentAgentId: string | null,
   enabled: boolean,
 ): void {

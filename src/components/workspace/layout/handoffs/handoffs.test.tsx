@@ -9,7 +9,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { toAgentFromLocal, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
@@ -101,7 +101,8 @@ test.each<PhotoCase>([
   useConnectionStore.setState({ result: connectionTo("A", client) });
   const fetchAgents = async () => {
     meanwhile?.();
-    useWorkspaceStore.setState({ agents: [{ id: "main", name: "Tolv" }] });
+    useWorkspaceStore.setState({ agents: [toAgentFromLocal({ id: "main", name: "Tolv" })] });
+    return true;
   };
   useWorkspaceStore.setState({ fetchAgents });
   const staged: unknown[] = [];

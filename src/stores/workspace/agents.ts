@@ -1,0 +1,103 @@
+import type { StoreApi } from "zustand";
+import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
+import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
+import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
+
+export type AgentsState = {
+  /** The agents of the device, in its order. Until it has answered, those that were last seen there. */
+  agents: readonly Agent[];
+  currentAgentId: string | null;
+  loadingAgents: boolean;
+  /** The device that has answered with its agents. */
+  agentsLoadedDeviceSn: string | null;
+
+  /** Never fails. False when the device's agents couldn't be had, or aren't wanted any more. */
+  fetchAgents: () => Promise<boolean>;
+  switchAgent: (agentId: string) => void;
+  /** Shows the new name at once. Never fails; a name that the device refuses goes back. */
+  renameAgent: (agentId: string, newName: string) => Promise<void>;
+};
+
+export const noAgents = {
+  agents: [],
+  currentAgentId: null,
+  loadingAgents: false,
+  agentsLoadedDeviceSn: null,
+} satisfies Partial<AgentsState>;
+
+export const selectCurrentAgent = ({ agents, currentAgentId }: AgentsState): Agent | undefined =>
+  agents.find(({ id }) => id === currentAgentId);
+
+/** The device whose agents are shown. */
+export const selectShownDevice = ({ agents, agentsLoadedDeviceSn }: AgentsState): string | undefined =>
+  agentsLoadedDeviceSn ?? agents[0]?.deviceSn;
+
+export class AgentList {
+  readonly #store: StoreApi<AgentsState>;
+  #newest: Promise<boolean> | undefined;
+
+  constructor(store: StoreApi<AgentsState>) {
+    this.#store = store;
+  }
+
+  showLastSeen(deviceSn: string): void {
+    const seen = readAgentSnapshot(deviceSn);
+    if (seen) this.#store.setState({ agents: seen.agents, currentAgentId: seen.currentAgentId });
+  }
+
+  fetch(): Promise<boolean> {
+    const connection = useConnectionStore.getState().result;
+    if (!connection) return Promise.resolve(false);
+    this.#store.setState({ loadingAgents: true });
+    const load: Promise<boolean> = this.#load(connection, () => this.#newest === load);
+    this.#newest = load;
+    return load;
+  }
+
+  async #load({ client, deviceSn }: ConnectionResult, isNewest: () => boolean): Promise<boolean> {
+    const isOver = makeConnectionGuard(deviceSn);
+    const rows = await client.getAgents().catch((error: unknown) => {
+      if (!isOver()) console.warn("[workspace] fetch agents failed:", error);
+    });
+    // Whoever asked earlier is served by the later answer.
+    if (!isNewest()) return this.#newest ?? false;
+    this.#store.setState({ loadingAgents: false });
+    if (!rows || isOver()) return false;
+    const agents = rows
+      .filter((row) => !isOnboardingSystemAgent(row))
+      .map((row) => toAgentFromLocal(row, client, deviceSn));
+    const currentAgentId = currentAmong(agents, this.#store.getState().currentAgentId);
+    this.#store.setState({ agents, currentAgentId, agentsLoadedDeviceSn: deviceSn });
+    this.#remember();
+    return true;
+  }
+
+  switchTo(currentAgentId: string): void {
+    if (this.#store.getState().currentAgentId === currentAgentId) return;
+    this.#store.setState({ currentAgentId });
+    this.#remember();
+  }
+
+  async rename(agentId: string, name: string): Promise<void> {
+    const agents = this.#store.getState().agents.map((agent) => (agent.id === agentId ? { ...agent, name } : agent));
+    this.#store.setState({ agents });
+    const client = useConnectionStore.getState().result?.client;
+    if (!client) return;
+    this.#remember();
+    await client.updateAgent(agentId, { name }).catch((error: unknown) => {
+      console.warn("[workspace] renameAgent failed:", error);
+    });
+    // An answer that was under way may have brought the old name back; after a failure the old one is the true one.
+    await this.fetch();
+  }
+
+  /** Drops the answer that is under way. */
+  forget(): void {
+    this.#newest = undefined;
+  }
+
+  #remember(): void {
+    const state = this.#store.getState();
+    writeAgentSnapshot(selectShownDevice(state), state.agents, state.currentAgentId);
+  }
+}

@@ -1,0 +1,86 @@
+import type { StoreApi } from "zustand";
+import { Turns } from "#shared/in-turn.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
+import { clearLastSelectedModel, writeLastSelectedModel } from "./last-selected.ts";
+import type { SessionModels } from "./session-models.ts";
+import { type ModelsData, withEntry } from "./state.ts";
+
+const connectedSn = () => useConnectionStore.getState().result?.deviceSn ?? "";
+
+/** What the user picks: for the conversation on screen, or for the agent's next one. */
+export class ModelChoices {
+  readonly #store: StoreApi<ModelsData>;
+  readonly #sessions: SessionModels;
+  readonly #firstSends = new Turns();
+  /** By agent, the newest choice that has come about. A slower earlier one doesn't take its place. */
+  readonly #remembered = new Map<string, number>();
+  #choices = 0;
+
+  constructor(store: StoreApi<ModelsData>, sessions: SessionModels) {
+    this.#store = store;
+    this.#sessions = sessions;
+  }
+
+  async choose(modelId: string, agentId: string | null): Promise<void> {
+    if (agentId === null) return this.#store.setState({ selectedModelId: modelId });
+    const choice = ++this.#choices;
+    const deviceSn = connectedSn();
+    const state = this.#store.getState();
+    const isShown = state.modelSelectionAgentId === agentId;
+    const isDefault = isShown && modelId === state.serverDefaultModelId;
+    const sessionId = isShown ? state.modelSelectionSessionId : null;
+    if (sessionId === null)
+      this.#prepare(agentId, isDefault ? null : modelId, isShown ? modelId : state.selectedModelId);
+    else if (!(await this.#sessions.change(agentId, sessionId, isDefault ? null : modelId))) return;
+
+    if (choice < (this.#remembered.get(agentId) ?? 0)) return;
+    this.#remembered.set(agentId, choice);
+    writeLastSelectedModel(deviceSn, agentId, modelId);
+    this.#rememberForPage(agentId, modelId);
+  }
+
+  /** The agent's next conversation begins with its default again. */
+  clearPreselection(agentId: string): void {
+    this.#remembered.set(agentId, ++this.#choices);
+    clearLastSelectedModel(connectedSn(), agentId);
+    this.#rememberForPage(agentId, null);
+    const { modelSelectionAgentId, serverDefaultModelId } = this.#store.getState();
+    this.#prepare(agentId, null, modelSelectionAgentId === agentId ? serverDefaultModelId : null);
+  }
+
+  /** Gives a conversation that was just created the model that the user has chosen for it. False stops its first send. */
+  pin(agentId: string, sessionId: string): Promise<boolean> {
+    const isOver = makeConnectionGuard(connectedSn());
+    return this.#firstSends.take(agentId, async () => {
+      if (isOver()) return false;
+      const pending = this.#store.getState().pendingNewSessionModelByAgent[agentId];
+      if (pending === undefined || this.#sessions.areUnsupported) return true;
+      if (!(await this.#sessions.change(agentId, sessionId, pending))) {
+        // Such a device has one model for all, and the conversation goes ahead with that.
+        if (this.#sessions.areUnsupported) this.#store.setState({ modelsError: null });
+        return this.#sessions.areUnsupported;
+      }
+      this.#store.setState(({ pendingNewSessionModelByAgent: all }) =>
+        all[agentId] === pending ? { pendingNewSessionModelByAgent: withEntry(all, agentId, null) } : {},
+      );
+      return true;
+    });
+  }
+
+  forget(): void {
+    this.#remembered.clear();
+  }
+
+  #prepare(agentId: string, pending: string | null, selectedModelId: string | null): void {
+    this.#store.setState(({ pendingNewSessionModelByAgent: all }) => ({
+      selectedModelId,
+      pendingNewSessionModelByAgent: withEntry(all, agentId, pending),
+    }));
+  }
+
+  #rememberForPage(agentId: string, modelId: string | null): void {
+    this.#store.setState(({ rememberedModelByAgent: all }) => ({
+      rememberedModelByAgent: withEntry(all, agentId, modelId),
+    }));
+  }
+}

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import {
+  activateDeviceSession,
+  ContractVersionMismatchError,
+  invalidateDeviceSession,
+  LocalHttpError,
+  LocalServerError,
+  LocalTransportError,
+} from "#src/services/local-server/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { useWorkspaceStore } from "../store.ts";
+import { modelFailureAction } from "./failure-action.ts";
+
+const state = () => useWorkspaceStore.getState();
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(tokenStorage, "getRefreshToken").mockReturnValue("token");
+});
+afterEach(() => {
+  state().scrub();
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  invalidateDeviceSession("disconnect");
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** A connected device that answers with these, one after the other, and then with its models. */
+function deviceAnswers(...answers: unknown[]) {
+  const asked: [atMs: number, session: string | null][] = [];
+  const getAgentModelState = async (_agent: string, { sessionId }: { sessionId: string | null }) => {
+    asked.push([Date.now() - 1_000_000, sessionId]);
+    const answer = answers.shift();
+    if (answer instanceof Error) throw answer;
+    return { models: [{ id: "pro", source: "cloud" }], default_model_id: "pro", effective_model_id: "pro" };
+  };
+  const connect = () => {
+    const result = connectionTo("A", { deviceSn: "A", baseUrl: "http://127.0.0.1:1", getAgentModelState });
+    activateDeviceSession(result.client, "u");
+    useConnectionStore.setState({ phase: "connected", targetSn: "A", result });
+  };
+  connect();
+  return { asked, connect };
+}
+
+const busy = (retryAfter?: string) => new LocalServerError(503, "", null, 503, undefined, undefined, retryAfter);
+
+test("a device that fails is asked again, ever less often, until it has answered", async () => {
+  const { asked } = deviceAnswers(busy(), busy(), busy());
+  onTestFinished(state().retainAgentModelContext("main", "s"));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state()).toMatchObject({
+    modelStateAvailability: "unavailable",
+    modelStateFailureAction: "retry",
+    modelStateNextRetryAt: 1_001_000,
+    modelStateRetryAttempt: 1,
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(asked.map(([at]) => at)).toEqual([0, 1000, 3000, 8000]);
+  expect(state()).toMatchObject({
+    modelStateAvailability: "ready",
+    modelStateNextRetryAt: null,
+    selectedModelId: "pro",
+  });
+});
+
+test("a device that asks for patience gets it, also over a new connection", async () => {
+  const { asked, connect } = deviceAnswers(busy("40"));
+  onTestFinished(state().retainAgentModelContext("main", null));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await state().retryAgentModelContext()).toBe(false);
+  connect();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(state()).toMatchObject({ modelStateRetryRateLimited: true, modelStateNextRetryAt: 1_040_000 });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([asked, state().modelStateAvailability]).toEqual([
+    [
+      [0, null],
+      [40_000, null],
+    ],
+    "ready",
+  ]);
+});
+
+test("what the user has to see to isn't tried again by itself", async () => {
+  const { asked } = deviceAnswers(new LocalHttpError(403));
+  onTestFinished(state().retainAgentModelContext("main", null));
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([asked.length, state().modelStateFailureAction]).toEqual([1, "permissions"]);
+  expect(await state().retryAgentModelContext()).toBe(true);
+  expect(state()).toMatchObject({ modelStateAvailability: "ready", modelStateFailureAction: "none" });
+});
+
+test("the newest viewer counts, a lost connection is waited for, and without a viewer nothing is asked", async () => {
+  const { asked, connect } = deviceAnswers();
+  const leave = state().retainAgentModelContext("main", "chat");
+  const leaveDock = state().retainAgentModelContext("main", "dock");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state()).toMatchObject({ modelSelectionSessionId: "dock", modelStateAvailability: "ready" });
+  leaveDock();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state()).toMatchObject({ modelSelectionSessionId: "chat", modelStateAvailability: "ready" });
+
+  useConnectionStore.setState({ phase: "idle", result: null, targetSn: null });
+  expect(state().modelStateAvailability).toBe("unavailable");
+  connect();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().modelStateAvailability).toBe("ready");
+  leave();
+  connect();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(asked.map(([, session]) => session)).toEqual(["chat", "dock", "chat", "chat"]);
+});
+
+const verdict = (lastErrorRetry: string) => new LocalServerError(1, "", null, 500, undefined, { lastErrorRetry });
+const transport = (code: "timeout" | "invalid_response") => new LocalTransportError("", code, "request", 0, false);
+
+test.each([
+  ["sign-in", new Error("SESSION_EXPIRED")],
+  ["upgrade", new ContractVersionMismatchError(5)],
+  ["sign-in", new LocalHttpError(401)],
+  ["upgrade", new LocalHttpError(426)],
+  ["unsupported", new LocalHttpError(404)],
+  ["unsupported", verdict("no_retry")],
+  ["retry", verdict("retry_now")],
+  ["retry", new LocalServerError(91_011, "", null, 200)],
+  ["unsupported", new LocalServerError(1, "", null, 200)],
+  ["retry", new LocalHttpError(429)],
+  ["retry", transport("timeout")],
+  ["unsupported", transport("invalid_response")],
+  ["retry", new DOMException("", "AbortError")],
+  ["unsupported", new Error("?")],
+])("%s: %o", (action, error) => expect(modelFailureAction(error)).toBe(action));

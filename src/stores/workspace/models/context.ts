@@ -1,0 +1,236 @@
+import type { StoreApi } from "zustand";
+import { Scope } from "#shared/scope.ts";
+import { sameStanding } from "#shared/while-standing.ts";
+import { type DeviceModelState, LocalServerError, parseRetryAfter } from "#src/services/local-server/index.ts";
+import { listen } from "#src/services/page/listen.ts";
+import { isPageExiting, registerRendererExitCleanup } from "#src/services/page/page-exit.ts";
+import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import {
+  type ConnectionResult,
+  isConnecting,
+  makeConnectionGuard,
+  requestConnectionRetry,
+  useConnectionStore,
+} from "../../connection/index.ts";
+import { modelFailureAction } from "./failure-action.ts";
+import { entered } from "./selection.ts";
+import { type CloudModelsData, hasScope, isReadyFor, type ModelsData, type ModelScope } from "./state.ts";
+
+const MAX_MODEL_CONTEXT_RETAINERS = 64;
+const MODEL_RECOVERY_DELAYS = [1000, 2000, 5000, 15_000, 30_000, 60_000];
+const LONGEST_TIMER = 2_147_483_647;
+
+type Take = (scope: ModelScope, answer: DeviceModelState, deviceSn: string) => void;
+
+type Request = {
+  scope: ModelScope;
+  connection: ConnectionResult;
+  /** "settled" means that asking again over the same connection brings nothing new. */
+  state: "running" | "failed" | "settled";
+  answered: Promise<boolean>;
+};
+
+const notAsking = { modelsLoading: false, modelStateRequestInFlight: false };
+const noRetry = {
+  modelStateNextRetryAt: null,
+  modelStateRetryAttempt: 0,
+  modelStateRetryRateLimited: false,
+  modelStateFailureAction: "none",
+} satisfies Partial<ModelsData>;
+
+const mayAsk = () =>
+  navigator.onLine && document.visibilityState !== "hidden" && tokenStorage.getRefreshToken() !== undefined;
+
+const connected = () => {
+  const { phase, result } = useConnectionStore.getState();
+  return phase === "connected" ? result : null;
+};
+
+/** Has the device say which models a conversation can use, and keeps asking while the conversation is on screen. */
+export class ModelContext {
+  readonly #store: StoreApi<ModelsData & CloudModelsData>;
+  readonly #take: Take;
+  /** Who shows models. The newest counts; when it goes, the one before it does again. */
+  readonly #leases: ModelScope[] = [];
+  #listening = new Scope();
+  #newest: Request | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #wantsConnection = false;
+
+  constructor(store: StoreApi<ModelsData & CloudModelsData>, take: Take) {
+    this.#store = store;
+    this.#take = take;
+  }
+
+  retain(agentId: string, sessionId: string | null): () => void {
+    if (this.#leases.length >= MAX_MODEL_CONTEXT_RETAINERS)
+      throw new RangeError(`model context registrations cannot exceed ${MAX_MODEL_CONTEXT_RETAINERS}`);
+    const lease = { agentId, sessionId };
+    this.#leases.push(lease);
+    if (this.#leases.length === 1) this.#listen();
+    this.reconcile();
+    return () => {
+      const at = this.#leases.indexOf(lease);
+      if (at < 0) return;
+      this.#leases.splice(at, 1);
+      if (this.#leases.length) this.reconcile();
+      else this.#rest();
+    };
+  }
+
+  load(agentId: string, sessionId: string | null): Promise<boolean> {
+    const isReady = isReadyFor(this.#store.getState(), { agentId, sessionId }) && connected();
+    return isReady ? Promise.resolve(true) : this.fetch(agentId, sessionId);
+  }
+
+  fetch(agentId: string, sessionId: string | null): Promise<boolean> {
+    const scope = { agentId, sessionId };
+    this.#enter(scope);
+    const connection = connected();
+    if (!connection) {
+      this.#awaitConnection();
+      return Promise.resolve(false);
+    }
+    if (this.#newest?.state === "running" && this.#isFor(this.#newest, scope, connection)) return this.#newest.answered;
+    clearTimeout(this.#timer);
+    const request: Request = { scope, connection, state: "running", answered: Promise.resolve(false) };
+    this.#newest = request;
+    this.#store.setState(({ modelStateAvailability }) => ({
+      modelsLoading: true,
+      modelStateRequestInFlight: true,
+      modelStateNextRetryAt: null,
+      // Models that are there stay usable while they are looked at again.
+      modelStateAvailability: modelStateAvailability === "ready" ? "ready" : "loading",
+    }));
+    request.answered = this.#ask(request);
+    return request.answered;
+  }
+
+  /** For the user's own wish. False also when the device has asked to be left alone. */
+  async retry(): Promise<boolean> {
+    const scope = this.#leases.at(-1);
+    const { modelStateRetryRateLimited, modelStateNextRetryAt } = this.#store.getState();
+    if (!scope || !mayAsk()) return false;
+    if (modelStateRetryRateLimited && (modelStateNextRetryAt ?? 0) > Date.now()) return false;
+    this.#wantsConnection = false;
+    return this.fetch(scope.agentId, scope.sessionId);
+  }
+
+  /** Looks at what stands now, and does what is missing. May be called at any time. */
+  readonly reconcile = (): void => {
+    clearTimeout(this.#timer);
+    const scope = this.#leases.at(-1);
+    if (!scope) return;
+    this.#enter(scope);
+    if (!mayAsk()) return;
+    const connection = connected();
+    if (!connection) return this.#awaitConnection();
+    this.#wantsConnection = false;
+    const isAsked = this.#newest && this.#isFor(this.#newest, scope, connection);
+    if (isAsked && this.#newest?.state !== "failed") return;
+    if (!isAsked) this.#forgetRetry();
+    const wait = (this.#store.getState().modelStateNextRetryAt ?? 0) - Date.now();
+    if (wait > 0) this.#timer = setTimeout(this.reconcile, Math.min(wait, LONGEST_TIMER));
+    else void this.fetch(scope.agentId, scope.sessionId);
+  };
+
+  /** Drops the answer that is under way. */
+  forget(): void {
+    clearTimeout(this.#timer);
+    this.#newest = undefined;
+    this.#wantsConnection = false;
+  }
+
+  #enter(scope: ModelScope): void {
+    const state = this.#store.getState();
+    if (hasScope(state, scope)) return;
+    this.#newest = undefined;
+    this.#store.setState(entered(state, scope));
+  }
+
+  #isFor = (request: Request, scope: ModelScope, connection: ConnectionResult) =>
+    request.connection === connection && sameStanding(request.scope, scope);
+
+  async #ask(request: Request): Promise<boolean> {
+    const { scope, connection } = request;
+    const isOver = makeConnectionGuard(connection.deviceSn);
+    const isCurrent = () => this.#newest === request && !isOver();
+    const count = () => this.#store.setState(({ modelStateDispatchCount: n }) => ({ modelStateDispatchCount: n + 1 }));
+    try {
+      const { sessionId } = scope;
+      const answer = await connection.client.getAgentModelState(scope.agentId, {
+        sessionId,
+        isCurrent,
+        onDispatch: count,
+      });
+      if (isCurrent()) {
+        request.state = "settled";
+        this.#take(scope, answer, connection.deviceSn);
+        this.#store.setState({ ...notAsking, ...noRetry });
+        return true;
+      }
+    } catch (error) {
+      if (isCurrent()) this.#fail(request, error);
+    }
+    if (this.#newest === request && request.state === "running") {
+      this.#newest = undefined;
+      this.#store.setState(notAsking);
+    }
+    return false;
+  }
+
+  #fail(request: Request, error: unknown): void {
+    if (isPageExiting()) return;
+    const action = modelFailureAction(error);
+    console.warn("[workspace] load models failed:", error);
+    const now = Date.now();
+    const attempt = this.#store.getState().modelStateRetryAttempt;
+    const asked = error instanceof LocalServerError ? parseRetryAfter(error.retryAfter, now) : undefined;
+    const delay = MODEL_RECOVERY_DELAYS[attempt] ?? MODEL_RECOVERY_DELAYS.at(-1) ?? 0;
+    const retries = action === "retry";
+    request.state = retries ? "failed" : "settled";
+    this.#store.setState({
+      ...notAsking,
+      modelStateAvailability: "unavailable",
+      modelStateFailureAction: action,
+      modelStateRetryAttempt: retries ? attempt + 1 : 0,
+      modelStateNextRetryAt: retries ? now + Math.max(delay, asked ?? 0) : null,
+      modelStateRetryRateLimited: retries && asked !== undefined,
+    });
+    this.reconcile();
+  }
+
+  #awaitConnection(): void {
+    this.#newest = undefined;
+    this.#forgetRetry();
+    const wanted = this.#wantsConnection;
+    this.#wantsConnection = true;
+    const isComing = isConnecting(useConnectionStore.getState().phase) || (!wanted && requestConnectionRetry());
+    this.#store.setState({ ...notAsking, modelStateAvailability: isComing ? "loading" : "unavailable" });
+  }
+
+  /** Another connection may do better, unless it is the device itself that has asked for patience. */
+  #forgetRetry(): void {
+    if (!this.#store.getState().modelStateRetryRateLimited) this.#store.setState(noRetry);
+  }
+
+  #listen(): void {
+    const scope = new Scope();
+    this.#listening = scope;
+    scope.add(
+      useConnectionStore.subscribe((now, before) => {
+        if (now.phase !== before.phase || now.result !== before.result) this.reconcile();
+      }),
+    );
+    scope.add(subscribeSessionEpochBoundary(this.reconcile));
+    scope.add(registerRendererExitCleanup(() => this.#rest()));
+    listen(scope, document, "visibilitychange", this.reconcile);
+    listen(scope, window, "online", this.reconcile);
+  }
+
+  #rest(): void {
+    this.#listening.end();
+    this.forget();
+    this.#store.setState({ ...notAsking, ...noRetry });
+  }
+}

@@ -1,0 +1,80 @@
+import type { StoreApi } from "zustand";
+import { Turns } from "#shared/in-turn.ts";
+import { i18n } from "#src/i18n/index.ts";
+import { SessionModelNotSupportedError } from "#src/services/local-server/index.ts";
+import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
+import { type ModelsData, withEntry } from "./state.ts";
+
+type Changes = {
+  /** What the device is known to have; null is the agent's default. */
+  confirmed: string | null;
+  newest: Promise<boolean>;
+};
+
+/** Changes the models of single conversations: at once on screen, and one after the other at the device. */
+export class SessionModels {
+  readonly #store: StoreApi<ModelsData>;
+  readonly #turns = new Turns();
+  readonly #changing = new Map<string, Changes>();
+  /** The device has one model for all conversations of an agent. */
+  areUnsupported = false;
+
+  constructor(store: StoreApi<ModelsData>) {
+    this.#store = store;
+  }
+
+  /** Null goes back to the agent's default. Answers whether the device has taken it. */
+  change(agentId: string, sessionId: string, modelId: string | null): Promise<boolean> {
+    const connection = useConnectionStore.getState().result;
+    if (!connection) return Promise.resolve(false);
+    const { client, deviceSn } = connection;
+    const isOver = makeConnectionGuard(deviceSn);
+    const changes = this.#changing.get(sessionId) ?? {
+      confirmed: this.#store.getState().sessionModelByConv[sessionId] ?? null,
+      newest: Promise.resolve(true),
+    };
+    this.#changing.set(sessionId, changes);
+    this.#show(sessionId, modelId, null);
+
+    const send = async () => {
+      if (isOver()) return false;
+      if (modelId === null) await client.deleteSessionModel(agentId, sessionId);
+      else await client.setSessionModel(agentId, sessionId, modelId);
+      return !isOver();
+    };
+    const change: Promise<boolean> = this.#turns.take(sessionId, async () => {
+      const isTaken = await send().catch((error: unknown) => {
+        if (error instanceof SessionModelNotSupportedError) this.areUnsupported = true;
+        console.warn(`[workspace] ${modelId === null ? "clearSessionModel" : "setSessionModel"} failed:`, error);
+        return false;
+      });
+      if (isTaken) changes.confirmed = modelId;
+      if (this.#changing.get(sessionId) === changes && changes.newest === change) {
+        this.#changing.delete(sessionId);
+        if (!isTaken) this.#show(sessionId, changes.confirmed, i18n.t("common:errors.switchSessionModelFailed"));
+      }
+      return isTaken;
+    });
+    changes.newest = change;
+    return change;
+  }
+
+  isChanging = (sessionId: string | null): boolean => sessionId !== null && this.#changing.has(sessionId);
+
+  /** False when the model that the user sees isn't the one that would answer. */
+  settled = (sessionId: string | null): Promise<boolean> =>
+    (sessionId === null ? undefined : this.#changing.get(sessionId)?.newest) ?? Promise.resolve(true);
+
+  forget(): void {
+    this.#changing.clear();
+    this.areUnsupported = false;
+  }
+
+  #show(sessionId: string, modelId: string | null, modelsError: string | null): void {
+    this.#store.setState(({ sessionModelByConv, modelSelectionSessionId, serverDefaultModelId, selectedModelId }) => ({
+      modelsError,
+      sessionModelByConv: withEntry(sessionModelByConv, sessionId, modelId),
+      selectedModelId: modelSelectionSessionId === sessionId ? (modelId ?? serverDefaultModelId) : selectedModelId,
+    }));
+  }
+}

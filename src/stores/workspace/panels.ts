@@ -1,0 +1,67 @@
+import type { StoreApi } from "zustand";
+
+/** Something that an agent made, for the canvas beside the chat. */
+export type ContentItem = {
+  id: string;
+  agentId: string;
+  source: string;
+  title: string;
+  type: string;
+  size?: string;
+  createdAt: string;
+};
+
+/** An upload or download that the page itself runs. Sizes and times are texts for the list. */
+export type TransferItem = {
+  id: string;
+  name: string;
+  type: string;
+  direction: "upload" | "download";
+  status: "in-progress" | "completed" | "failed";
+  /** 0 to 100. */
+  progress: number;
+  size: string;
+  createdAt: string;
+  errorCode?: string;
+  errorMsg?: string;
+};
+
+/** What stands open around the conversation. It outlives a change of the device. */
+export type PanelsState = {
+  canvasOpen: boolean;
+  contentItems: readonly ContentItem[];
+  artifactPreviewId: string | null;
+  railExpanded: boolean;
+  agentConfigModalOpen: boolean;
+  transferItems: readonly TransferItem[];
+
+  setCanvasOpen: (open: boolean) => void;
+  openArtifactPreview: (id: string) => void;
+  closeArtifactPreview: () => void;
+  setRailExpanded: (expanded: boolean) => void;
+  openAgentConfigModal: () => void;
+  closeAgentConfigModal: () => void;
+  addTransferItem: (item: TransferItem) => void;
+  updateTransferItem: (id: string, changes: Partial<Omit<TransferItem, "id">>) => void;
+};
+
+export const panels = (set: StoreApi<PanelsState>["setState"]): PanelsState => ({
+  canvasOpen: false,
+  contentItems: [],
+  artifactPreviewId: null,
+  railExpanded: true,
+  agentConfigModalOpen: false,
+  transferItems: [],
+
+  setCanvasOpen: (canvasOpen) => set({ canvasOpen }),
+  openArtifactPreview: (artifactPreviewId) => set({ artifactPreviewId }),
+  closeArtifactPreview: () => set({ artifactPreviewId: null }),
+  setRailExpanded: (railExpanded) => set({ railExpanded }),
+  openAgentConfigModal: () => set({ agentConfigModalOpen: true }),
+  closeAgentConfigModal: () => set({ agentConfigModalOpen: false }),
+  addTransferItem: (item) => set(({ transferItems }) => ({ transferItems: [item, ...transferItems] })),
+  updateTransferItem: (id, changes) =>
+    set(({ transferItems }) => ({
+      transferItems: transferItems.map((item) => (item.id === id ? { ...item, ...changes } : item)),
+    })),
+});

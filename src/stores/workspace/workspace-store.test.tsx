@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { signOutSteps } from "#src/utils/session/index.ts";
+import { connectedPage } from "#test/support/connected-page.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { selectCurrentAgent, selectShownModel, startWorkspace, useWorkspaceStore } from "./index.ts";
+
+const AGENTS = "GET /api/v1/agent/agents";
+const MODELS = "GET /api/v1/agent/model-state";
+const CHAT = "morvane:u1:main:weekend";
+
+const state = () => useWorkspaceStore.getState();
+const shownModel = (sessionId: string | null) => selectShownModel(state(), "main", sessionId)?.id;
+/** The page as it is after a reload: only what is stored is left. */
+const reload = () => {
+  state().scrub();
+  useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+};
+
+beforeEach(() => void vi.spyOn(console, "warn").mockReturnValue());
+afterEach(reload);
+
+async function workspacePage() {
+  const page = await connectedPage();
+  onTestFinished(startWorkspace());
+  await expect.poll(() => state().agentsLoadedDeviceSn).toBe(page.device.sn);
+  return page;
+}
+
+test("the agents of the device are listed, and are there again before it answers", async () => {
+  const { device } = await workspacePage();
+  expect(state().agents.map(({ id, name, isMain, avatar }) => [id, name, isMain, avatar])).toEqual([
+    ["main", "Tolv", true, "T"],
+    ["scout", "Scout", false, "S"],
+    ["keeper", "Keeper", false, "K"],
+  ]);
+  expect(selectCurrentAgent(state())?.id).toBe("main");
+  state().switchAgent("keeper");
+
+  reload();
+  state().showDevice(device.sn);
+  expect(selectCurrentAgent(state())?.name).toBe("Keeper");
+  expect(state()).toMatchObject({ agentsLoadedDeviceSn: null, agents: [{}, {}, {}] });
+});
+
+test("a new name shows at once, and one that the device refuses goes back", async () => {
+  const { device } = await workspacePage();
+  const nameOf = (agentId: string) => state().agents.find(({ id }) => id === agentId)?.name;
+  await state().renameAgent("scout", "Pathfinder");
+  expect(nameOf("scout")).toBe("Pathfinder");
+  device.fail("PUT /api/v1/agent/agents/scout", { status: 403, json: { code: 403 } });
+  const renamed = state().renameAgent("scout", "Nobody");
+  expect(nameOf("scout")).toBe("Nobody");
+  await renamed;
+  expect(nameOf("scout")).toBe("Pathfinder");
+});
+
+test("a conversation keeps its own model, also over a reload", async () => {
+  await workspacePage();
+  onTestFinished(state().retainAgentModelContext("main", CHAT));
+  await expect.poll(() => state().modelStateAvailability).toBe("ready");
+  expect([shownModel(CHAT), shownModel(null)]).toEqual(["pro", undefined]);
+  await state().setSelectedModel("max");
+  expect(shownModel(CHAT)).toBe("max");
+
+  reload();
+  expect(await state().loadAgentModel("main", CHAT)).toBe(true);
+  expect(shownModel(CHAT)).toBe("max");
+  // The next conversation goes on with what was liked, and is given it before its first message.
+  expect(await state().loadAgentModel("main", null)).toBe(true);
+  expect(shownModel(null)).toBe("max");
+  const next = "morvane:u1:main:next";
+  expect(await state().snapshotCloudDefaultModelForSession("main", next)).toBe(true);
+  expect(await state().fetchAgentModels("main", next)).toBe(true);
+  expect(shownModel(next)).toBe("max");
+
+  // The agent's default is no model of its own.
+  await state().setSelectedModel("pro", "main");
+  expect([shownModel(next), state().sessionModelByConv[next]]).toEqual(["pro", undefined]);
+});
+
+test("of quick choices the last one counts, and only its own failure takes it back", async () => {
+  const { device, home } = await workspacePage();
+  expect(await state().loadAgentModel("main", CHAT)).toBe(true);
+  const change = `PUT /api/v1/agent/agents/main/sessions/${encodeURIComponent(CHAT)}/model`;
+  const refused = { status: 500, json: { code: 500 } };
+
+  device.fail(change, { hold: "slow" });
+  const choices = ["lite", "max"].map((id) => state().setSessionModel("main", CHAT, id));
+  const mayBeSent = state().ensureSessionModelBeforeSend("main", CHAT);
+  await home.world.holds.held("slow");
+  expect(shownModel(CHAT)).toBe("max");
+  home.world.holds.release("slow");
+  expect([await Promise.all(choices), await mayBeSent, shownModel(CHAT)]).toEqual([[true, true], true, "max"]);
+
+  device.fail(change, refused);
+  expect(await Promise.all(["lite", "local-8b"].map((id) => state().setSessionModel("main", CHAT, id)))).toEqual([
+    false,
+    true,
+  ]);
+  expect([shownModel(CHAT), state().modelsError]).toEqual(["local-8b", null]);
+
+  device.fail(change, refused);
+  const last = state().setSessionModel("main", CHAT, "lite");
+  expect(await state().ensureSessionModelBeforeSend("main", CHAT)).toBe(false);
+  expect([await last, shownModel(CHAT), state().modelsError]).toEqual([
+    false,
+    "local-8b",
+    "Couldn’t switch the model. The chat keeps the one it had.",
+  ]);
+});
+
+test.each([
+  ["a sign-out", () => signOutSteps.run("scrubWorkspace")],
+  ["another device", (other: SimulatedDevice) => useConnectionStore.getState().connect(other.sn)],
+])("%s clears agents and models, and no late answer brings them back", async (_, change) => {
+  const { device, home } = await workspacePage();
+  const [, other] = home.devices as [SimulatedDevice, SimulatedDevice];
+  other.fail(AGENTS, { hold: "other" });
+  expect(await state().loadAgentModel("scout", null)).toBe(true);
+  for (const request of [AGENTS, MODELS]) device.fail(request, { hold: request });
+  const late = [state().fetchAgents(), state().fetchAgentModels("main", CHAT)];
+  for (const request of [AGENTS, MODELS]) await home.world.holds.held(request);
+
+  void change(other);
+  await expect.poll(() => state().agents).toEqual([]);
+  for (const request of [AGENTS, MODELS]) home.world.holds.release(request);
+  expect(await Promise.all(late)).toEqual([false, false]);
+  expect(state()).toMatchObject({ agents: [], currentAgentId: null, availableModels: [], modelSelectionAgentId: null });
+  home.world.holds.release("other");
+});
+
+test("an older device leaves to the cloud which models are the cloud's, and has one model for all chats", async () => {
+  const { device, home } = await workspacePage();
+  const models = [{ id: "max", provider: "x", source: "cloud" }, { id: "pro" }, { id: "own", provider: "x" }];
+  device.fail(MODELS, { status: 200, json: { code: 200, data: { models } } });
+  expect(await state().loadAgentModel("main", null)).toBe(true);
+  await expect.poll(() => shownModel(null)).toBe("pro");
+  await expect.poll(() => state().cloudCatalogModels.map(({ name }) => name)).toEqual(["Lite", "Pro", "Max"]);
+  expect(home.world.journal.unknown).toEqual([]);
+
+  await state().setSelectedModel("max");
+  device.fail(`PUT /api/v1/agent/agents/main/sessions/new/model`, { status: 404, json: { code: 404 } });
+  expect(await state().snapshotCloudDefaultModelForSession("main", "new")).toBe(true);
+  expect(state()).toMatchObject({ modelsError: null, sessionModelByConv: {} });
+});
