@@ -4,7 +4,7 @@ import { getEventsClient } from "#src/services/events-client.ts";
 import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
-import { useWorkspaceStore } from "../../workspace/index.ts";
+import { toAgentFromLocal, useWorkspaceStore } from "../../workspace/index.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
 import { useGoalStateStore } from "../goal-state.ts";
 import { useChatStore } from "../store.ts";
@@ -105,10 +105,7 @@ test("frames that contradict themselves change nothing", async () => {
 
 test("an agent that was deleted elsewhere leaves at once, with its conversations", async () => {
   await windowOn("a");
-  const agents = [
-    { id: "main", name: "Tolv", isMain: true },
-    { id: "scout", name: "Scout" },
-  ];
+  const agents = ["main", "scout"].map((id) => toAgentFromLocal({ id, name: id }));
   useWorkspaceStore.setState({ agents, currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
   const told: unknown[] = [];
