@@ -2,7 +2,7 @@ import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-route
 import { oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
 import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
-import { getRegion, isRegionSelectionLocked } from "#src/utils/session/index.ts";
+import { getRegion, isRegionSelectionLocked, setRegion } from "#src/utils/session/index.ts";
 import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
 import type { GuardContext } from "./entry/guards.ts";
 import { rootRoute } from "./root.tsx";
@@ -34,10 +34,11 @@ function guardSignIn({ entry }: GuardContext, { redirectTo, identifier, loginMod
   });
 }
 
-/** An application for one region has one of the two screens. */
+/** Each screen signs in to the cloud of its region. An application for one region has one of the two. */
 function guardRegion(region: Region, other: "/signin" | "/signin-cn", redirectTo: string | undefined): void {
   if (isRegionSelectionLocked() && getRegion() !== region)
     throw redirect({ to: other, search: redirectTo ? { redirectTo } : {}, replace: true });
+  setRegion(region);
 }
 
 const screens = () => import("#src/components/auth/screens.tsx");

@@ -26,6 +26,13 @@ async function agree(page: Page) {
 }
 const inWorkspace = (page: Page) => page.waitForURL(/#\/workspace\/chat$/);
 
+async function signOut(page: Page) {
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+}
+
 test("a stranger gets into the workspace by code with the keyboard alone", async () => {
   const { page } = await welcomePage();
   await page.keyboard.type("demo@example.com");
@@ -64,6 +71,7 @@ test("Google signs in through the system's browser", async () => {
   await outside.getByRole("button", { name: "Continue as demo@example.com" }).click();
   await outside.getByText("You’re signed in").waitFor();
   await inWorkspace(page);
+  await signOut(page);
 });
 
 test("an address that has an account already is merged with its owner's word", async () => {
@@ -160,14 +168,43 @@ test("signing out in one window ends the session in all, and the next sign-in re
   await inWorkspace(other);
 
   home.clouds.Global.fail("POST /api/vorn/v1/auth/logout", { hold: "sign-out" });
-  await page.getByRole("button", { name: "Robin Vale" }).click();
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByRole("button", { name: "Sign out" }).click();
-  for (const window of [page, other]) await window.getByRole("heading", { name: "Sign in" }).waitFor();
+  await signOut(page);
+  await other.getByRole("heading", { name: "Sign in" }).waitFor();
   const left = await other.evaluate(() => JSON.stringify(Object.entries(localStorage)));
   expect(left).not.toMatch(/demo@example|Robin|rt_|MVT0/);
   home.world.holds.release("sign-out");
 
   await signIn();
   await inWorkspace(other);
+});
+
+test("in a plain browser WeChat's page reports to the window that opened it", async () => {
+  const home = await homeForTest({ pages, port: 0 });
+  const profile = await openProfile({ baseURL: "https://tolv.example/" });
+  // The same pages under an address that WeChat may call.
+  await profile.route("https://tolv.example/**", async (route) => {
+    const address = route
+      .request()
+      .url()
+      .replace("https://tolv.example/", home.ready.url ?? "");
+    const answer = await route.fetch({ url: address });
+    const isStart = (answer.headers()["content-type"] ?? "").includes("html");
+    const mark = '<head><meta name="wechat-app-id" content="wx0123456789abcdef" />';
+    await route.fulfill({
+      response: answer,
+      ...(isStart && { body: (await answer.text()).replace("<head>", mark) }),
+    });
+  });
+  await profile.route("https://open.weixin.qq.com/**", async (route) => {
+    const query = new URL(route.request().url()).search;
+    const address = `${home.clouds.CN.url}/sim/wechat/confirm${query}&as=wechat-demo`;
+    const { headers } = await fetch(address, { redirect: "manual" });
+    await route.fulfill({ status: 302, headers: { location: headers.get("location") ?? "" } });
+  });
+  const page = await profile.newPage();
+  await page.goto("/#/signin-cn");
+  await page.getByRole("checkbox").check();
+  await page.getByRole("button", { name: "Continue with WeChat" }).click();
+  await inWorkspace(page);
+  expect(profile.pages()).toHaveLength(1);
 });

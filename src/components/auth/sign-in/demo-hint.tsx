@@ -1,13 +1,14 @@
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import type { DemoAccount } from "#shared/demo-accounts.ts";
+import { normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import type { SignIn } from "./use-sign-in.ts";
 
 /** Lets a stranger into a simulated home: says what the current step needs, and fills it in. */
 export function DemoHint({ signIn, account }: { signIn: SignIn; account: DemoAccount }) {
   const { t } = useTranslation("auth");
   const entersCode = signIn.sentTo !== undefined;
-  if (entersCode && signIn.identifier.trim() !== account.identifier) {
+  if (entersCode && normalizeCnPhone(signIn.identifier) !== normalizeCnPhone(account.identifier)) {
     return <p className="mt-8 text-footnote text-tertiary">{t("demo.otherCode")}</p>;
   }
   const fill = () => {

@@ -66,7 +66,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const [work, setWork] = useState<SignInWork>();
   const [fault, setFault] = useState<Fault>();
   const codes = useCodeSendState();
-  const running = useRef(false);
+  const running = useRef<{ ended: Promise<void>; cancel: (() => void) | undefined }>(undefined);
 
   const isPhone = region === "CN";
   const typed = identifier.trim();
@@ -79,11 +79,20 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     return mistake ? undefined : normalized;
   };
 
-  /** Every way of signing in passes here: one at a time, with the user's consent, and for the account that asked. */
-  const runLoginAction = async (name: SignInWork, action: () => Promise<void>): Promise<void> => {
-    if (running.current) return;
-    running.current = true;
+  /**
+   * Every way of signing in passes here: with the user's consent, for the account that asked, and one at a time. One
+   * that only waits for an answer elsewhere gives way; `cancel` ends its wait.
+   */
+  const runLoginAction = async (name: SignInWork, action: () => Promise<void>, cancel?: () => void): Promise<void> => {
     const asked = standing();
+    if (running.current) {
+      if (!running.current.cancel) return;
+      running.current.cancel();
+      await running.current.ended;
+      if (running.current) return;
+    }
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+    running.current = { ended, cancel };
     try {
       if (!(await consent.requestConsent()) || !sameStanding(asked, standing())) return;
       setFault(undefined);
@@ -92,8 +101,9 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     } catch (error) {
       if (!isQuiet(error)) setFault({ at: "all", text: failureText(place, error) });
     } finally {
-      running.current = false;
+      running.current = undefined;
       setWork(undefined);
+      end();
     }
   };
 

@@ -21,8 +21,8 @@ export function GoogleSignIn({ signIn, onSignedIn }: GoogleSignInProps) {
   const isWaiting = signIn.work === "google";
   const say = (text: string) => signIn.setFault({ at: "all", text });
 
-  const run = (authorize: () => Promise<void>, onFailure: (error: unknown) => void) =>
-    void signIn.runLoginAction("google", async () => {
+  const run = (authorize: () => Promise<void>, onFailure: (error: unknown) => void) => {
+    const action = async () => {
       try {
         await authorize();
       } catch (error) {
@@ -32,7 +32,9 @@ export function GoogleSignIn({ signIn, onSignedIn }: GoogleSignInProps) {
       }
       await onSignedIn("google");
       setMerge(null);
-    });
+    };
+    void signIn.runLoginAction("google", action, cancelGoogle);
+  };
 
   const start = () =>
     run(signInWithGoogle, (error) => {

@@ -26,8 +26,8 @@ export function WechatSignIn({ signIn, onSignedIn, redirectTo }: WechatSignInPro
     const isMissing = error instanceof WechatAuthorizationError && error.code === "NOT_CONFIGURED";
     return t(isMissing ? "wechat.errors.unavailable" : "wechat.errors.failed");
   };
-  const start = () =>
-    signIn.runLoginAction("wechat", async () => {
+  const start = () => {
+    const action = async () => {
       try {
         const begun = await beginWechatSignIn(await authorizeWechat());
         if (begun.status === "authenticated") return await onSignedIn("wechat");
@@ -36,14 +36,16 @@ export function WechatSignIn({ signIn, onSignedIn, redirectTo }: WechatSignInPro
         const isCancelled = error instanceof WechatAuthorizationError && error.code === "CANCELLED";
         if (!isCancelled && !isQuiet(error)) signIn.setFault({ at: "all", text: failureOf(error) });
       }
-    });
+    };
+    void signIn.runLoginAction("wechat", action, cancelWechatAuthorization);
+  };
   return (
     <ProviderButton
       icon={<WechatIcon className="size-4.5" />}
       label={t("social.wechat")}
       waiting={t("social.waitingForWechat")}
       isWaiting={signIn.work === "wechat"}
-      onStart={() => void start()}
+      onStart={start}
       onCancel={cancelWechatAuthorization}
     />
   );

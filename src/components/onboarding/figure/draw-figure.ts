@@ -1,4 +1,3 @@
-import { Scope } from "#shared/scope.ts";
 import {
   angleBetween,
   createGuideParticleField,
@@ -7,132 +6,117 @@ import {
   type GuideFigureState,
   type GuideParticle,
 } from "./particles.ts";
+import { runWhileSeen } from "./run-while-seen.ts";
 
 export type Figure = {
   show: (state: GuideFigureState, lit: boolean) => void;
   end: () => void;
 };
 
-/** Slow motion needs no more pictures. */
-const FRAME_MS = 30;
+/** Between two pictures: while something happens, and for the slow breath of a figure at rest. */
+const LIVELY_MS = 16;
+const CALM_MS = 100;
 const ARRIVAL_MS = 1400;
 const TURN_PER_MS = 0.000025;
 const SWEEP_PER_MS = 0.0017;
 
+/** How far the figure has come since it appeared. */
+type Motion = {
+  time: number;
+  /** The angle at which the light stands. */
+  light: number;
+  /** 0 at rest, 1 while the figure thinks. */
+  effort: number;
+};
+
 let field: GuideParticle[] | undefined;
 
-/** Draws the figure until it is ended. Nothing runs while the canvas is out of sight or motion is unwanted. */
+/** Draws the figure until it is ended; null where nothing can be drawn. */
 export function startFigure(canvas: HTMLCanvasElement): Figure | null {
   const pen = canvas.getContext("2d");
   if (!pen) {
     canvas.dataset["renderUnavailable"] = "true";
     return null;
   }
-  const particles = (field ??= createGuideParticleField());
-  const life = new Scope();
-  const stillness = matchMedia("(prefers-reduced-motion: reduce)");
-
   let [state, lit]: [GuideFigureState, boolean] = ["idle", true];
-  let seen = false;
-  let running = 0;
-  let last = 0;
-  /** The figure's own clock, which stands while nobody looks. */
-  let time = 0;
-  let light = restingLight(0);
-  /** 0 at rest, 1 while the figure thinks. */
-  let effort = 0;
-
-  const draw = () => {
-    const size = canvas.clientWidth;
-    const sharpness = Math.min(2, devicePixelRatio);
-    const pixels = Math.round(size * sharpness);
-    if (!pixels) return;
-    if (canvas.width !== pixels) canvas.width = canvas.height = pixels;
-    const style = getComputedStyle(canvas);
-    const [tile, lamp] = [style.color, style.getPropertyValue("--light")];
-    const reduced = stillness.matches;
-    const arrival = reduced ? 1 : 1 - (1 - Math.min(1, time / ARRIVAL_MS)) ** 3;
-    const frame = {
-      state,
-      reduced,
-      time,
-      orbit: time * TURN_PER_MS,
-      level: 0,
-      radiusScale: 1.06 - 0.06 * arrival - 0.04 * effort,
-      innerEdgeScale: 0.8 + 0.2 * arrival + 0.03 * effort,
-    };
-    pen.setTransform(sharpness, 0, 0, sharpness, 0, 0);
-    pen.clearRect(0, 0, size, size);
-    for (const particle of particles) {
-      const { x, y, size: side, opacity } = projectGuideParticle(particle, frame, size);
-      const warmth = lit ? warmthOf(particle, angleBetween(particle.angle + (reduced ? 0 : frame.orbit), light)) : 0;
-      if (warmth < 1) {
-        pen.fillStyle = tile;
-        pen.globalAlpha = opacity * (1 - warmth) * arrival;
-        pen.fillRect(x, y, side, side);
-      }
-      if (warmth > 0) {
-        pen.fillStyle = lamp;
-        pen.globalAlpha = Math.min(1, opacity * 1.4 + 0.12) * warmth * arrival;
-        pen.fillRect(x, y, side, side);
-      }
-    }
-  };
-
-  const step = (now: number) => {
-    running = requestAnimationFrame(step);
-    if (now - last < FRAME_MS) return;
-    // After a pause the figure goes on where it stood.
-    const passed = Math.min(now - last, 100);
-    last = now;
-    time += passed;
-    const thinking = state === "thinking";
-    effort += ((thinking ? 1 : 0) - effort) * Math.min(1, passed / 400);
-    const rest = restingLight(time);
-    const home = (((rest - light) % (2 * Math.PI)) + 2 * Math.PI) % (2 * Math.PI);
-    // Once the work is done the light goes on round, until it is back at its place.
-    light += thinking
-      ? passed * SWEEP_PER_MS
-      : home > Math.PI * 1.9
-        ? home - 2 * Math.PI
-        : Math.min(home, passed * SWEEP_PER_MS);
-    draw();
-  };
-
-  const follow = () => {
-    const moves = seen && !document.hidden && !stillness.matches;
-    if (moves && !running) running = requestAnimationFrame(step);
-    if (!moves) {
-      cancelAnimationFrame(running);
-      running = 0;
-      if (seen) draw();
-    }
-  };
-  life.add(() => cancelAnimationFrame(running));
-
-  const view = new IntersectionObserver(([entry]) => {
-    seen = entry?.isIntersecting ?? false;
-    follow();
+  let motion: Motion = { time: 0, light: restingLight(0), effort: 0 };
+  const redraw = () => paint(pen, motion, state, lit);
+  const loop = runWhileSeen(canvas, {
+    move(passed) {
+      motion = advance(motion, passed, state === "thinking");
+      redraw();
+      return isCalm(motion) ? CALM_MS : LIVELY_MS;
+    },
+    redraw,
   });
-  view.observe(canvas);
-  life.add(() => view.disconnect());
-  const size = new ResizeObserver(draw);
-  size.observe(canvas);
-  life.add(() => size.disconnect());
-  const listen = (target: EventTarget, event: string) => {
-    target.addEventListener(event, follow);
-    life.add(() => target.removeEventListener(event, follow));
-  };
-  listen(document, "visibilitychange");
-  listen(stillness, "change");
-
   return {
     show(nextState, nextLit) {
       [state, lit] = [nextState, nextLit];
-      if (!running) draw();
+      if (!loop.running()) redraw();
     },
-    end: () => life.end(),
+    end: loop.end,
   };
+}
+
+function advance({ time, light, effort }: Motion, passed: number, thinking: boolean): Motion {
+  const now = time + passed;
+  const sweep = passed * SWEEP_PER_MS;
+  return {
+    time: now,
+    effort: effort + ((thinking ? 1 : 0) - effort) * Math.min(1, passed / 400),
+    light: thinking ? light + sweep : towardsRest(light, restingLight(now), sweep),
+  };
+}
+
+/** Once the work is done the light goes on round until it is back at its place, where it sways. */
+function towardsRest(light: number, rest: number, sweep: number): number {
+  if (angleBetween(light, rest) < 0.1) return rest;
+  const lap = 2 * Math.PI;
+  const ahead = (((rest - light) % lap) + lap) % lap;
+  return light + Math.min(ahead, sweep);
+}
+
+const isCalm = ({ time, light, effort }: Motion) => time > ARRIVAL_MS && effort < 0.01 && light === restingLight(time);
+
+function paint(pen: CanvasRenderingContext2D, motion: Motion, state: GuideFigureState, lit: boolean): void {
+  const { canvas } = pen;
+  const size = canvas.clientWidth;
+  const sharpness = Math.min(2, devicePixelRatio);
+  const pixels = Math.round(size * sharpness);
+  if (!pixels) return;
+  if (canvas.width !== pixels) canvas.width = canvas.height = pixels;
+  const style = getComputedStyle(canvas);
+  const [tile, lamp] = [style.color, style.getPropertyValue("--light")];
+
+  const { time, light, effort } = motion;
+  const reduced = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const arrival = reduced ? 1 : 1 - (1 - Math.min(1, time / ARRIVAL_MS)) ** 3;
+  const orbit = reduced ? 0 : time * TURN_PER_MS;
+  const frame = {
+    state,
+    reduced,
+    time,
+    orbit,
+    level: 0,
+    radiusScale: 1.06 - 0.06 * arrival - 0.04 * effort,
+    innerEdgeScale: 0.8 + 0.2 * arrival + 0.03 * effort,
+  };
+  pen.setTransform(sharpness, 0, 0, sharpness, 0, 0);
+  pen.clearRect(0, 0, size, size);
+  for (const particle of (field ??= createGuideParticleField())) {
+    const { x, y, size: side, opacity } = projectGuideParticle(particle, frame, size);
+    const warmth = lit ? warmthOf(particle, angleBetween(particle.angle + orbit, light)) : 0;
+    if (warmth < 1) {
+      pen.fillStyle = tile;
+      pen.globalAlpha = opacity * (1 - warmth) * arrival;
+      pen.fillRect(x, y, side, side);
+    }
+    if (warmth > 0) {
+      pen.fillStyle = lamp;
+      pen.globalAlpha = Math.min(1, opacity * 1.4 + 0.12) * warmth * arrival;
+      pen.fillRect(x, y, side, side);
+    }
+  }
 }
 
 /** The light reaches some squares earlier than others, so its edge is made of single sparks. */

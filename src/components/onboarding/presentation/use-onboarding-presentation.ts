@@ -39,6 +39,9 @@ export function useOnboardingPresentation(
   }, [presentation, preserveWorkspace, compactWorkspace]);
 }
 
+/** Tells the host as soon as the workspace is there to be seen. */
+export const useWorkspacePresentation = (): void => useLayoutEffect(showWorkspace, []);
+
 /** Waits for the screen that may take this one's place in the same update. */
 const unlessReplaced = (isOwner: () => boolean, work: () => void) =>
   queueMicrotask(() => {

@@ -1,4 +1,5 @@
 import { Outlet } from "@tanstack/react-router";
+import { useWorkspacePresentation } from "#src/components/onboarding/presentation/use-onboarding-presentation.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
@@ -16,6 +17,7 @@ import { RouteFocusHandoff } from "./route-focus.ts";
 export function WorkspaceShell() {
   const { ref, ...resize } = useWorkspaceSidebarResize();
   const lookupDone = useAutomaticConnection();
+  useWorkspacePresentation();
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();
   useTrayRequests();

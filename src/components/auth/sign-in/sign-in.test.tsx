@@ -1,0 +1,74 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, expect, test } from "vitest";
+import { AuthProxyError } from "#src/services/account/index.ts";
+import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { CodeField } from "./code-field.tsx";
+import { failureText, sendFailureText, type SignInPlace } from "./failure-texts.ts";
+
+afterEach(cleanup);
+
+function Field({ start }: { start: string }) {
+  const [code, setCode] = useState(start);
+  return <CodeField aria-label="Code" value={code} onChange={setCode} />;
+}
+
+test.each([
+  ["into an empty field", "", [0, 0], "12345678", "123456", 6],
+  ["with words around it", "", [0, 0], "Your code: 123-456", "123456", 6],
+  ["where two more fit", "1234", [4, 4], "567890", "123456", 6],
+  ["in the place of a selection", "123456", [1, 3], "98", "198456", 3],
+  ["without digits over a selection", "123456", [1, 3], "none", "123456", 3],
+  ["into a full field", "123456", [2, 2], "9", "123456", 2],
+])("a code is pasted %s", async (_, start, selection, pasted, result, caret) => {
+  render(<Field start={start} />);
+  const field = screen.getByRole<HTMLInputElement>("textbox");
+  field.focus();
+  field.setSelectionRange(selection[0] ?? 0, selection[1] ?? 0);
+  fireEvent.paste(field, { clipboardData: { getData: () => pasted } });
+  await Promise.resolve();
+  expect([field.value, field.selectionEnd]).toEqual([result, caret]);
+});
+
+test.each([
+  ["138 0013 8000", "8613800138000"],
+  ["+86 138-0013-8000", "8613800138000"],
+  ["008613800138000", "8613800138000"],
+  ["１３８００１３８０００", "8613800138000"],
+  ["12800138000", undefined],
+  ["1380013800", undefined],
+])("%s as a mobile number", (typed, normalized) => {
+  expect([isCnPhone(typed), isCnPhone(typed) ? normalizeCnPhone(typed) : undefined]).toEqual([
+    normalized !== undefined,
+    normalized,
+  ]);
+});
+
+const refused = (reason: string, status = 400, meta?: Record<string, unknown>) =>
+  new AuthProxyError(status, { code: "x", reason, message: "words of the cloud", ...(meta && { meta }) });
+
+test.each<[SignInPlace, unknown, string]>([
+  ["email", refused("AUTH_TOKEN_INVALID", 401), "The e-mail or the password isn’t right"],
+  ["phone", refused("AUTH_TOKEN_INVALID", 401), "The number or the password isn’t right"],
+  ["welcomePhone", refused("AUTH_TOKEN_INVALID", 401), "Your sign-in or your password isn’t right"],
+  ["email", refused("STEP_UP_NOT_FOUND", 404), "This took too long. Please sign in again."],
+  ["phone", refused("ANYTHING", 426), "This version is too old to sign in. Update the application, then try again."],
+  ["phone", refused("NEW_REASON"), "Couldn’t sign you in (NEW_REASON). Please try again."],
+  ["email", new TypeError("fetch failed"), "Couldn’t reach the cloud. Check your internet connection, then try again."],
+])("in %s, %s is told in the user's words", (place, error, text) => {
+  expect(failureText(place, error)).toBe(text);
+});
+
+test.each([
+  [12.1, "13"],
+  ["30", "30"],
+  [0, undefined],
+  ["soon", undefined],
+])("a code that was refused for %j seconds", (given, seconds) => {
+  const text = sendFailureText("email", refused("RATE_LIMIT_EXCEEDED", 429, { retry_after: given }));
+  expect(text).toBe(
+    seconds
+      ? `Codes were sent too quickly. You can send the next one in ${seconds} s.`
+      : "Codes were sent too quickly. Please wait a few minutes.",
+  );
+});
