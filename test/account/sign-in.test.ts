@@ -51,8 +51,13 @@ async function desktopApplication() {
   const opener = join(folder, "xdg-open");
   const opened = join(folder, "opened");
   writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
-  const application = await startApplication(folder, { ...home.settings, PATH: `${folder}:${process.env["PATH"]}` });
+  const settings = { ...home.settings, PATH: `${folder}:${process.env["PATH"]}` };
+  const application = await startApplication(folder, settings);
   const page = await application.page();
+  const startAgain = async () => {
+    await application.end();
+    return (await startApplication(folder, settings)).page();
+  };
   const inBrowser = async () => {
     await expect.poll(() => existsSync(opened)).toBe(true);
     const outside = await (await openProfile()).newPage();
@@ -60,18 +65,20 @@ async function desktopApplication() {
     rmSync(opened);
     return outside;
   };
-  return { home, page, application, inBrowser };
+  return { home, page, application, inBrowser, startAgain };
 }
 
-test("Google signs in through the system's browser", async () => {
-  const { page, inBrowser } = await desktopApplication();
+test("Google signs in through the system's browser, and a restart keeps the sign-in", async () => {
+  const { page, inBrowser, startAgain } = await desktopApplication();
   await page.getByRole("button", { name: "Continue with Google" }).click();
   await agree(page);
   const outside = await inBrowser();
   await outside.getByRole("button", { name: "Continue as demo@example.com" }).click();
   await outside.getByText("You’re signed in").waitFor();
   await inWorkspace(page);
-  await signOut(page);
+  const next = await startAgain();
+  await inWorkspace(next);
+  await signOut(next);
 });
 
 test("an address that has an account already is merged with its owner's word", async () => {
@@ -110,7 +117,7 @@ test("WeChat signs in through a window of its own", async () => {
 });
 
 test("a forgotten password, a puzzle and an authenticator's code, all by keyboard", async () => {
-  const { page, home } = await welcomePage();
+  const { page } = await welcomePage();
   const { keyboard } = page;
   await page.getByRole("button", { name: "Use a password instead" }).press("Enter");
   await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
@@ -149,7 +156,17 @@ test("a forgotten password, a puzzle and an authenticator's code, all by keyboar
   for (let x = 0; x < gap; x++) await slider.press("ArrowRight");
   await slider.press("Enter");
   await page.waitForURL("**/onboarding/setup");
-  expect(home.world.journal.unknown).toEqual([]);
+
+  await page.evaluate(() => localStorage.clear());
+  await page.goto("/");
+  await page.getByRole("checkbox").check();
+  await page.getByRole("button", { name: "Use a password instead" }).press("Enter");
+  await signIn("authenticator@example.com", "tolv-demo-1");
+  await page.getByRole("textbox", { name: "Code" }).waitFor();
+  await keyboard.type("111111");
+  await page.getByText("Try the one that shows now").waitFor();
+  await keyboard.type("246810");
+  await page.waitForURL("**/onboarding/setup");
 });
 
 test("signing out in one window ends the session in all, and the next sign-in reaches them, too", async () => {

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from "react";
 /** Lets one code be sent at a time, and to the same address only after the cloud's pause. */
 export function useCodeSendState() {
   const inFlight = useRef(false);
-  const [sending, setSending] = useState(false);
   /** When each address may get its next code. */
   const [until, setUntil] = useState<Record<string, number>>({});
   const [now, setNow] = useState(0);
@@ -17,13 +16,11 @@ export function useCodeSendState() {
   }, [isCoolingDown]);
 
   return {
-    sending,
     /** Seconds until this address may get another code. */
     cooldownFor: (to: string): number => Math.max(0, Math.ceil(((until[to] ?? 0) - now) / 1000)),
     tryStart: (to: string): boolean => {
       if (inFlight.current || Date.now() < (until[to] ?? 0)) return false;
       inFlight.current = true;
-      setSending(true);
       return true;
     },
     finish: (to: string, seconds = 0): void => {
@@ -31,7 +28,6 @@ export function useCodeSendState() {
       inFlight.current = false;
       setUntil((others) => ({ ...others, [to]: ended + seconds * 1000 }));
       setNow(ended);
-      setSending(false);
     },
   };
 }

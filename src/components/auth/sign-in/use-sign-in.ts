@@ -19,7 +19,13 @@ import {
   normalizeCnPhone,
   normalizeEmail,
 } from "#src/utils/account-identifiers.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import {
+  cloudOf,
+  CloudMissingError,
+  getRegion,
+  getSessionEpoch,
+  SessionBoundaryError,
+} from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
 import {
   failureText,
@@ -64,7 +70,9 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const [flow, setFlow] = useState<CodeFlow>();
   const [entersCode, setEntersCode] = useState(false);
   const [work, setWork] = useState<SignInWork>();
-  const [fault, setFault] = useState<Fault>();
+  const [fault, setFault] = useState<Fault | undefined>(() =>
+    cloudOf(region) ? undefined : { at: "all", text: failureText(place, new CloudMissingError()) },
+  );
   const codes = useCodeSendState();
   const running = useRef<{ ended: Promise<void>; cancel: (() => void) | undefined }>(undefined);
 

@@ -62,7 +62,7 @@ export function GoogleSignIn({ signIn, onSignedIn }: GoogleSignInProps) {
       />
       <SocialMergeDialog
         open={merge !== null}
-        {...merge}
+        socialEmail={merge?.socialEmail}
         loading={isWaiting}
         onConfirm={confirmMerge}
         onCancel={() => setMerge(null)}

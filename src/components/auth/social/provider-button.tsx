@@ -12,25 +12,29 @@ type ProviderButtonProps = {
   onCancel: () => void;
 };
 
-/** Signs in on the page of an outside provider. */
+/** Signs in on the page of an outside provider. Pressed again, it ends the wait for the answer. */
 export function ProviderButton({ icon, label, waiting, isWaiting, onStart, onCancel }: ProviderButtonProps) {
   const { t } = useTranslation();
-  if (!isWaiting) {
-    return (
-      <Button variant="outline" size="lg" onClick={onStart}>
-        {icon}
-        {label}
-      </Button>
-    );
-  }
   return (
-    <div className="flex h-10 items-center gap-3 rounded-control bg-fill pr-1 pl-4 text-footnote text-secondary">
-      <p role="status" className="min-w-0 flex-1 truncate">
-        {waiting}
-      </p>
-      <Button variant="ghost" size="sm" onClick={onCancel}>
-        {t("cancel")}
-      </Button>
-    </div>
+    <Button
+      variant={isWaiting ? "secondary" : "outline"}
+      size="lg"
+      className={isWaiting ? "justify-between px-4 text-footnote" : undefined}
+      onClick={isWaiting ? onCancel : onStart}
+    >
+      {isWaiting ? (
+        <>
+          <span role="status" className="min-w-0 truncate font-normal text-secondary">
+            {waiting}
+          </span>
+          {t("cancel")}
+        </>
+      ) : (
+        <>
+          {icon}
+          {label}
+        </>
+      )}
+    </Button>
   );
 }

@@ -15,21 +15,13 @@ import {
 type SocialMergeDialogProps = {
   open: boolean;
   socialEmail?: string | undefined;
-  relatedUserId?: string | undefined;
   loading: boolean;
   onConfirm: () => void;
   onCancel: () => void;
 };
 
 /** An account with the provider's address exists already; merging needs its owner's word. */
-export function SocialMergeDialog({
-  open,
-  socialEmail,
-  relatedUserId,
-  loading,
-  onConfirm,
-  onCancel,
-}: SocialMergeDialogProps) {
+export function SocialMergeDialog({ open, socialEmail, loading, onConfirm, onCancel }: SocialMergeDialogProps) {
   const { t } = useTranslation(["auth", "common"]);
   const confirm = (event: MouseEvent) => {
     // It stays open while the accounts are merged.
@@ -46,10 +38,7 @@ export function SocialMergeDialog({
             <Trans
               ns="auth"
               i18nKey="socialMerge.body"
-              values={{
-                email: socialEmail ?? t("socialMerge.emailFallback"),
-                suffix: relatedUserId ? t("socialMerge.userIdSuffix", { id: relatedUserId }) : "",
-              }}
+              values={{ email: socialEmail ?? t("socialMerge.emailFallback") }}
               components={{ strong: <strong className="font-medium text-primary" /> }}
             />
           </AlertDialogDescription>
