@@ -44,6 +44,9 @@ export function connectionActions(
       running.askers.push(options);
       return running.ended;
     }
+    const { phase, result } = store.getState();
+    if (intent === "connect" && !prepared && phase === "connected" && snMatches(result?.deviceSn, deviceSn))
+      return Promise.resolve();
     running?.manager.abort();
     const isSame = snMatches(store.getState().targetSn, deviceSn);
     binding = options.binding ?? (isSame ? binding : undefined);

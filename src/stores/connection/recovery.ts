@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
@@ -73,10 +74,6 @@ export function startConnectionRecovery(): () => void {
   if (running) return () => {};
   const scope = new Scope();
   running = scope;
-  const listen = (target: EventTarget, event: string) => {
-    target.addEventListener(event, ensureConnectionRecovery);
-    scope.add(() => target.removeEventListener(event, ensureConnectionRecovery));
-  };
   scope.add(() => {
     running = undefined;
     clearTimeout(timer);
@@ -88,9 +85,9 @@ export function startConnectionRecovery(): () => void {
   scope.add(useConnectionStore.subscribe(changed));
   scope.add(followHostRoutes());
   scope.add(subscribeSessionEpochBoundary(ensureConnectionRecovery));
-  listen(window, "online");
-  listen(window, "offline");
-  listen(document, "visibilitychange");
+  listen(scope, window, "online", ensureConnectionRecovery);
+  listen(scope, window, "offline", ensureConnectionRecovery);
+  listen(scope, document, "visibilitychange", ensureConnectionRecovery);
   return () => scope.end();
 }
 

@@ -1,27 +1,20 @@
 import type { StoreApi } from "zustand";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
-import { type DeviceBinding, type ManualHint, withCachedDeviceName } from "#src/services/devices/index.ts";
-import {
-  type ConnectionResult,
-  isAccessDenied,
-  prepareDesktopConnection,
-  type PresenceVerdict,
-} from "#src/utils/connection/index.ts";
+import { type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
+import { type ConnectionResult, isAccessDenied, prepareDesktopConnection } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
-import { lanHints, mergeConnectionFallbacks, orderInitialBindings, withLanHint } from "./binding-hints.ts";
-import { restoreRename } from "./cached-name.ts";
+import { lanHints, mergeConnectionFallbacks, orderInitialBindings } from "./binding-hints.ts";
 import type { DeviceList } from "./device-list.ts";
-import { persistLastBinding, readLastBinding } from "./last-binding.ts";
+import { restoreRename } from "./cached-name.ts";
+import { knownBinding } from "./known-binding.ts";
+import { persistLastBinding } from "./last-binding.ts";
 import type { DeviceHint, RelayState } from "./state.ts";
 
 /** Bindings that were only made up to begin with, until the cloud has told the real ones. */
 const MADE_UP = "session:";
 const MOST_TRIED_AT_START = 5;
-const PROBES = 3;
-const BETWEEN_PROBES_MS = 2500;
 
 /** Decides which of the account's devices the page connects to. */
 export class DeviceConnector {
@@ -29,7 +22,6 @@ export class DeviceConnector {
   readonly #list: DeviceList;
   /** Grows with every wish that takes the place of an earlier one. */
   #wish = 0;
-  readonly #probes = new Map<string, Promise<PresenceVerdict>>();
 
   constructor(store: StoreApi<RelayState>, list: DeviceList) {
     this.#store = store;
@@ -59,8 +51,11 @@ export class DeviceConnector {
     const preferred = storage.getString(STORAGE_KEYS.preferredDeviceSn);
     for (const binding of orderInitialBindings(bindings, preferred).slice(0, MOST_TRIED_AT_START)) {
       if (this.#list.epoch !== epoch || this.#wish !== wish) return false;
-      const isListed = this.#list.devices.some(({ device_sn }) => snMatches(device_sn, binding.device_sn));
-      if (isListed && (await this.#connect(binding.device_sn, { binding }))) return true;
+      const { device_sn: sn } = binding;
+      if (!this.#list.devices.some(({ device_sn }) => snMatches(device_sn, sn))) continue;
+      if (await this.#connect(sn, { binding })) return true;
+      // Somebody wishes for another device by now.
+      if (!snMatches(useConnectionStore.getState().targetSn, sn)) return false;
     }
     return false;
   }
@@ -94,23 +89,14 @@ export class DeviceConnector {
 
   async #connect(deviceSn: string, hint: DeviceHint, prepared?: ConnectionResult): Promise<boolean> {
     if (this.#list.isRemoved(deviceSn)) return false;
-    const { epoch } = this.#list;
-    const binding = this.#resolveBinding(deviceSn, hint.binding);
+    const { epoch, renames } = this.#list;
+    restoreRename(renames);
+    const binding = knownBinding(this.#list, deviceSn, hint.binding);
     await useConnectionStore.getState().connect(deviceSn, { ...hint, binding, prepared });
     const { result } = useConnectionStore.getState();
     if (this.#list.epoch !== epoch || !result || !snMatches(result.deviceSn, deviceSn)) return false;
     this.#remember(result, binding);
     return true;
-  }
-
-  /** What is known of the device, from the surest source to the last one. */
-  #resolveBinding(deviceSn: string, given: DeviceBinding | undefined): DeviceBinding | undefined {
-    restoreRename(this.#list.renames);
-    const listed = this.#list.devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
-    const last = readLastBinding()?.binding;
-    const cached = snMatches(last?.device_sn, deviceSn) ? last : undefined;
-    const current = given ?? listed ?? cached;
-    return current && withLanHint(mergeConnectionFallbacks(current, cached), lanHints.get(deviceSn));
   }
 
   /** So that the next connection needn't ask anyone. */
@@ -123,47 +109,6 @@ export class DeviceConnector {
     const binding = this.#list.devices.find(({ device_sn }) => snMatches(device_sn, deviceSn)) ?? hint;
     if (binding && !binding.id.startsWith(MADE_UP))
       persistLastBinding(mergeConnectionFallbacks(binding, hint), this.#list.renames.pendingOf(deviceSn));
-  }
-
-  // --- devices that the page isn't connected to
-
-  readonly probe = (
-    deviceSn: string,
-    { binding, manualHint }: { binding?: DeviceBinding | undefined; manualHint?: ManualHint | undefined } = {},
-  ): Promise<PresenceVerdict> => {
-    const sn = canonicalSn(deviceSn) ?? deviceSn;
-    const running = this.#probes.get(sn);
-    if (running) return running;
-    const standing = () => `${this.#list.epoch} ${getSessionEpoch()} ${getRegion()}`;
-    const then = standing();
-    const isCurrent = () => this.#probes.get(sn) === probe && standing() === then && !this.#list.isRemoved(sn);
-    const bindingOverride = this.#resolveBinding(deviceSn, binding);
-    const ask = async (): Promise<PresenceVerdict> => {
-      for (let attempt = 1; ; attempt++) {
-        if (!isCurrent()) throw new DOMException("Device binding changed", "AbortError");
-        const isLast = attempt === PROBES;
-        const { probeReachability } = useConnectionStore.getState();
-        const options = { bindingOverride, manualHint, confirmUnreachable: isLast };
-        try {
-          const verdict = await probeReachability(deviceSn, options);
-          if (verdict.outcome !== "unreachable" || isLast || !isCurrent()) return verdict;
-        } catch (error) {
-          if (isLast || !isCurrent()) throw error;
-        }
-        await new Promise((resolve) => void setTimeout(resolve, BETWEEN_PROBES_MS));
-      }
-    };
-    const probe: Promise<PresenceVerdict> = Promise.resolve()
-      .then(ask)
-      .finally(() => {
-        if (this.#probes.get(sn) === probe) this.#probes.delete(sn);
-      });
-    this.#probes.set(sn, probe);
-    return probe;
-  };
-
-  forgetProbes(): void {
-    this.#probes.clear();
   }
 }
 

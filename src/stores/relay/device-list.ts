@@ -17,6 +17,7 @@ import { persistResolvedDeviceNameToCache, restoreRename } from "./cached-name.t
 import { DeviceRenames, type ListRevisions } from "./device-names.ts";
 import { syncDesktopBindings } from "./host-list.ts";
 import { forgetLastBinding, readLastBinding } from "./last-binding.ts";
+import { useDeviceTelemetryStore } from "./telemetry.ts";
 import { type ListedDevices, noDevices, type RelayState } from "./state.ts";
 
 const nothingTold: ListedDevices = { authoritative: false, bindings: [] };
@@ -70,14 +71,13 @@ export class DeviceList {
     this.#applied = this.ask().list;
   }
 
+  /** For somebody who waits for the list. Never fails. */
   async refresh(): Promise<ListedDevices> {
     const { epoch } = this;
-    const asked = this.ask();
     const set = (change: Partial<RelayState>) => this.epoch === epoch && this.#store.setState(change);
     set({ loadingDevices: true, devicesError: null });
     try {
-      const bindings = await listBindings();
-      return this.epoch === epoch ? this.apply(bindings, asked) : nothingTold;
+      return await this.look();
     } catch (error) {
       console.warn("[relay] refreshDevices failed:", error);
       const message = error instanceof Error ? error.message : error;
@@ -86,6 +86,13 @@ export class DeviceList {
     } finally {
       set({ loadingDevices: false });
     }
+  }
+
+  async look(): Promise<ListedDevices> {
+    const { epoch } = this;
+    const asked = this.ask();
+    const bindings = await listBindings();
+    return this.epoch === epoch ? this.apply(bindings, asked) : nothingTold;
   }
 
   apply(bindings: readonly DeviceBinding[], asked: ListRevisions = this.ask()): ListedDevices {
@@ -100,6 +107,7 @@ export class DeviceList {
     const devices = this.renames.merge(bindings, this.devices, asked);
     this.#store.setState({ devices, devicesResolved: true, devicesError: null });
     persistResolvedDeviceNameToCache(devices, this.renames);
+    useDeviceTelemetryStore.getState().syncBoundDevices(serials);
     useConnectionStore.getState().prunePresenceForDevices(serials);
     if (isLost && devices.length) this.#onDeviceLost(devices);
     return { authoritative: true, bindings: devices };
@@ -156,5 +164,6 @@ export class DeviceList {
     this.lastConnectedSn = undefined;
     this.renames.forgetAll();
     this.#store.setState(noDevices);
+    useDeviceTelemetryStore.getState().reset();
   }
 }

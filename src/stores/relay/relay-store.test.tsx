@@ -1,10 +1,17 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
-import { deviceBindingName } from "#src/services/devices/index.ts";
+import { captureDeviceNameCache, deviceBindingName, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import { deviceLeft, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
-import { destroyRelayStore, initRelayStore, startBoundDevices, useRelayStore } from "./index.ts";
+import {
+  applyCloudDeviceName,
+  destroyRelayStore,
+  initRelayStore,
+  startBoundDevices,
+  useDeviceTelemetryStore,
+  useRelayStore,
+} from "./index.ts";
 
 const connection = () => useConnectionStore.getState();
 const relay = () => useRelayStore.getState();
@@ -33,6 +40,7 @@ test("a signed-in page gets to its first device by itself, and begins with it th
   const end = startBoundDevices();
   await initRelayStore();
   expect([connectedSn(), relay().devices.map(deviceBindingName)]).toEqual([study.sn, ["Study", "Cabin"]]);
+  expect(connection().routesBySn[study.sn]).toMatchObject({ kind: "lan" });
   end();
   destroyRelayStore();
   expect([connection().phase, relay().devices]).toEqual(["idle", []]);
@@ -116,4 +124,63 @@ test("another device at the remembered address gets nothing, and the right one i
   expect(connection()).toMatchObject({ phase: "connected", result: { deviceSn: study.sn, host: study.host } });
   const atStranger = home.world.journal.entries.filter(({ at }) => at === cabin.sn).map(({ path }) => path);
   expect(new Set(atStranger)).toEqual(new Set(["/api/v1/device/info"]));
+});
+
+test("a renamed device has its new name in every window, also while an older list is still on its way", async () => {
+  const { study, home } = await openPage();
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  const shown = () => relay().devices.map(deviceBindingName);
+  const [binding] = relay().devices;
+  home.clouds.Global.fail("GET /api/vorn/v1/devices", { hold: "list" });
+  const older = relay().refreshDevices();
+  await home.world.holds.held("list");
+  applyCloudDeviceName(binding?.id ?? "", study.sn, "Library");
+  home.world.holds.release("list");
+  expect(await older).toMatchObject({ authoritative: false });
+  expect([shown(), storage.getObject(STORAGE_KEYS.lastBinding)]).toMatchObject([
+    ["Library", "Cabin"],
+    { device_name: "Library" },
+  ]);
+
+  // Another window renames it and says so in the storage that all windows share.
+  saveDeviceNameCache(captureDeviceNameCache(), study.sn, "Attic", true);
+  window.dispatchEvent(new StorageEvent("storage", { key: STORAGE_KEYS.deviceNamesByOwner }));
+  expect(shown()).toEqual(["Attic", "Cabin"]);
+});
+
+test("a device that is away counts as away only after three tries", async () => {
+  const { cabin } = await openPage();
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  cabin.lan = false;
+  await cabin.settled();
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ended = vi.fn();
+  const manualHint = { host: cabin.host, port: cabin.port };
+  const probe = relay().probeDeviceReachability(cabin.sn, { manualHint });
+  expect(relay().probeDeviceReachability(cabin.sn.toLowerCase())).toBe(probe);
+  void probe.then(ended);
+  const known = () => connection().presenceBySn[cabin.sn]?.outcome;
+  while (!ended.mock.calls.length) {
+    expect(known()).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(100);
+    await new Promise((resolve) => void setImmediate(resolve));
+  }
+  expect([await probe, known()]).toMatchObject([{ outcome: "unreachable" }, "unreachable"]);
+});
+
+test("what a device says of its state is kept while it is the account's", async () => {
+  const { study, unbind } = await openPage();
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  const entry = () => useDeviceTelemetryStore.getState().bySn[study.sn];
+  expect(entry()).toMatchObject({ status: "loading" });
+  const client = getCurrentLocalServerClient();
+  if (client) await useDeviceTelemetryStore.getState().refresh(client);
+  expect(entry()).toMatchObject({ status: "ready", errors: {}, info: { device_name: "Study" }, agentCount: 3 });
+  unbind(study);
+  await relay().refreshDevices();
+  expect(entry()).toBeUndefined();
 });

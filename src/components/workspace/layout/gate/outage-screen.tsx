@@ -3,15 +3,17 @@ import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
 import { i18n, useTranslation } from "#src/i18n/index.ts";
+import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { useConnectAction } from "./use-connect-action.ts";
 
 /** What the user calls the device. */
-export const deviceNameOf = (deviceSn: string | null): string =>
-  useRelayStore.getState().devices.find(({ device_sn }) => snMatches(device_sn, deviceSn))?.device_name ||
-  i18n.t("device:outage.yourDevice");
+export function deviceNameOf(deviceSn: string | null): string {
+  const device = useRelayStore.getState().devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+  return (device && deviceBindingName(device)) ?? i18n.t("device:outage.yourDevice");
+}
 
 type OutageScreenProps = { deviceSn: string | null; action: ReturnType<typeof useConnectAction> };
 
@@ -80,7 +82,7 @@ function OtherDevice({ device, busy, disabled, onUse }: OtherDeviceProps) {
   return (
     <li className="flex h-14 items-center gap-3 border-b border-line text-small last:border-none">
       <Server aria-hidden className="shrink-0 text-rest" />
-      <span className="min-w-0 truncate font-medium">{device.device_name || device.device_sn}</span>
+      <span className="min-w-0 truncate font-medium">{deviceBindingName(device) ?? device.device_sn}</span>
       {isReady && <span className="text-footnote text-tertiary">{t("outage.ready")}</span>}
       <Button variant="outline" size="sm" className="ml-auto" busy={busy} disabled={disabled && !busy} onClick={onUse}>
         {t("outage.use")}

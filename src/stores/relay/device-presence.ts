@@ -1,0 +1,54 @@
+import { canonicalSn } from "#shared/device-serial.ts";
+import type { PresenceVerdict } from "#src/utils/connection/index.ts";
+import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import type { DeviceList } from "./device-list.ts";
+import { knownBinding } from "./known-binding.ts";
+import type { RelayState } from "./state.ts";
+
+const TRIES = 3;
+const BETWEEN_TRIES_MS = 2500;
+
+/** Finds out which devices are there that the page isn't connected to. One probe of a device at a time. */
+export function devicePresence(list: DeviceList): {
+  probe: RelayState["probeDeviceReachability"];
+  forget: () => void;
+} {
+  const probes = new Map<string, Promise<PresenceVerdict>>();
+
+  const probe: RelayState["probeDeviceReachability"] = (deviceSn, { binding, manualHint } = {}) => {
+    const sn = canonicalSn(deviceSn) ?? deviceSn;
+    const running = probes.get(sn);
+    if (running) return running;
+    const standing = () => `${list.epoch} ${getSessionEpoch()} ${getRegion()}`;
+    const then = standing();
+    const isCurrent = () => probes.get(sn) === own && standing() === then && !list.isRemoved(sn);
+    const bindingOverride = knownBinding(list, deviceSn, binding);
+    const ask = async (): Promise<PresenceVerdict> => {
+      for (let attempt = 1; ; attempt++) {
+        if (!isCurrent()) throw new DOMException("Device binding changed", "AbortError");
+        const isLast = attempt === TRIES;
+        const { probeReachability } = useConnectionStore.getState();
+        try {
+          const verdict = await probeReachability(deviceSn, {
+            bindingOverride,
+            manualHint,
+            confirmUnreachable: isLast,
+          });
+          if (verdict.outcome !== "unreachable" || isLast || !isCurrent()) return verdict;
+        } catch (error) {
+          if (isLast || !isCurrent()) throw error;
+        }
+        await new Promise((resolve) => void setTimeout(resolve, BETWEEN_TRIES_MS));
+      }
+    };
+    const own: Promise<PresenceVerdict> = Promise.resolve()
+      .then(ask)
+      .finally(() => {
+        if (probes.get(sn) === own) probes.delete(sn);
+      });
+    probes.set(sn, own);
+    return own;
+  };
+  return { probe, forget: () => probes.clear() };
+}

@@ -1,0 +1,71 @@
+import { createServer } from "node:net";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { places } from "../support/places.ts";
+
+const PAGE = "test/connection/connection-page.ts";
+
+async function signIn({ home, open }: Awaited<ReturnType<(typeof places)["a plain browser"]>>) {
+  const page = await open();
+  const { identifier = "", password = "" } = home.ready.accounts.find(({ region }) => region === "Global") ?? {};
+  await page.waitForFunction(() => "device" in globalThis);
+  const given = [identifier, password] as const;
+  await page.evaluate(([identifier, password]) => device.signIn(identifier, password), given);
+  return page;
+}
+
+test.each(["a plain browser", "the desktop application"] as const)(
+  "in %s the device is there right after the sign-in, and again after a reload",
+  async (place) => {
+    const opened = await places[place](PAGE);
+    const [study] = opened.home.devices as [SimulatedDevice];
+    const page = await signIn(opened);
+    expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+    await page.reload();
+    await page.waitForFunction(() => "device" in globalThis);
+    expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+  },
+);
+
+test("nothing waits for an address at which nobody answers", async () => {
+  const opened = await places["the desktop application"](PAGE);
+  const { home } = opened;
+  const [study] = home.devices as [SimulatedDevice];
+  const silence = createServer(() => {});
+  await new Promise<void>((resolve) => void silence.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void silence.close());
+  const { port } = silence.address() as AddressInfo;
+  home.clouds.Global.reportDevice({ sn: study.sn, name: "Study", lanIp: "127.0.0.1", port });
+  const page = await signIn(opened);
+  expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+});
+
+test("a plain browser finds its device again, and changes to the one that was chosen last", async () => {
+  const opened = await places["a plain browser"](PAGE);
+  const [study, cabin] = opened.home.devices as [SimulatedDevice, SimulatedDevice];
+  cabin.lan = true;
+  await cabin.settled();
+  const { name, host: lanIp, port } = cabin;
+  opened.home.clouds.Global.reportDevice({ sn: cabin.sn, name, lanIp, port });
+  const page = await signIn(opened);
+  const phase = () => page.evaluate(() => device.connection().phase);
+
+  study.lan = false;
+  await study.settled();
+  await page.evaluate(() => device.lookAtNetwork("online"));
+  await expect.poll(phase).toBe("failed");
+  study.lan = true;
+  await expect.poll(phase).toBe("connected");
+
+  const switched = await page.evaluate(
+    async ([study, cabin]) => {
+      const wishes = Array.from({ length: 10 }, (_, at) => (at % 2 ? study : cabin)).concat(cabin);
+      await Promise.all(wishes.map((sn) => device.relay().switchToDevice(sn)));
+      return device.connection().result?.deviceSn;
+    },
+    [study.sn, cabin.sn] as const,
+  );
+  expect(switched).toBe(cabin.sn);
+  expect(await page.evaluate(async () => (await device.client()?.getDeviceInfo())?.device_sn)).toBe(cabin.sn);
+});
