@@ -1,51 +1,139 @@
 import type { SocketRole } from "#shared/chat-protocol.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import { Scope } from "#shared/scope.ts";
+import { ChatConnection, type ChatConnectionBinding } from "#src/services/chat-connection.ts";
 import type { ChatClient } from "#src/services/chat-client.ts";
-import { ChatClient as Client } from "#src/services/chat-client.ts";
+import {
+  registerDeviceSessionInvalidationHandler,
+  useContractMismatchStore,
+} from "#src/services/local-server/index.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { useWorkspaceStore } from "../workspace/index.ts";
+import { sessionBelongsToAgent } from "./converters/conversation.ts";
+import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
+import { chatFlows } from "./flows.ts";
+import { useChatStore } from "./store.ts";
+import { getTurnIdForConv, isPendingTurn } from "./turns.ts";
 
-/** The one socket of the conversation that is shown. */
-export type ChatConnectionBinding = { agentId: string | null; sessionId: string | null };
-const unbound: ChatConnectionBinding = { agentId: null, sessionId: null };
+const belongsToAgent = (sessionId: string | null, agentId: string | null): boolean =>
+  sessionBelongsToAgent(sessionId, agentId, useChatStore.getState().conversationsByAgent[agentId ?? ""]);
 
-let client: ChatClient | undefined;
-function getChatClient(): ChatClient {
-  return (client ??= new Client());
+function selection(): ChatConnectionBinding {
+  const agentId = useWorkspaceStore.getState().currentAgentId;
+  const sessionId = useChatStore.getState().activeConversationId;
+  return { agentId, sessionId: belongsToAgent(sessionId, agentId) ? sessionId : null };
 }
-function getChatConnectionBinding(): ChatConnectionBinding {
-  return unbound;
+
+/** What waits behind a turn goes on when that ends, so somebody has to follow it. */
+async function leave({ agentId, sessionId }: { agentId: string; sessionId: string }): Promise<void> {
+  const turnId = getTurnIdForConv(sessionId);
+  if (!turnId || isPendingTurn(turnId)) return;
+  const isWaitedFor = Boolean(useChatStore.getState().messageQueue[sessionId]?.length);
+  if (!isWaitedFor && !getDeliveryReceiptForSession(sessionId)) return;
+  await chatFlows.observeBackgroundTurnTerminal(agentId, sessionId, turnId, () =>
+    chatFlows.releaseBackgroundTurnTerminal(sessionId, turnId),
+  );
 }
+
+const connection = new ChatConnection({
+  device: () => {
+    const { phase, result } = useConnectionStore.getState();
+    return phase === "connected" ? result?.client : undefined;
+  },
+  selection,
+  belongsToAgent,
+  epoch: () => Number(getSessionEpoch()),
+  leave: async (left, next) => {
+    if (next) chatFlows.stopBackgroundTurnObserver(next.sessionId);
+    await leave(left);
+  },
+  onFrame: (event, sessionId) => chatFlows.applyChatEvent(event, { sessionId, by: "server" }),
+  onStatus: (socketStatus) => useConnectionStore.setState({ socketStatus }),
+});
+
+/** The socket follows what is shown from now on. The result lets go of it. */
+function startChatConnection(): () => void {
+  let { targetSn: deviceSn } = useConnectionStore.getState();
+  const scope = new Scope();
+  scope.add(disconnectChat);
+  scope.add(
+    useChatStore.subscribe((now, before) => {
+      if (now.activeConversationId !== before.activeConversationId) syncChatConnectionToActiveSelection();
+    }),
+  );
+  scope.add(
+    useWorkspaceStore.subscribe((now, before) => {
+      if (now.currentAgentId !== before.currentAgentId) syncChatConnectionToActiveSelection();
+    }),
+  );
+  scope.add(
+    useConnectionStore.subscribe((now, before) => {
+      if (now.targetSn && !snMatches(now.targetSn, deviceSn)) {
+        // Agents of two devices may go by the same ids.
+        if (deviceSn) useChatStore.getState().scrub();
+        deviceSn = now.targetSn;
+      }
+      if (now.phase !== before.phase || now.result !== before.result) void connection.follow({ anew: true });
+    }),
+  );
+  scope.add(
+    useContractMismatchStore.subscribe(({ mismatch }, before) => {
+      if (mismatch === before.mismatch) return;
+      if (mismatch) disconnectChat();
+      else syncChatConnectionToActiveSelection();
+    }),
+  );
+  scope.add(registerDeviceSessionInvalidationHandler("chat", disconnectChat));
+  syncChatConnectionToActiveSelection();
+  return () => scope.end();
+}
+
+const getChatClient = (): ChatClient => connection.client;
+const getChatConnectionBinding = (): ChatConnectionBinding => connection.binding;
+
+/** Nothing that this socket still brings belongs to what comes next. */
+const disconnectChat = (): void => connection.disconnect();
 
 /** Settles when the socket is open and bound to exactly this session; fails otherwise. */
-function ensureChatSessionConnection(_agentId: string, _sessionId: string): Promise<void> {
-  return Promise.reject(new Error("[chat-connection] connection store is not ready for chat ws"));
-}
+const ensureChatSessionConnection = (agentId: string, sessionId: string): Promise<void> =>
+  connection.ensure(agentId, sessionId);
+
 /** Binds the socket to what is shown. */
-function syncChatConnectionToActiveSelection(): void {}
+const syncChatConnectionToActiveSelection = (): void => void connection.follow();
+
 /** A new socket for the same session, if it is still the one that is shown. The running turn goes on. */
-function safeReconnectChat(_expected: ChatConnectionBinding): Promise<void> {
-  return Promise.resolve();
-}
+const safeReconnectChat = (expected: ChatConnectionBinding): Promise<void> => connection.renew(expected);
+
 /** A new socket that asks for the session's running turn. `onResumePrepared` gets the number of that question. */
-function recoverChatDelivery(
-  _agentId: string,
-  _sessionId: string,
-  _onResumePrepared: (generation: number) => boolean,
-): Promise<void> {
-  return Promise.reject(new Error("[chat-connection] connection store is not ready for delivery recovery"));
-}
+const recoverChatDelivery = (
+  agentId: string,
+  sessionId: string,
+  onResumePrepared: (generation: number) => boolean,
+): Promise<void> => {
+  chatFlows.markSessionResumed(sessionId);
+  return connection.recover(agentId, sessionId, onResumePrepared);
+};
+
 /** Follows a turn that the device has started by itself. False when the socket serves another session. */
-function requestFocusedResumeFromLifecycle(_agentId: string, _sessionId: string, _turnId: string): boolean {
-  return false;
-}
+const requestFocusedResumeFromLifecycle = (agentId: string, sessionId: string, turnId: string): boolean =>
+  getTurnIdForConv(sessionId) === null && connection.followTurn(agentId, sessionId, turnId);
+
 /** The account's socket said that the turn is over, and the page still shows it as running. */
-function requestFocusedTurnSelfCheck(_agentId: string, _sessionId: string, _turnId: string): void {}
-function settleFocusedResumeForEndedTurn(_agentId: string, _sessionId: string, _turnId: string): void {}
+function requestFocusedTurnSelfCheck(agentId: string, sessionId: string, turnId: string): void {
+  if (getTurnIdForConv(sessionId) === turnId) connection.check(agentId, sessionId);
+}
+
+const settleFocusedResumeForEndedTurn = (_agentId: string, _sessionId: string, turnId: string): void =>
+  connection.settleTurn(turnId);
 
 /** Where a socket of that role for that session is to be opened. */
-function buildChatSessionUrl(_agentId: string, _sessionId: string, _role: SocketRole): Promise<string> {
-  return Promise.reject(new Error("[chat-connection] connection store is not ready for chat ws"));
-}
+const buildChatSessionUrl = (agentId: string, sessionId: string, role: SocketRole): Promise<string> =>
+  connection.address(agentId, sessionId, role);
 
 export const connectionFlows = {
+  startChatConnection,
+  disconnectChat,
   getChatClient,
   getChatConnectionBinding,
   ensureChatSessionConnection,

@@ -14,6 +14,7 @@ import { clearChatScrollMemory } from "./view-state/scroll-memory.ts";
 
 /** The account or the device lets go of the chats: nothing of them stays in this window. */
 function scrub(): void {
+  chatFlows.disconnectChat();
   clearChatScrollMemory();
   useChatDisclosureStore.getState().reset();
   chatFlows.clearPooledNewSessions();
@@ -32,6 +33,8 @@ function forgetTurns(): void {
   chatFlows.clearAllTimers();
   chatFlows.clearAllStreamRecovering();
   chatFlows.clearAllTurnCancelling();
+  chatFlows.clearAllStreamingFlush();
+  chatFlows.rejectAgentTurnWaiters();
   clearAllTurnObservers();
   turnToUserMsg.clear();
 }

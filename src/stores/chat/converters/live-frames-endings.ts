@@ -1,5 +1,5 @@
-import { isShown } from "../timeline/body.ts";
-import type { Message, MessagePatch } from "../timeline/records.ts";
+import { textSoFar } from "../timeline/body.ts";
+import type { MessagePatch } from "../timeline/records.ts";
 import { chatErrorPresentation } from "./errors/index.ts";
 import { failedReply } from "./history-errors.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
@@ -27,14 +27,6 @@ export function turnFailure({ data, host, at, reach }: Told): Change {
     turn: { agentStatus: "error", ...ended(body, at, reach), ...failedReply(presentation, body, recoverable) },
     seal: { at, aborted: true, text: true, tools: true },
   };
-}
-
-/** What the reply has come to: its own body, or else the last text that it shows. */
-function textSoFar(host: Message): string {
-  const body = host.streamingContent ?? host.content;
-  if (body !== "") return body;
-  const last = host.activities?.findLast((row) => row.kind === "text" && isShown(row));
-  return last?.kind === "text" ? last.text : "";
 }
 
 function ended(content: string, at: number, reach: Told["reach"]): MessagePatch {

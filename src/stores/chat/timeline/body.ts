@@ -72,6 +72,14 @@ export function isShown(row: AppActivity): boolean {
   return row.visible !== false && !("status" in row && row.status === "superseded");
 }
 
+/** What the reply has come to: its own body, or else the last text that it shows. */
+export function textSoFar(host: Message): string {
+  const body = host.streamingContent ?? host.content;
+  if (body !== "") return body;
+  const last = host.activities?.findLast((row) => row.kind === "text" && isShown(row));
+  return last?.kind === "text" ? last.text : "";
+}
+
 type TextProjection = {
   /** Absent when a shown row left its text out. */
   content?: string;

@@ -1,0 +1,27 @@
+import { toAppMessages } from "../converters/history-messages.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { reduce } from "../timeline/reduce.ts";
+import { getTurnIdForConv } from "../turns.ts";
+import type { Apply } from "./origin.ts";
+
+/** A message that was written without this page. A conversation that isn't loaded gets it with its history. */
+export const applyAppendedMessage: Apply = ({ data, turn_id, ts }, { sessionId }) => {
+  if (!useChatStore.getState().messagesByConv[sessionId]) return;
+  const { msg_id: id, kind, role, content, client_msg_id } = data;
+  const row = { id, role, content, client_msg_id, turn_id, created_at: ts, ...(kind !== "message" && { kind }) };
+  const [message] = toAppMessages([row]);
+  if (!message) return;
+  // A report of a scheduled task never stands in the middle of an answer.
+  if (typeof kind === "string" && /cron/i.test(kind) && getTurnIdForConv(sessionId)) {
+    chatFlows.parkCronMessage(sessionId, message);
+    return;
+  }
+  chatFlows.flushStreamBuffersNow();
+  useChatStore.setState(({ messagesByConv }) => ({
+    messagesByConv: {
+      ...messagesByConv,
+      [sessionId]: reduce(messagesByConv[sessionId] ?? [], { source: "delta", messages: [message] }),
+    },
+  }));
+};

@@ -1,0 +1,65 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
+import { t } from "#src/i18n/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { chatErrorPresentation } from "../converters/errors/index.ts";
+import { filledText } from "../converters/wire-items.ts";
+import { clearDeliveryReceipt } from "../delivery/receipts.ts";
+import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { chatFlows } from "../flows.ts";
+import { notifyTurnObserver } from "../observers.ts";
+import { useChatStore } from "../store.ts";
+import { mapChanged, withChanges } from "../timeline/changes.ts";
+import { newReply, replyOfTurn } from "./hosts.ts";
+import type { Apply } from "./origin.ts";
+import { endTurn } from "./turn-end.ts";
+import { applyToReply } from "./turn-frames.ts";
+
+/** The device refused what it was sent, or a turn has failed. */
+export const applyError: Apply = (event, origin) => {
+  const { turn_id: turnId, data } = event;
+  const { code, client_msg_id } = data;
+  const isBusy = code === "turn_in_flight";
+  const replyId = boundedId(client_msg_id);
+  if (replyId && (isBusy ? chatFlows.requeueRejectedReply(replyId) : chatFlows.failRejectedReply(replyId))) return;
+  if (!turnId) return;
+  if (code === "steer_unavailable") giveUpSteer(turnId);
+  else if (isBusy) {
+    chatFlows.settleTurnLoser(turnId, origin.sessionId, boundedId(data["active_turn_id"]), "queued");
+  } else if (!refuseMessage(turnId, data) && !isTurnRecentlyEnded(turnId)) {
+    notifyTurnObserver(event);
+    applyToReply(event, origin.sessionId, replyOfTurn(origin.sessionId, turnId) ?? newReply(turnId, event.ts));
+    endTurn(event, origin, turnId);
+  }
+};
+
+/** Before the device has proven that it keeps a message, its error means that the message is still only here. */
+function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean {
+  const receipt = clearDeliveryReceipt(turnId);
+  if (!receipt) return false;
+  const [message, reason] = [data["message"], data["reason"]].map(filledText);
+  tellUser("error", chatErrorPresentation(data["code"], message, undefined, reason).content);
+  chatFlows.markUserMessageFailed(receipt.convId, receipt.userMsgId, turnId);
+  chatFlows.drainNextQueued(receipt.convId);
+  return true;
+}
+
+const notified = new BoundedMap<string, true>();
+
+/** The turn had ended before the remark came. It kept its place in the queue and goes out as a message of its own. */
+function giveUpSteer(turnId: string): void {
+  useChatStore.setState(({ messagesByConv }) => {
+    const changed = Object.entries(messagesByConv).map(([convId, messages]) => [
+      convId,
+      mapChanged(messages, (message) =>
+        message.steerTurnId === turnId && message.steerPendingAt !== undefined
+          ? withChanges(message, { steerPendingAt: undefined, steerTurnId: undefined })
+          : message,
+      ),
+    ]);
+    return { messagesByConv: Object.fromEntries(changed) as typeof messagesByConv };
+  });
+  if (notified.has(turnId)) return;
+  notified.set(turnId, true);
+  tellUser("info", t("chat:steerTooLate"));
+}

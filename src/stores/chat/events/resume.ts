@@ -1,0 +1,92 @@
+import { normalizeChatContext, normalizeHistoryAttachments } from "../converters/stored-parts.ts";
+import { resumeAckTurnMeta } from "../converters/history-active-turn.ts";
+import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
+import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { chatFlows } from "../flows.ts";
+import { isTurnTriggerMessage } from "../reply-retry.ts";
+import { useChatStore } from "../store.ts";
+import type { ActiveTurnMeta, Message } from "../timeline/records.ts";
+import { reduce } from "../timeline/reduce.ts";
+import { isRunning } from "../timeline/status-rank.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
+import { newReply, replyOfTurn } from "./hosts.ts";
+import type { Apply } from "./origin.ts";
+import { endTurn } from "./turn-end.ts";
+import { applyToReply, enterTurn, expectReplay } from "./turn-frames.ts";
+
+const TAIL = { preserveActiveConversation: true, forceTail: true };
+
+/** After an opening the device says whether the session runs a turn. If it does, all its frames come again. */
+export const applyResumeAnswer: Apply = ({ data }, { sessionId }) => {
+  const active = resumeAckTurnMeta(data);
+  if (active) {
+    follow(sessionId, active, data);
+    return;
+  }
+  const generation = data["client_resume_generation"];
+  const outcome = chatFlows.handlePendingDeliveryIdleResumeAck(
+    sessionId,
+    typeof generation === "number" ? generation : undefined,
+  );
+  // The question was asked before the first message went out on the same socket.
+  if (outcome !== "none" || getDeliveryReceiptForSession(sessionId)) return;
+  const turnId = getTurnIdForConv(sessionId);
+  if (turnId && !isPendingTurn(turnId)) void settleMissedEnd(sessionId, turnId);
+};
+
+function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>): void {
+  const { turnId, startedAt, liveSeq } = active;
+  if (isTurnRecentlyEnded(turnId)) return;
+  if (liveSeq !== undefined) expectReplay(turnId, liveSeq);
+  chatFlows.confirmPendingDelivery(turnId, { sessionId });
+  enterTurn(sessionId, turnId);
+  chatFlows.markStreamRecoveringIfHidden(sessionId, turnId);
+  const started = startedAt === "unknown" ? undefined : startedAt;
+  const host = replyOfTurn(sessionId, turnId) ?? newReply(turnId, started);
+  chatFlows.flushStreamBuffersNow();
+  useChatStore.setState(({ messagesByConv }) => {
+    const hosted = reduce(messagesByConv[sessionId] ?? [], {
+      source: "resume",
+      host: { id: host.id, create: host },
+      turn: { turnStartedAt: started },
+    });
+    return {
+      messagesByConv: { ...messagesByConv, [sessionId]: reduce(hosted, { source: "delta", activeTurn: active }) },
+    };
+  });
+  void restoreTriggerUser(sessionId, turnId, data);
+}
+
+/** The turn ended while no socket followed it: what it said comes from the device's history. */
+async function settleMissedEnd(sessionId: string, turnId: string): Promise<void> {
+  const agentId = agentIdForConversation(sessionId);
+  if (agentId) await chatFlows.loadChatSessionHistory(agentId, sessionId, TAIL);
+  if (getTurnIdForConv(sessionId) !== turnId) return;
+  const end = { type: "turn.end", turn_id: turnId, data: { reason: "stop" } } as const;
+  const reply = replyOfTurn(sessionId, turnId);
+  if (reply && isRunning(reply)) applyToReply(end, sessionId, reply);
+  endTurn(end, { sessionId, by: "local" }, turnId);
+}
+
+/** Notes whose message started a turn that this page didn't start itself, when that is certain. */
+function bindTriggerUser(convId: string, turnId: string, agentId: string): boolean {
+  const owner = turnToUserMsg.get(turnId);
+  if (owner) return owner.convId === convId && owner.agentId === agentId;
+  const [trigger, ...others] = triggersOf(convId, turnId);
+  if (!trigger || others.length > 0) return false;
+  turnToUserMsg.set(turnId, { convId, agentId, msgId: trigger.id });
+  return true;
+}
+
+const triggersOf = (convId: string, turnId: string): Message[] =>
+  (useChatStore.getState().messagesByConv[convId] ?? []).filter((message) => isTurnTriggerMessage(message, turnId));
+
+/** A page that has just been opened may not have the question yet. */
+async function restoreTriggerUser(convId: string, turnId: string, data: Record<string, unknown>): Promise<void> {
+  const agentId = agentIdForConversation(convId);
+  if (!agentId || bindTriggerUser(convId, turnId, agentId) || triggersOf(convId, turnId).length > 0) return;
+  const { user_content: text, attachments, context } = data;
+  if (!text && !normalizeHistoryAttachments(attachments) && !normalizeChatContext(context)) return;
+  const isLoaded = await chatFlows.loadChatSessionHistory(agentId, convId, TAIL);
+  if (isLoaded && getTurnIdForConv(convId) === turnId) bindTriggerUser(convId, turnId, agentId);
+}

@@ -1,0 +1,39 @@
+import { type ChatEvent } from "#shared/chat-protocol.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { useTurnStateStore } from "../turn-state.ts";
+import { agentIdForConversation, getTurnIdForConv, releaseTurnFromSession, turnToUserMsg } from "../turns.ts";
+import { replyOfTurn } from "./hosts.ts";
+import type { EventOrigin } from "./origin.ts";
+
+/** The turn is over and its reply settled. */
+export function endTurn({ type, data }: ChatEvent, { sessionId }: EventOrigin, turnId: string): void {
+  const reply = replyOfTurn(sessionId, turnId);
+  const finalText = reply?.content ?? "";
+  if (reply) chatFlows.clearStreamingFlush(reply.id);
+  const owner = turnToUserMsg.get(turnId);
+  turnToUserMsg.delete(turnId);
+  chatFlows.markTurnEnded(turnId);
+  if (owner) {
+    const failed = type === "error" || data["reason"] === "error";
+    chatFlows.resolveAgentTurnByUserMsg(
+      owner.msgId,
+      failed
+        ? { ok: false, error: "send-failed" }
+        : { ok: true, ...(finalText.trim() && { summary: finalText.trim() }) },
+    );
+  }
+  chatFlows.markConversationActivity(agentIdForConversation(sessionId), sessionId, finalText);
+  releaseCurrentTurnAndDrain(sessionId, turnId, finalText);
+}
+
+/** A turn of the conversation is over: the conversation is free for what waits. */
+export function releaseCurrentTurnAndDrain(convId: string, turnId: string, finalText?: string): void {
+  const wasBlocker = chatFlows.releaseConcurrentTurnBlocker(convId, turnId, finalText);
+  const wasRunning = getTurnIdForConv(convId) === turnId;
+  useChatStore.setState((state) => releaseTurnFromSession(state, convId, turnId));
+  // The queue asks there, too, and the account's own news of the end may come late or never.
+  useTurnStateStore.getState().clearSession(convId, turnId);
+  if (wasRunning || !wasBlocker) chatFlows.flushCronAfterWinnerTurn(convId, turnId, finalText);
+  if (!chatFlows.drainNextQueued(convId) && wasRunning) chatFlows.syncChatConnectionToActiveSelection();
+}

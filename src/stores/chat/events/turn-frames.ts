@@ -1,0 +1,107 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
+import { liveBatch, liveDelta } from "../converters/live-frames-batch.ts";
+import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { chatFlows } from "../flows.ts";
+import { notifyTurnObserver } from "../observers.ts";
+import { useChatStore } from "../store.ts";
+import { holdIncrement } from "../stream-flush.ts";
+import type { Message } from "../timeline/records.ts";
+import { reduce } from "../timeline/reduce.ts";
+import { getTurnIdForConv, isPendingTurn, isUserMessage, messagePatch, turnPatch, turnToUserMsg } from "../turns.ts";
+import { newReply, replyOfTurn } from "./hosts.ts";
+import type { Apply } from "./origin.ts";
+import { endTurn } from "./turn-end.ts";
+
+/** The highest numbers of each turn's frames that came so far. */
+const reached = new BoundedMap<string, { seq: number; fanout: number }>();
+/** Up to which number the frames of a turn come again, because the page asked for it. */
+const replays = new BoundedMap<string, number>();
+
+export function expectReplay(turnId: string, upTo: number): void {
+  replays.set(turnId, upTo);
+}
+
+/** False for what a resumed stream brings a second time. */
+function isNew(turnId: string, { seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
+  const before = reached.get(turnId) ?? { seq: -1, fanout: -1 };
+  reached.set(turnId, { seq: Math.max(seq, before.seq), fanout: Math.max(fanout, before.fanout) });
+  return fanout >= 0 ? fanout > before.fanout : seq < 0 || seq > before.seq;
+}
+
+/** Frames that still tell something new of a turn that has ended. */
+const LATE: ReadonlySet<ChatFrameType> = new Set(["turn.end", "todo.update", "attachment"]);
+/** The agent has begun to answer. */
+const ANSWERS: ReadonlySet<ChatFrameType> = new Set([
+  "typing.start",
+  "item.started",
+  "tool.start",
+  "text.delta",
+  "reasoning.delta",
+]);
+
+/** A frame of a turn changes the reply that hosts it. */
+export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
+  const turnId = event.turn_id ?? getTurnIdForConv(sessionId);
+  if (!turnId || isPendingTurn(turnId)) return;
+  const isFresh = isNew(turnId, event);
+  // Without the number that the timeline tells repetitions by, they have to stay out.
+  if (!isFresh && event.fanout_seq === undefined) return;
+  if (isFresh) notifyTurnObserver(event);
+  chatFlows.confirmPendingDelivery(turnId, { sessionId });
+
+  const hasEnded = isTurnRecentlyEnded(turnId);
+  const known = replyOfTurn(sessionId, turnId);
+  if (hasEnded && (!known || !LATE.has(event.type))) return;
+  const isEnd = event.type === "turn.end";
+  if (!hasEnded && !isEnd) enterTurn(sessionId, turnId);
+  if (ANSWERS.has(event.type)) markUserMessageRead(turnId);
+  chatFlows.markTurnActivity(turnId);
+
+  const host = known ?? newReply(turnId, event.ts);
+  const delta = liveDelta(event);
+  if (delta) {
+    holdIncrement(sessionId, host, delta);
+    return;
+  }
+  applyToReply(event, sessionId, host);
+  if (isEnd) endTurn(event, { sessionId, by }, turnId);
+};
+
+/** The frame comes after all words that were streamed before it. */
+export function applyToReply(event: ChatEvent, convId: string, host: Message): void {
+  chatFlows.flushStreamBuffersNow();
+  const replayed = (event.fanout_seq ?? Infinity) <= (replays.get(host.turnId ?? "") ?? -1);
+  useChatStore.setState(({ messagesByConv, streamingByMsgId }) => {
+    const messages = messagesByConv[convId] ?? [];
+    const current = messages.findLast(({ id }) => id === host.id) ?? host;
+    const batch = liveBatch(event, current, { now: Date.now(), replayed });
+    const changed = batch ? reduce(messages, batch) : messages;
+    return {
+      ...(changed !== messages && { messagesByConv: { ...messagesByConv, [convId]: changed } }),
+      // The screen begins the answer anew.
+      ...(event.type === "text.reset" && { streamingByMsgId: { ...streamingByMsgId, [host.id]: "" } }),
+    };
+  });
+}
+
+/** The conversation runs this turn. A message that is on its way there keeps its place until the device decides. */
+export function enterTurn(convId: string, turnId: string): void {
+  const running = getTurnIdForConv(convId);
+  if (running === turnId || (running && isPendingTurn(running))) return;
+  useChatStore.setState((state) => turnPatch(state, convId, turnId));
+  if (!running) return;
+  // The device runs one turn at a time, so the other one has ended while nobody looked.
+  chatFlows.markTurnEnded(running);
+  void chatFlows.loadIncrementalHistory(convId);
+}
+
+function markUserMessageRead(turnId: string): void {
+  const owner = turnToUserMsg.get(turnId);
+  if (!owner) return;
+  useChatStore.setState((state) =>
+    messagePatch(state, owner.convId, isUserMessage(owner.msgId), (message) =>
+      message.userStatus === "read" || message.userStatus === "failed" ? message : { ...message, userStatus: "read" },
+    ),
+  );
+}

@@ -1,0 +1,104 @@
+import type { ChatClient, ChatSend } from "#src/services/chat-client.ts";
+import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
+import { armDeliveryReceipt } from "../delivery/receipts.ts";
+import { turnFeedback } from "../feedback.ts";
+import { chatFlows } from "../flows.ts";
+import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
+import { useChatStore } from "../store.ts";
+import type { Message, MessageAttachment } from "../timeline/records.ts";
+import {
+  getTurnIdForConv,
+  isUserMessage,
+  messagePatch,
+  pendingTurnId,
+  turnPatch,
+  type TurnOwner,
+  turnToUserMsg,
+} from "../turns.ts";
+import { prepareSendMedia } from "./pictures.ts";
+
+/** A message on its way: its conversation is kept for it. True when it went out. */
+export async function dispatchMessage({ convId, agentId }: TurnOwner, message: Message): Promise<boolean> {
+  const pendingTurn = pendingTurnId(message.id);
+  // Stop, a sign-out or another device ends the way at any point.
+  const isWanted = () => getTurnIdForConv(convId) === pendingTurn;
+  const { media } = await prepareSendMedia(message.attachments);
+  if (!isWanted()) return false;
+  const client = await socketFor(agentId, convId, isWanted);
+  if (!isWanted()) return false;
+  const turnId = sendComposedChat(client, message, media);
+  nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
+  const userMsgId = message.id;
+  const { clientMsgId } = message;
+  armDeliveryReceipt(
+    { turnId, agentId, sessionId: convId, convId, userMsgId, ...(clientMsgId && { clientMsgId }) },
+    chatFlows.onDeliveryReceiptTimeout,
+  );
+  return true;
+}
+
+/** Whoever sends and then looks at another conversation takes the socket away; the message gets one of its own. */
+async function socketFor(agentId: string, convId: string, isWanted: () => boolean): Promise<ChatClient> {
+  try {
+    return await chatFlows.chatClientFor(agentId, convId);
+  } catch (error) {
+    const wasTakenAway = isWanted() && useChatStore.getState().activeConversationId !== convId;
+    if (!wasTakenAway) throw error;
+    return chatFlows.chatClientFor(agentId, convId);
+  }
+}
+
+/** The one way out for a "chat.send". Answers the id of its turn. */
+function sendComposedChat(client: ChatClient, message: Message, media: readonly object[]): string {
+  const quotes = normalizeQuotedRefs(message.quotes)
+    .map(toWireQuoted)
+    .filter((quote) => quote !== undefined);
+  const sent: ChatSend = {
+    content: message.content,
+    attachments: message.attachments?.map(onWire),
+    media,
+    quotes,
+    responseMode: message.responseMode,
+    goal: message.goal,
+    cameraVisualReference: message.cameraVisualReference,
+    context: message.context,
+    clientMsgId: message.clientMsgId,
+  };
+  return client.sendChat(sent);
+}
+
+/** What the device has to know of a file. Addresses for this screen only, with their tokens, stay here. */
+const onWire = ({ type, name, path, size, mimeType, thumbnailColor }: MessageAttachment): object => ({
+  type,
+  name,
+  ...(path && { path }),
+  ...(size !== undefined && { size }),
+  ...(mimeType && { mimeType }),
+  ...(thumbnailColor && { thumbnailColor }),
+});
+
+/** From now on the turn goes by the name that the device knows it by. */
+function nameTurn(owner: TurnOwner, pendingTurn: string, turnId: string): void {
+  const { convId, msgId } = owner;
+  turnToUserMsg.delete(pendingTurn);
+  turnToUserMsg.set(turnId, owner);
+  useChatStore.setState((state) => ({
+    ...turnPatch(state, convId, turnId),
+    ...messagePatch(state, convId, isUserMessage(msgId), (message) => ({ ...message, turnId, userStatus: "sending" })),
+  }));
+  turnFeedback.rekeyTurnFeedback(pendingTurn, turnId, convId);
+  attachTurnObserver(turnId, takePendingTurnObserver(msgId));
+}
+
+/** Sends a message that has just left the queue. One that finds no way to the device is the next one again. */
+export function dispatchQueuedTurn(convId: string, message: Message, historyEpoch: number): void {
+  const pendingTurn = pendingTurnId(message.id);
+  const agentId = turnToUserMsg.get(pendingTurn)?.agentId ?? "";
+  const isSameHistory = () => (useChatStore.getState().historyEpochByConv[convId] ?? 0) === historyEpoch;
+  dispatchMessage({ convId, agentId, msgId: message.id }, message).catch((error: unknown) => {
+    console.warn("[chat] a waiting message didn't get out:", error);
+    if (getTurnIdForConv(convId) !== pendingTurn) return;
+    if (isSameHistory()) chatFlows.releaseQueuedReservationAndRequeue(convId, message.id);
+    else chatFlows.markUserMessageFailed(convId, message.id, pendingTurn, error);
+  });
+}

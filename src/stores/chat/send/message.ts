@@ -1,0 +1,54 @@
+import { assertChatEntry } from "../chat-entry-registry.ts";
+import {
+  contextLibraryFromAttachments,
+  findPickedElementAttachment,
+  hasAppSidebarElement,
+  mergeChatSendContext,
+} from "../context.ts";
+import { historyCreatedAt } from "../converters/history-timing.ts";
+import type { Message, MessageAttachment, QuotedRef } from "../timeline/records.ts";
+import type { SendOptions } from "./options.ts";
+
+export type Written = { text: string; attachments: readonly MessageAttachment[]; quotes: readonly QuotedRef[] };
+
+/**
+ * The user's message as it stands in the conversation. Throws when it may not be sent from where it was written;
+ * undefined when there is nothing in it.
+ */
+export function composeMessage(
+  { text, attachments, quotes }: Written,
+  { entryId = "main", action, intent, responseMode, goal, cameraVisualReference, ...options }: SendOptions,
+): Message | undefined {
+  const library = contextLibraryFromAttachments(attachments);
+  const context = mergeChatSendContext(options.context, library && [library]);
+  assertChatEntry(entryId, {
+    context,
+    action,
+    intent,
+    hasAttachments: attachments.length > 0,
+    hasQuotes: quotes.length > 0,
+    hasResponseMode: responseMode !== undefined,
+    hasGoal: Boolean(goal?.text),
+  });
+  if (text.trim() === "" && !hasAppSidebarElement(context)) return undefined;
+  const id = crypto.randomUUID();
+  const picked = options.appElementAttachment ?? findPickedElementAttachment(attachments);
+  return {
+    id,
+    role: "user",
+    content: text,
+    createdAt: historyCreatedAt(Date.now()) ?? "",
+    clientMsgId: options.clientMsgId ?? id,
+    userStatus: "sending",
+    entryId,
+    ...(attachments.length > 0 && { attachments: [...attachments] }),
+    ...(quotes.length > 0 && { quotes: [...quotes] }),
+    ...(context.length > 0 && { context }),
+    ...(action && { action }),
+    ...(intent && intent.kind !== "queue" && { outboundIntent: intent }),
+    ...(picked && { appElementAttachment: picked }),
+    ...(responseMode !== undefined && { responseMode }),
+    ...(goal && { goal }),
+    ...(cameraVisualReference !== undefined && { cameraVisualReference }),
+  };
+}

@@ -1,0 +1,96 @@
+import { isContractMismatchActive } from "#src/services/local-server/index.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+import { normalizeQuotedRefs } from "../converters/quotes.ts";
+import { turnFeedback } from "../feedback.ts";
+import { chatFlows } from "../flows.ts";
+import { registerPendingTurnObserver } from "../observers.ts";
+import { useChatStore } from "../store.ts";
+import type { Message, MessageAttachment } from "../timeline/records.ts";
+import { pendingTurnId, turnToUserMsg } from "../turns.ts";
+import { admitMessage, consumePendingQuotes } from "./admission.ts";
+import { dispatchMessage } from "./dispatch.ts";
+import { composeMessage } from "./message.ts";
+import type { SendOptions, SendResult } from "./options.ts";
+
+/** A message that an agent gets, as other features hear of it. */
+export type ChatDispatch = { agentId: string; convId: string; userMsgId: string; taskText: string };
+const dispatches = new Listeners<[dispatch: ChatDispatch]>();
+export const subscribeChatDispatchAccepted = (listener: (dispatch: ChatDispatch) => void): (() => void) =>
+  dispatches.add(listener);
+
+/**
+ * Takes what the user wrote. Undefined when no message was made of it; the text is then still the caller's. Throws
+ * when it may not be sent from where it was written.
+ */
+export async function sendMessage(
+  text: string,
+  agentId: string,
+  given?: readonly MessageAttachment[],
+  options: SendOptions = {},
+): Promise<SendResult | undefined> {
+  if (isContractMismatchActive()) return undefined;
+  const { activeConversationId, pendingAttachments, composerAttachmentKey, pendingQuotesByConv } =
+    useChatStore.getState();
+  const { includePendingAttachments, preserveActiveConversation: preserveActive = false, sourceIsCurrent } = options;
+  const known = options.targetConversationId ?? activeConversationId;
+  const message = composeMessage(
+    {
+      text,
+      attachments: [...(given ?? []), ...(includePendingAttachments ? pendingAttachments : [])],
+      quotes: normalizeQuotedRefs(
+        options.quotes === undefined ? pendingQuotesByConv[known ?? ""] : (options.quotes ?? []),
+      ),
+    },
+    options,
+  );
+  if (!message) return undefined;
+
+  const convId = known ?? (await newConversation(agentId, message, preserveActive));
+  if (sourceIsCurrent?.() === false) return known === null ? { convId, userMsgId: "" } : undefined;
+  const sourceKey = includePendingAttachments ? composerAttachmentKey : undefined;
+  const admitted = admitMessage({ convId, message, sourceKey, preserveActive });
+  if (!admitted) return undefined;
+  if (options.quotes === undefined) consumePendingQuotes(known ?? convId, message.quotes ?? []);
+  if (options.turnObserver) registerPendingTurnObserver(message.id, options.turnObserver);
+  const result = { convId, userMsgId: message.id };
+  options.onAccepted?.(convId, message.id);
+  dispatches.tell({ agentId, taskText: text, ...result });
+
+  if (admitted.outboundIntent) chatFlows.dispatchTurnIntent(convId, admitted);
+  else if (admitted.userStatus === "queued") chatFlows.drainNextQueued(convId);
+  else await dispatch(convId, agentId, admitted);
+  return result;
+}
+
+async function dispatch(convId: string, agentId: string, message: Message): Promise<void> {
+  const pendingTurn = pendingTurnId(message.id);
+  const owner = { convId, agentId, msgId: message.id };
+  turnToUserMsg.set(pendingTurn, owner);
+  turnFeedback.setTurnFeedback(pendingTurn, convId, "preparing", undefined, agentId);
+  try {
+    await dispatchMessage(owner, message);
+  } catch (error) {
+    console.warn("[chat] the message didn't get out:", error);
+    turnFeedback.clearTurnFeedback(pendingTurn);
+    chatFlows.markUserMessageFailed(convId, message.id, pendingTurn, error);
+    chatFlows.drainNextQueued(convId);
+  }
+}
+
+/** By agent: the conversation that is being made for a first message. A second one goes into the same. */
+const beginning = new Map<string, Promise<string>>();
+
+/** Until the conversation is there, the text stands where its first message will be. */
+async function newConversation(agentId: string, message: Message, preserveActive: boolean): Promise<string> {
+  const turnId = pendingTurnId(message.id);
+  turnFeedback.setTurnFeedback(turnId, null, "preparing", undefined, agentId, message.content);
+  const options = { consumeProvisionalConnectorOverrides: true, activate: !preserveActive };
+  const created = beginning.get(agentId) ?? chatFlows.createSession(agentId, options);
+  beginning.set(agentId, created);
+  try {
+    return await created;
+  } finally {
+    if (beginning.get(agentId) === created) beginning.delete(agentId);
+    turnFeedback.clearTurnFeedback(turnId);
+  }
+}

@@ -1,0 +1,124 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { isContractMismatchActive } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient } from "../../connection/index.ts";
+import { sessionBelongsToAgent } from "../converters/conversation.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import type { MessageAttachment } from "../timeline/records.ts";
+import { isUserMessage } from "../turns.ts";
+import type {
+  AgentMessage,
+  AgentSendResult,
+  AgentTurnOutcome,
+  AgentWaitOptions,
+  SendOptions,
+  SendResult,
+} from "./options.ts";
+import { sendMessage } from "./send-message.ts";
+
+/** Other features speak to an agent through these. They never fail; what went wrong is the result's word. */
+
+const LONGEST_WAIT_MS = 300_000;
+const MOST_WAITING = 256;
+
+type Failure = { ok: false; error: string };
+const failure = (error: string): Failure => ({ ok: false, error });
+const wordOf = (error: unknown) => (error instanceof Error ? error.message : "send-failed");
+
+function whyNot(): Failure | undefined {
+  if (isContractMismatchActive()) return failure("contract-version-mismatch");
+  return getCurrentLocalServerClient() ? undefined : failure("not-connected");
+}
+
+/** What became of the message by the time that it should have left. */
+function outcomeOf(sent: SendResult | undefined): Failure | SendResult {
+  if (!sent?.userMsgId) return failure("send-skipped");
+  const message = useChatStore.getState().messagesByConv[sent.convId]?.findLast(isUserMessage(sent.userMsgId));
+  if (!message) return failure("interrupted");
+  return message.userStatus === "failed" ? failure("send-failed") : sent;
+}
+
+export async function sendToAgent(agentId: string, payload: AgentMessage): Promise<AgentSendResult> {
+  const refused = whyNot();
+  if (refused) return refused;
+  const { lastConversationIdByAgent, conversationsByAgent } = useChatStore.getState();
+  const listed = conversationsByAgent[agentId] ?? [];
+  const belongs = (id: string | undefined): id is string => sessionBelongsToAgent(id, agentId, listed);
+  if (payload.conversationId !== undefined && !belongs(payload.conversationId)) return failure("invalid-conversation");
+  try {
+    const wanted = payload.conversationId ?? lastConversationIdByAgent[agentId] ?? listed[0]?.id;
+    const targetConversationId = belongs(wanted)
+      ? wanted
+      : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: true });
+    const outcome = outcomeOf(
+      await sendMessage(payload.text, agentId, payload.attachments, {
+        targetConversationId,
+        preserveActiveConversation: true,
+        quotes: null,
+        ...(payload.turnObserver && { turnObserver: payload.turnObserver }),
+        ...(payload.onAccepted && { onAccepted: payload.onAccepted }),
+      }),
+    );
+    if ("error" in outcome) return outcome;
+    return { ok: true, conversationId: outcome.convId, userMessageId: outcome.userMsgId };
+  } catch (error) {
+    return failure(wordOf(error));
+  }
+}
+
+const waiters = new BoundedMap<string, (outcome: AgentTurnOutcome) => void>(MOST_WAITING, (resolve) =>
+  resolve(failure("timeout")),
+);
+
+/** Answers who waits for the turn of that message. */
+export function resolveAgentTurnByUserMsg(userMsgId: string, outcome: AgentTurnOutcome): void {
+  const resolve = waiters.get(userMsgId);
+  waiters.delete(userMsgId);
+  resolve?.(outcome);
+}
+
+export function rejectAgentTurnWaiters(): void {
+  for (const userMsgId of waiters.keys()) resolveAgentTurnByUserMsg(userMsgId, failure("interrupted"));
+}
+
+export async function sendToAgentAndWait(
+  agentId: string,
+  text: string,
+  attachment?: MessageAttachment | readonly MessageAttachment[],
+  prepare?: () => Promise<void>,
+  options: AgentWaitOptions = {},
+): Promise<AgentTurnOutcome> {
+  const refused = whyNot();
+  if (refused) return refused;
+  const { preserveActiveConversation, targetConversationId, context, entryId, onDispatched } = options;
+  const aside: SendOptions = {
+    preserveActiveConversation: true,
+    quotes: null,
+    ...(targetConversationId !== undefined && { targetConversationId }),
+  };
+  let sent: Failure | SendResult;
+  try {
+    await prepare?.();
+    const attachments = attachment === undefined ? undefined : [attachment].flat();
+    const result = await sendMessage(text, agentId, attachments, {
+      ...(preserveActiveConversation && aside),
+      ...(context && { context }),
+      ...(entryId && { entryId }),
+    });
+    if (result) onDispatched?.(result.convId);
+    sent = outcomeOf(result);
+  } catch (error) {
+    return failure(wordOf(error));
+  }
+  return "error" in sent ? sent : turnOf(sent.userMsgId, options.timeoutMs ?? LONGEST_WAIT_MS);
+}
+
+function turnOf(userMsgId: string, timeoutMs: number): Promise<AgentTurnOutcome> {
+  const { promise, resolve } = Promise.withResolvers<AgentTurnOutcome>();
+  const timer = setTimeout(() => resolveAgentTurnByUserMsg(userMsgId, failure("timeout")), timeoutMs);
+  waiters.set(userMsgId, (outcome) => {
+    clearTimeout(timer);
+    resolve(outcome);
+  });
+  return promise;
+}
