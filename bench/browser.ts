@@ -1,5 +1,8 @@
 import { fileURLToPath } from "node:url";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
 import { type Browser, chromium } from "playwright-core";
+import { build } from "vite";
 import { findBrowser } from "#platform/find-browser.ts";
 import type { Scope } from "#shared/scope.ts";
 import { servePages } from "#sim/pages.ts";
@@ -11,6 +14,24 @@ export async function serveFolder(scope: Scope, folder: string): Promise<string>
   const server = await servePages(fileURLToPath(new URL(`../${folder}`, import.meta.url)), 0, nowhere);
   scope.add(() => void server.close());
   return server.url;
+}
+
+/** Builds a page that stands in a folder here, and serves it. */
+export async function servePage(scope: Scope, name: string): Promise<string> {
+  await build({
+    configFile: false,
+    root: fileURLToPath(new URL(name, import.meta.url)),
+    base: "./",
+    logLevel: "warn",
+    plugins: [react(), tailwindcss()],
+    build: {
+      outDir: `../../out/bench-${name}`,
+      emptyOutDir: true,
+      target: "chrome120",
+      chunkSizeWarningLimit: 5000,
+    },
+  });
+  return `${await serveFolder(scope, `out/bench-${name}`)}/`;
 }
 
 export async function openBrowser(scope: Scope): Promise<Browser> {

@@ -81,8 +81,9 @@ function messagesBefore(turns: HistoryRow[][], id: number, count: number): Messa
 
 function messagesFrom(turns: HistoryRow[][], id: number, count: number): Message[] {
   const found: Message[] = [];
-  const start = turns.findIndex((turn) => (turn.at(-1)?.id ?? -1) >= id);
-  for (let at = start; at >= 0 && at < turns.length && found.length < count; at++) {
+  // Most pages lie near the end, so the search begins there.
+  const start = turns.findLastIndex((turn) => (turn.at(-1)?.id ?? -1) < id) + 1;
+  for (let at = start; at < turns.length && found.length < count; at++) {
     const turn = turns[at] ?? [];
     for (const row of turn) if (isMessage(row) && row.id >= id) found.push({ row, turn });
   }

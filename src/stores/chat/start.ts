@@ -1,6 +1,6 @@
 import { busySources } from "#src/utils/busy-sources.ts";
 import { signOutSteps } from "#src/utils/session/sign-out-steps.ts";
-import { chatFlows, chatFlowsFilled } from "./flows.ts";
+import { chatFlowsFilled } from "./flows.ts";
 import { useChatStore } from "./store.ts";
 
 /** Runs once in every page, when its first screen stands. */
@@ -11,9 +11,6 @@ export async function startChat(): Promise<void> {
     Object.values(useChatStore.getState().messageQueue).some((waiting) => waiting.length > 0),
   );
   await import("./all-flows.ts");
-  chatFlows.startChatConnection();
-  const { startEventsConnection } = await import("./account-events/index.ts");
-  startEventsConnection();
-  const { startStreamLivenessSupervisor } = await import("./liveness.ts");
-  startStreamLivenessSupervisor();
+  const { startFollowing } = await import("./following.ts");
+  startFollowing();
 }

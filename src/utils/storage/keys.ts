@@ -39,6 +39,7 @@ export const STORAGE_KEYS = {
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
   cliAuthFence: "morvane_cli_auth_fence",
   managedBYORequests: "morvane_managed_byo_requests",
+  chatDrafts: "morvane_chat_drafts",
   chatScrollMemory: "morvane_chat_scroll_memory",
   retractedTurns: "morvane_retracted_turns",
   agentImportInflight: "morvane_agent_import_inflight",

@@ -4,7 +4,7 @@ import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
 import { chatFlows } from "../flows.ts";
 import { useGoalStateStore } from "../goal-state.ts";
-import { deletionPatch } from "../sessions/rows.ts";
+import { acceptDeletion } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { getTurnIdForConv } from "../turns.ts";
 import { without } from "../without.ts";
@@ -68,7 +68,7 @@ export function onConversationTitle(event: ChatEvent): void {
 
 export function onConversationDeleted({ data }: ChatEvent): void {
   const sessionId = boundedId(data["session_id"]);
-  if (sessionId) useChatStore.setState((state) => deletionPatch(state, sessionId));
+  if (sessionId) acceptDeletion(sessionId);
 }
 
 export function onAgentDeleted({ data }: ChatEvent): void {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
-import { getDraft } from "../drafts.ts";
+import { getDraft } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";

@@ -1,6 +1,6 @@
 import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { captureDraftScope, getDraft, isDraftScopeActive, mergeDraftText, useDraftStore } from "../drafts.ts";
+import { captureDraftScope, getDraft, isDraftScopeActive, mergeDraftText, useDraftStore } from "../drafts/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
 import { MAX_QUOTES, normalizeQuotedRefs } from "../converters/quotes.ts";
 import type { ChatState } from "../state.ts";

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
-import { getDraft, useDraftStore } from "../drafts.ts";
+import { getDraft, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, QuotedRef } from "../timeline/records.ts";

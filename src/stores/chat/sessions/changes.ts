@@ -7,9 +7,8 @@ import { clampSessionTitle, type Conversation } from "../converters/conversation
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
-import { isSessionGoneError } from "./availability.ts";
 import { beginChange, type ConversationChange } from "./changes-under-way.ts";
-import { conversationPatch, deletionPatch } from "./rows.ts";
+import { conversationPatch } from "./rows.ts";
 
 /** The device hears of the changes to one conversation in their order. */
 const turns = new Turns();
@@ -107,27 +106,4 @@ export async function markConversationRead(agentId: string, sessionId: string): 
   } catch (error) {
     console.warn("[chat] markChatSessionRead failed:", error);
   }
-}
-
-/** False when the device kept the conversation: then it stays in the list. */
-export async function deleteChatSession(agentId: string, sessionId: string): Promise<boolean> {
-  const client = useConnectionStore.getState().result?.client;
-  try {
-    if (!client) throw new Error("no device is connected");
-    await turns.take(sessionId, () => client.deleteChatSession(agentId, sessionId));
-  } catch (error) {
-    // Somebody else was faster, or the answer to an earlier try got lost.
-    if (!isSessionGoneError(error)) {
-      console.warn("[chat] deleteChatSession failed:", error);
-      tellUser("error", t("chat:session.deleteFailed"), { cause: error });
-      void chatFlows.fetchSessions(agentId);
-      return false;
-    }
-  }
-  useChatStore.setState((state) => deletionPatch(state, sessionId));
-  return true;
-}
-
-export async function removeConversation(sessionId: string, agentId: string): Promise<void> {
-  await deleteChatSession(agentId, sessionId);
 }

@@ -1,14 +1,9 @@
 import { t } from "#src/i18n/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { useChatStore } from "../store.ts";
-import {
-  deleteChatSession,
-  markConversationRead,
-  removeConversation,
-  renameChatSession,
-  setConversationPinned,
-} from "./changes.ts";
+import { markConversationRead, renameChatSession, setConversationPinned } from "./changes.ts";
 import { createSession } from "./create.ts";
+import { deleteChatSession, removeConversation } from "./deletion.ts";
 import { fetchSessions, fetchSessionsForAgents } from "./list.ts";
 import { clearPooledNewSessions, prefetchNewSession } from "./new-session-pool.ts";
 import { applyConversationTitle, markConversationActivity } from "./news.ts";

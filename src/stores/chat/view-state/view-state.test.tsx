@@ -1,5 +1,6 @@
 import { act, cleanup, renderHook } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { fillStorage } from "#test/support/full-storage.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import type { Conversation } from "../converters/conversation.ts";
 import type { Message } from "../timeline/records.ts";
@@ -82,11 +83,9 @@ test("damaged and full storage cost no position of this window", async () => {
   storage.setString(STORAGE_KEYS.chatScrollMemory, '{"version":1,"entries":[{"scope":1},');
   const restarted = await afterRestart();
   expect(restarted.useChatScrollMemoryStore.getState().positions.size).toBe(0);
-  const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
-    throw new DOMException("full", "QuotaExceededError");
-  });
+  const makeRoom = fillStorage();
   writeChatScrollMemory(scope, at(1));
-  full.mockRestore();
+  makeRoom();
   expect(readChatScrollMemory(scope)).toEqual(at(1));
 });
 

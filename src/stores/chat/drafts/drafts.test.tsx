@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
+import { useAuthStore } from "../../auth/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import {
+  captureDraftScope,
+  getDraft,
+  getSkillDraft,
+  isDraftScopeActive,
+  mergeDraftText,
+  startChatDraftScopeLifecycle,
+  syncDraftScope,
+  useDraftStore,
+} from "./index.ts";
+import { type DraftBuckets, loadBuckets, storeBuckets } from "./stored.ts";
+
+const KEY = STORAGE_KEYS.chatDrafts;
+const drafts = () => useDraftStore.getState();
+const account = (sub: string) => useAuthStore.setState({ userInfo: { sub } as never });
+const device = (targetSn: string) => useConnectionStore.setState({ targetSn });
+
+let end: () => void;
+beforeEach(() => {
+  localStorage.clear();
+  account("u1");
+  device("MVT1");
+  drafts().clearAll();
+  end = startChatDraftScopeLifecycle();
+});
+afterEach(() => {
+  end();
+  useAuthStore.setState(useAuthStore.getInitialState(), true);
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  syncDraftScope();
+  localStorage.clear();
+});
+
+test("each account has its own drafts on each device, also for text that comes late", () => {
+  const before = captureDraftScope();
+  drafts().setDraft("c", "Hello");
+  device("MVT2");
+  expect([drafts().draftsByConv, isDraftScopeActive(before), getDraft("c", before)]).toEqual([{}, false, "Hello"]);
+  expect(drafts().setDraft("c", "Hello again", before)).toBe(true);
+  expect(getDraft("c")).toBe("");
+  device("MVT1");
+  expect(drafts().draftsByConv).toEqual({ c: "Hello again" });
+  account("u2");
+  expect([getDraft("c"), getDraft("c", before), drafts().setDraft("c", "No", before)]).toEqual(["", "", false]);
+  account("u1");
+  drafts().setDraft("c", "  ");
+  expect(localStorage.getItem(KEY)).toBeNull();
+});
+
+test("two windows keep each other's drafts", () => {
+  drafts().setDraft("mine", "Here");
+  const [scope = ""] = Object.keys(loadBuckets());
+  storeBuckets({ [scope]: { drafts: { mine: "Here", theirs: "There" }, skills: {} } });
+  drafts().setDraft("mine", "Here I am");
+  expect(loadBuckets()[scope]?.drafts).toEqual({ mine: "Here I am", theirs: "There" });
+  window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
+  expect(getDraft("theirs")).toBe("There");
+});
+
+test("text stays in the window when the computer can't store it, and is stored as soon as it can", () => {
+  const makeRoom = fillStorage();
+  onTestFinished(makeRoom);
+  expect([drafts().setDraft("a", "One"), drafts().persistenceFailed, getDraft("a")]).toEqual([true, true, "One"]);
+  makeRoom();
+  drafts().setDraft("b", "Two");
+  expect(Object.values(loadBuckets())[0]?.drafts).toEqual({ a: "One", b: "Two" });
+  drafts().setDraft("a", "x".repeat(1_000_001));
+  drafts().setDraft("b", "Three");
+  expect([Object.values(loadBuckets())[0]?.drafts, drafts().persistenceFailed]).toEqual([
+    { a: "One", b: "Three" },
+    true,
+  ]);
+});
+
+const skill = (slug: string) => ({ slug, name: "" });
+const skillDraft = (...slugs: string[]) => ({
+  ownerSub: "u",
+  deviceSn: "d",
+  creation: false,
+  skills: slugs.map(skill),
+});
+
+test("the skills of a message stay with its text", () => {
+  const scope = captureDraftScope();
+  drafts().setDraftWithSkill("c", "Plan", skillDraft("plan"), scope);
+  drafts().setDraft("c", "Plan it");
+  expect([getDraft("c"), getSkillDraft("c", scope)?.skills]).toEqual(["Plan it", [skill("plan")]]);
+  drafts().setSkillDraft("c", skillDraft(), scope);
+  expect([getDraft("c"), getSkillDraft("c", scope)]).toEqual(["Plan it", undefined]);
+});
+
+const bucket = (texts: Record<string, unknown>, skills = {}) => ({ drafts: texts, skills });
+const many = Object.fromEntries(Array.from({ length: 401 }, (_, at) => [`c${at}`, "x"]));
+
+test.each<[string, unknown, DraftBuckets]>([
+  ["an older form", { version: 1, scopes: { s: bucket({ c: "x" }) } }, {}],
+  ["a list", [], {}],
+  ["a scope with too long a key", { version: 2, scopes: { ["s".repeat(2049)]: bucket({ c: "x" }) } }, {}],
+  ["too many drafts", { version: 2, scopes: { s: bucket(many) } }, {}],
+  [
+    "blank and wrong texts",
+    { version: 2, scopes: { s: bucket({ a: " ", b: 1, c: "x" }) } },
+    { s: { drafts: { c: "x" }, skills: {} } },
+  ],
+  [
+    "wrong skills",
+    {
+      version: 2,
+      scopes: {
+        s: bucket({ c: "x" }, { a: skillDraft("a", "b", "c", "d", "e"), b: skillDraft("Big"), c: skillDraft("ok") }),
+      },
+    },
+    { s: { drafts: { c: "x" }, skills: { c: skillDraft("ok") } } },
+  ],
+])("stored drafts: %s", (_, stored, read) => {
+  localStorage.setItem(KEY, JSON.stringify(stored));
+  expect(loadBuckets()).toEqual(read);
+});
+
+test.each<[string, string, string, boolean, string]>([
+  ["nothing was typed", "late", "", false, "late"],
+  ["something was typed", "late", "typed", false, "late\ntyped"],
+  ["it goes behind", "late", "typed", true, "typed\nlate"],
+  ["it is the same", "typed", "typed", true, "typed"],
+  ["there is room for a part", "late", "x".repeat(99_997), true, `${"x".repeat(99_997)}\nla`],
+  ["there is no room", "late", "x".repeat(100_000), true, "x".repeat(100_000)],
+])("late text when %s", (_, incoming, existing, append, merged) => {
+  expect(mergeDraftText(incoming, existing, append)).toBe(merged);
+});

@@ -1,0 +1,155 @@
+import { create } from "zustand";
+import { Scope } from "#shared/scope.ts";
+import { t } from "#src/i18n/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { signOutSteps, subscribeRegion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { useAuthStore } from "../../auth/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { type DraftScope, draftScopeAfter, isCurrentWriter, sameScope, scopeKey } from "./scope.ts";
+import {
+  type Draft,
+  type DraftBucket,
+  type DraftBuckets,
+  draftIn,
+  emptyBucket,
+  loadBuckets,
+  type SkillDraft,
+  storeBuckets,
+  validBuckets,
+  withDraft,
+} from "./stored.ts";
+
+export { mergeDraftText } from "./merge.ts";
+export type { DraftScope } from "./scope.ts";
+export type { SkillDraft } from "./stored.ts";
+
+type DraftState = {
+  buckets: DraftBuckets;
+  scope: DraftScope;
+  /** Of the account and device that the page works with, by composer. */
+  draftsByConv: DraftBucket["drafts"];
+  skillsByConv: DraftBucket["skills"];
+  /** Some drafts are only in this window: the computer's storage is full or can't be used. */
+  persistenceFailed: boolean;
+
+  /**
+   * False when the account has changed since the scope was captured. Otherwise the draft is taken, also while it
+   * can't be stored. The scope is that of now unless the text has been on its way for a while.
+   */
+  setDraft: (composer: string, text: string, scope?: DraftScope) => boolean;
+  setSkillDraft: (composer: string, skill: SkillDraft, scope: DraftScope) => boolean;
+  setDraftWithSkill: (composer: string, text: string, skill: SkillDraft, scope: DraftScope) => boolean;
+  clearAll: () => void;
+};
+
+/** The composers whose drafts this window hasn't been able to store. */
+let unstored: { scope: string; composer: string }[] = [];
+
+const shown = (buckets: DraftBuckets, scope: DraftScope) => {
+  const { drafts, skills } = buckets[scopeKey(scope) ?? ""] ?? emptyBucket;
+  return { buckets, scope, draftsByConv: drafts, skillsByConv: skills };
+};
+
+/** What the user has typed and not sent. It outlasts everything but a sign-out. */
+export const useDraftStore = create<DraftState>((set, get) => {
+  function take(composer: string, scope: DraftScope, change: (draft: Draft) => Draft): boolean {
+    const bucket = scopeKey(scope);
+    if (!composer || !bucket || !isCurrentWriter(scope)) return false;
+    const { buckets, persistenceFailed } = get();
+    const changed = withDraft(buckets, bucket, composer, change(draftIn(buckets, bucket, composer)));
+    const others = unstored.filter((one) => one.scope !== bucket || one.composer !== composer);
+    unstored = storeChanges(changed, [{ scope: bucket, composer }, ...others]);
+    set({ ...shown(changed, get().scope), persistenceFailed: unstored.length > 0 });
+    if (unstored.length > 0 && !persistenceFailed) {
+      const text = t("chat:inputBar.draftOnlyHere");
+      tellUser("warning", text, { id: text });
+    }
+    return true;
+  }
+
+  return {
+    ...shown(loadBuckets(), draftScopeAfter()),
+    persistenceFailed: false,
+    setDraft: (composer, text, scope = captureDraftScope()) => take(composer, scope, (draft) => ({ ...draft, text })),
+    setSkillDraft: (composer, skill, scope) => take(composer, scope, (draft) => ({ ...draft, skill })),
+    setDraftWithSkill: (composer, text, skill, scope) => take(composer, scope, () => ({ text, skill })),
+    clearAll: () => {
+      unstored = [];
+      storeBuckets({});
+      set({ ...shown({}, get().scope), persistenceFailed: false });
+    },
+  };
+});
+
+/**
+ * Other windows store their drafts in the same place, so only these composers are changed there. Answers those that
+ * found no room.
+ */
+function storeChanges(buckets: DraftBuckets, changes: typeof unstored): typeof unstored {
+  let stored = loadBuckets();
+  const refused = changes.filter(({ scope, composer }) => {
+    const next = withDraft(stored, scope, composer, draftIn(buckets, scope, composer));
+    if (!validBuckets(next)) return true;
+    stored = next;
+    return false;
+  });
+  try {
+    storeBuckets(stored);
+    return refused;
+  } catch {
+    return changes;
+  }
+}
+
+export const captureDraftScope = (): DraftScope => draftScopeAfter(useDraftStore.getState().scope);
+
+/** Whether the page still works with the account and the device of the scope. */
+export const isDraftScopeActive = (scope: DraftScope): boolean => sameScope(scope, captureDraftScope());
+
+function draftOf(composer: string, scope = captureDraftScope()): Draft | undefined {
+  const key = scopeKey(scope);
+  return key && isCurrentWriter(scope) ? draftIn(useDraftStore.getState().buckets, key, composer) : undefined;
+}
+export const getDraft = (composer: string, scope?: DraftScope): string => draftOf(composer, scope)?.text ?? "";
+export const getSkillDraft = (composer: string, scope: DraftScope): SkillDraft | undefined =>
+  draftOf(composer, scope)?.skill;
+
+/** Turns to the drafts of another account or device. */
+export function syncDraftScope(scope = captureDraftScope()): void {
+  const { buckets, scope: before } = useDraftStore.getState();
+  if (!sameScope(scope, before)) useDraftStore.setState(shown(buckets, scope));
+}
+
+/** What other windows have stored, and what this one couldn't store. */
+function reload(): void {
+  const { buckets } = useDraftStore.getState();
+  const merged = unstored.reduce(
+    (all, { scope, composer }) => withDraft(all, scope, composer, draftIn(buckets, scope, composer)),
+    loadBuckets(),
+  );
+  useDraftStore.setState({ ...shown(merged, captureDraftScope()), persistenceFailed: unstored.length > 0 });
+}
+
+/** Runs once in every page. */
+export function startChatDraftScopeLifecycle(): () => void {
+  const life = new Scope();
+  const sync = () => syncDraftScope();
+  life.add(useConnectionStore.subscribe(sync));
+  life.add(useAuthStore.subscribe(sync));
+  life.add(subscribeRegion(sync));
+  life.add(
+    subscribeSessionEpochBoundary(() => {
+      unstored = [];
+      reload();
+    }),
+  );
+  life.add(signOutSteps.fill("dropDrafts", () => useDraftStore.getState().clearAll()));
+  const onStored = ({ key }: StorageEvent) => {
+    if (key === STORAGE_KEYS.chatDrafts || key === null) reload();
+  };
+  window.addEventListener("storage", onStored);
+  life.add(() => window.removeEventListener("storage", onStored));
+  sync();
+  return () => life.end();
+}

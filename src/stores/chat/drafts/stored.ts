@@ -1,0 +1,100 @@
+import { flag, isRecord, list, matching, record, type ReadBy, text, type Reader } from "#shared/readers.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+
+const MAX_SKILLS = 4;
+
+const skill = record({ slug: matching(/^[a-z0-9_-]{1,64}$/), name: text() });
+const skills: Reader<ReadBy<typeof skill>[]> = (value) => {
+  const read = Array.isArray(value) && value.length <= MAX_SKILLS ? list(skill)(value) : undefined;
+  return read?.length === (value as unknown[]).length ? read : undefined;
+};
+
+/** The skills that are chosen for a message. */
+const skillDraft = record({ ownerSub: text(), deviceSn: text(), creation: flag, skills });
+export type SkillDraft = ReadBy<typeof skillDraft>;
+
+type ByComposer<Value> = Readonly<Record<string, Value>>;
+export type DraftBucket = { drafts: ByComposer<string>; skills: ByComposer<SkillDraft> };
+export type DraftBuckets = Readonly<Record<string, DraftBucket>>;
+
+export const emptyBucket: DraftBucket = { drafts: {}, skills: {} };
+
+const MAX_DRAFT_SCOPES = 16;
+const MAX_DRAFT_ENTRIES = 400;
+const MAX_DRAFT_CHARS = 1_000_000;
+const SCOPE_KEY_CHARS = 2048;
+const COMPOSER_KEY_CHARS = 1024;
+const VERSION = 2;
+
+/** Whether so much may be stored. */
+export function validBuckets(buckets: DraftBuckets): boolean {
+  const all = Object.values(buckets);
+  const entries = all.flatMap(({ drafts, skills }) => [...Object.keys(drafts), ...Object.keys(skills)]);
+  const chars = all.map(({ drafts, skills }) =>
+    Object.values(drafts).reduce((sum, draft) => sum + draft.length, JSON.stringify(skills).length),
+  );
+  return (
+    all.length <= MAX_DRAFT_SCOPES &&
+    entries.length <= MAX_DRAFT_ENTRIES &&
+    chars.reduce((sum, count) => sum + count, 0) <= MAX_DRAFT_CHARS
+  );
+}
+
+const filled: Reader<string> = (value) => (typeof value === "string" && value.trim() !== "" ? value : undefined);
+
+function readBy<Value>(reader: Reader<Value>, values: Record<string, unknown>): ByComposer<Value> {
+  const read = Object.entries(values).flatMap(([key, value]): [string, Value][] => {
+    const good = key.length <= COMPOSER_KEY_CHARS ? reader(value) : undefined;
+    return good === undefined ? [] : [[key, good]];
+  });
+  return Object.fromEntries(read);
+}
+
+/** What all windows have stored. A damaged entry counts as nothing, rather than as a part of what there was. */
+export function loadBuckets(): DraftBuckets {
+  try {
+    const stored = storage.getObject(STORAGE_KEYS.chatDrafts);
+    if (!isRecord(stored) || stored["version"] !== VERSION || !isRecord(stored["scopes"])) return {};
+    const buckets = Object.entries(stored["scopes"]).flatMap(([key, bucket]): [string, DraftBucket][] =>
+      key.length <= SCOPE_KEY_CHARS && isRecord(bucket) && isRecord(bucket["drafts"]) && isRecord(bucket["skills"])
+        ? [[key, { drafts: readBy(filled, bucket["drafts"]), skills: readBy(skillDraft, bucket["skills"]) }]]
+        : [],
+    );
+    const read = Object.fromEntries(buckets);
+    return validBuckets(read) ? read : {};
+  } catch {
+    return {};
+  }
+}
+
+export function storeBuckets(buckets: DraftBuckets): void {
+  if (Object.keys(buckets).length > 0)
+    storage.setObject(STORAGE_KEYS.chatDrafts, { version: VERSION, scopes: buckets });
+  else storage.delete(STORAGE_KEYS.chatDrafts);
+}
+
+/** What one composer holds. */
+export type Draft = { text: string; skill: SkillDraft | undefined };
+
+export const draftIn = (buckets: DraftBuckets, scope: string, composer: string): Draft => ({
+  text: buckets[scope]?.drafts[composer] ?? "",
+  skill: buckets[scope]?.skills[composer],
+});
+
+/** Changes the one composer and nothing else. What is empty leaves no trace. */
+export function withDraft(
+  buckets: DraftBuckets,
+  scope: string,
+  composer: string,
+  { text, skill }: Draft,
+): DraftBuckets {
+  const { [scope]: bucket = emptyBucket, ...others } = buckets;
+  const { [composer]: _draft, ...drafts } = bucket.drafts;
+  const { [composer]: _skill, ...skills } = bucket.skills;
+  const next: DraftBucket = {
+    drafts: text.trim() === "" ? drafts : { ...drafts, [composer]: text },
+    skills: skill && (skill.creation || skill.skills.length > 0) ? { ...skills, [composer]: skill } : skills,
+  };
+  const isEmpty = Object.keys(next.drafts).length + Object.keys(next.skills).length === 0;
+  return isEmpty ? others : { ...others, [scope]: next };
+}

@@ -1,0 +1,61 @@
+import { t } from "#src/i18n/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { newAgentDraftKey } from "../composer-keys.ts";
+import { captureDraftScope, getDraft, mergeDraftText, useDraftStore } from "../drafts/index.ts";
+import { chatFlows } from "../flows.ts";
+import { currentChatPrincipal } from "../principal.ts";
+import { useChatStore } from "../store.ts";
+import { isUnsent } from "../timeline/window.ts";
+import { agentIdForConversation } from "../turns.ts";
+import { isSessionGoneError } from "./availability.ts";
+import { deletionPatch } from "./rows.ts";
+
+/** The conversations that the user of this window deletes right now. */
+const beingDeleted = new Set<string>();
+
+/** False when the device kept the conversation: then it stays in the list. */
+export async function deleteChatSession(agentId: string, sessionId: string): Promise<boolean> {
+  const client = useConnectionStore.getState().result?.client;
+  beingDeleted.add(sessionId);
+  try {
+    if (!client) throw new Error("no device is connected");
+    await client.deleteChatSession(agentId, sessionId);
+  } catch (error) {
+    // Somebody else was faster, or the answer to an earlier try got lost.
+    if (!isSessionGoneError(error)) {
+      console.warn("[chat] deleteChatSession failed:", error);
+      tellUser("error", t("chat:session.deleteFailed"), { cause: error });
+      void chatFlows.fetchSessions(agentId);
+      return false;
+    }
+  } finally {
+    beingDeleted.delete(sessionId);
+  }
+  useDraftStore.getState().setDraft(sessionId, "");
+  useChatStore.setState((state) => deletionPatch(state, sessionId));
+  return true;
+}
+
+export async function removeConversation(sessionId: string, agentId: string): Promise<void> {
+  await deleteChatSession(agentId, sessionId);
+}
+
+/** Another client has deleted the conversation. What the user had still to say there goes into the agent's next chat. */
+export function acceptDeletion(sessionId: string): void {
+  if (beingDeleted.has(sessionId)) return;
+  const agentId = agentIdForConversation(sessionId);
+  const scope = captureDraftScope();
+  const { sub } = currentChatPrincipal() ?? {};
+  const left = [...unsentTexts(sessionId), getDraft(sessionId)].filter(Boolean).join("\n");
+  if (agentId && sub && left) {
+    const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
+    useDraftStore.getState().setDraft(composer, mergeDraftText(left, getDraft(composer)), scope);
+    useDraftStore.getState().setDraft(sessionId, "", scope);
+  }
+  useChatStore.setState((state) => deletionPatch(state, sessionId));
+}
+
+/** What the user wrote in a conversation and the device doesn't have. */
+export const unsentTexts = (sessionId: string): string[] =>
+  (useChatStore.getState().messagesByConv[sessionId] ?? []).filter(isUnsent).map(({ content }) => content.trim());

@@ -1,0 +1,44 @@
+import { expect, onTestFinished, test } from "vitest";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { newAgentDraftKey } from "./composer-keys.ts";
+import { captureDraftScope, getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
+import { followDevice } from "./follow-device.ts";
+import { acceptDeletion } from "./sessions/deletion.ts";
+import { useChatStore } from "./store.ts";
+import type { Message } from "./timeline/records.ts";
+
+const SESSION = "morvane:u1:main:s1";
+const message = (id: string, userStatus: Message["userStatus"]): Message => ({
+  id,
+  role: "user",
+  content: `Text ${id}`,
+  createdAt: "",
+  ...(userStatus && { userStatus }),
+});
+
+async function writing() {
+  const { device } = await chatForTest();
+  onTestFinished(() => useDraftStore.getState().clearAll());
+  onTestFinished(startChatDraftScopeLifecycle());
+  useDraftStore.getState().setDraft(SESSION, "typed");
+  const messagesByConv = { [SESSION]: [message("1", "sent"), message("2", "failed"), message("3", "queued")] };
+  useChatStore.setState({ messagesByConv, activeConversationId: SESSION });
+  return device;
+}
+
+test("another device has other chats; what was still to be sent waits in its composer", async () => {
+  await writing();
+  onTestFinished(followDevice());
+  const before = captureDraftScope();
+  useConnectionStore.setState({ result: null, targetSn: "MVT2" });
+  expect([useChatStore.getState().messagesByConv, getDraft(SESSION)]).toEqual([{}, ""]);
+  expect(getDraft(SESSION, before)).toBe("Text 2\nText 3\ntyped");
+});
+
+test("what was still to be sent in a chat that another client deletes goes into the agent's next chat", async () => {
+  const { sn } = await writing();
+  acceptDeletion(SESSION);
+  expect([getDraft(newAgentDraftKey("u1", sn, "main")), getDraft(SESSION)]).toEqual(["Text 2\nText 3\ntyped", ""]);
+  expect(useChatStore.getState()).toMatchObject({ activeConversationId: null, locallyDeletedSessionIds: [SESSION] });
+});
