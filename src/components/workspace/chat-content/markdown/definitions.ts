@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 
-/** Addresses that a reply gives once, mostly at its end, for links anywhere in it. */
+/** Addresses and notes that a reply gives once, mostly at its end, for links anywhere in it. */
 export type LinkDefinitions = ReadonlyMap<string, string>;
 
-const DEFINITION = /^ {0,3}\[(?!\^)([^\]\n]{1,1000})\]:.*$/gm;
+const DEFINITION = /^ {0,3}\[([^\]\n]{1,1000})\]:.*$/gm;
 const LABEL = /\[([^\]\n]{1,1000})\]/g;
 
 /** The lines of the blocks that hold nothing else. */
@@ -11,7 +11,13 @@ const definitionLines = (blocks: string[]): string =>
   blocks.filter((block) => block.startsWith("[") && /^\[[^\]\n]+\]:/.test(block)).join("\n");
 
 const readDefinitions = (lines: string): LinkDefinitions =>
-  new Map([...lines.matchAll(DEFINITION)].map(([line, label = ""]) => [label.toLowerCase(), line]));
+  new Map(
+    [...lines.matchAll(DEFINITION)].map(([line, label = ""]) => [
+      label.toLowerCase(),
+      // Of a note only its name counts elsewhere.
+      label.startsWith("^") ? `\n[${label}]: .\n` : line,
+    ]),
+  );
 
 /** The definitions of a reply, the same for as long as none is added. */
 export function useDefinitions(blocks: string[]): LinkDefinitions {

@@ -36,7 +36,8 @@ function FileLink({ path, children }: { path: string; children: ReactNode }) {
 
 /** Only these links need the router; texts without one can also be shown in windows that have none. */
 export function InternalMarkdownLink({ href, children }: { href: string; children: ReactNode }) {
-  const router = useRouter();
+  const router: ReturnType<typeof useRouter> | undefined = useRouter({ warn: false });
+  if (!router) return <span>{children}</span>;
   const open = (event: MouseEvent) => {
     event.preventDefault();
     const { pathname, search } = splitInternalRoute(href);

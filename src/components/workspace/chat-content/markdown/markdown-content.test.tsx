@@ -35,6 +35,7 @@ test.each([
   ["| only text", "<p>| only text</p>"],
   ["[a][x] [b](/workspace/store/x)\n\n[x]: https://x.test", '<p><a href="https://x.test">a</a> <span>b</span></p>'],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
+  ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],
   ["```morvane-card\n{}\n```\n\nafter", "<p>after</p>"],
   ["![](https://x.test/a.png)![alt](https://x.test/a.png)", "<p>alt</p>"],
 ])("%j", (content, html) => {

@@ -15,7 +15,9 @@ export function withoutUndecidedLine(text: string): string {
 
 /** What begins a block, before its running text. */
 const BLOCK_START = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)]|#{1,6}|>)[ \t]+(?:\[[ xX]\][ \t]+)?)+/;
-const HALF_CHARACTER = /(?:[*_~`]+|[\\$<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF])$/;
+/** A table in a list or quote whose first line could still be text. */
+const HALF_TABLE = /(?<!\|)\n[ \t>]*\|[^\n]*(?:\n[ \t>]*[|:\- \t]*)?$/;
+const HALF_CHARACTER = /(?:[*_~`]+|\$+|[\\<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF])$/;
 /** A path that will become the name of a file. */
 const HALF_PATH =
   /(?:^|[\s(（：:，,])(\/\w*|\/(?:data|volume1)\/[^\s`<>|*?"，。；！？（）]*|o(?:ut?)?|outp(?:ut?)?|output\/[^\s`<>|*?"，。；！？（）]*)$/;
@@ -76,10 +78,22 @@ function endOf(text: string, mark: string, start: number): number | undefined {
 const isWord = (char = "") => /[\p{L}\p{N}]/u.test(char);
 const isSpace = (char = " ") => /\s/.test(char);
 
-/** Closes what is open at the end of a block, which isn't one of code. */
+/** Whether the text ends in a fenced block or with its last line. The block may stand in a list or quote. */
+function endsInCode(text: string): boolean {
+  let open: string | undefined;
+  for (const [, fence = ""] of text.matchAll(/^(?:[ \t]|>|[-+*][ \t]|\d{1,9}[.)][ \t])*(`{3,}|~{3,})/gm)) {
+    if (!open) open = fence;
+    else if (fence.startsWith(open)) open = undefined;
+  }
+  return open !== undefined || /(?:```|~~~)$/.test(text);
+}
+
+/** Closes what is open at the end of a block. */
 export function closeOpenMarks(block: string): string {
-  const runStart = startOfRun(block);
-  let text = block.slice(runStart).replace(HALF_CHARACTER, "");
+  if (endsInCode(block)) return block;
+  const whole = block.replace(HALF_TABLE, "");
+  const runStart = startOfRun(whole);
+  let text = whole.slice(runStart).replace(HALF_CHARACTER, "");
   const path = HALF_PATH.exec(text)?.[1];
   if (path) text = text.slice(0, -path.length);
 
@@ -119,7 +133,7 @@ export function closeOpenMarks(block: string): string {
     open.pop();
   }
   return (
-    block.slice(0, runStart) +
+    whole.slice(0, runStart) +
     text +
     open
       .map(({ mark }) => mark)

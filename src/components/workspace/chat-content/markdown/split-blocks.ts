@@ -2,12 +2,24 @@
  * Cuts a reply where one block can't reach into the next. So each is parsed on its own, and only the last one again
  * while the text grows. Where in doubt it doesn't cut.
  */
-export type BlockKind = "text" | "heading" | "fence" | "list" | "table" | "quote" | "indented" | "math" | "rule";
-
 export const FENCE = /^ {0,3}(`{3,}(?!.*`)|~{3,})/;
 export const LIST_ITEM = /^( {0,3})([-*+]|\d{1,9}[.)])( {1,4}(?=\S)|[ \t]|$)/;
-const HEADING = /^ {0,3}#{1,6}(?:[ \t]|$)/;
-const RULE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
+
+/** What a line begins. The first that fits counts. */
+const KINDS = {
+  fence: FENCE,
+  heading: /^ {0,3}#{1,6}(?:[ \t]|$)/,
+  rule: /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/,
+  list: LIST_ITEM,
+  quote: /^ {0,3}>/,
+  table: /^ {0,3}\|/,
+  // Code, and notes, whose further lines stand as far in.
+  indented: /^(?: {4}| {0,3}(?:\t|\[\^))/,
+  text: /^/,
+};
+export type BlockKind = keyof typeof KINDS;
+const ALL_KINDS = Object.entries(KINDS) as [BlockKind, RegExp][];
+
 const UNDERLINE = /^ {0,3}-+[ \t]*$/;
 const MATH = /^ {0,3}(\$\$|\\\[)/;
 const MAX_MATH_CHARS = 4000;
@@ -26,23 +38,9 @@ const indentOf = (line: string): number => {
 };
 
 function openBlock(line: string): Open {
-  const [mark, , marker = "", gap = ""] = LIST_ITEM.exec(line) ?? [];
-  const kind = FENCE.test(line)
-    ? "fence"
-    : HEADING.test(line)
-      ? "heading"
-      : RULE.test(line)
-        ? "rule"
-        : mark !== undefined
-          ? "list"
-          : /^ {0,3}>/.test(line)
-            ? "quote"
-            : /^ {0,3}\|/.test(line)
-              ? "table"
-              : indentOf(line) >= 4 || /^ {0,3}\[\^/.test(line)
-                ? "indented"
-                : "text";
-  return { kind, marker: marker.at(-1) ?? "", inset: mark === undefined ? 0 : mark.length + (gap ? 0 : 1) };
+  const [kind] = ALL_KINDS.find(([, pattern]) => pattern.test(line))!;
+  const [mark = "", , marker = "", gap = ""] = (kind === "list" && LIST_ITEM.exec(line)) || [];
+  return { kind, marker: marker.at(-1) ?? "", inset: mark.length + (gap || !mark ? 0 : 1) };
 }
 
 /** What a block is, told by its first line. */

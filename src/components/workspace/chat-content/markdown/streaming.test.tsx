@@ -22,8 +22,10 @@ test.each([
   "12 things:\n\n1. First\n2. Second *one*\n\n10. Tenth\n\n42 is a number.",
   "| Name | Value |\n| --- | ---: |\n| **a** | `b` |\n| c | d |\n\nAfter the table.",
   "Run:\n\n```sh\n# install\nnpm install --save\n\n- not a list\n```\n\nThen `npm start`.",
+  "1. Run:\n\n   ```sh\n   npm `pwd` **x\n   ```\n\n   Then **go**.\n\n   | a | b |\n   |---|---|\n   | c | d |\n2. Next\n\n> ~~~\n> a_b *c\n> ~~~\n> done",
   "The file /data/agents/main/output/Heat.pdf is there, `/data/agents/main/output/a b.csv` too, and output/c.txt as well.",
   "**注意：**水要热。他说**“好”**了，又说**“不”**，见[日志](https://example.com/日志)。",
+  "So:\n\n$$\nx\n$$\n\nand $a$.",
   "It costs $5 to $10, not $HOME. 👨‍👩‍👧 and 🇳🇴 and é.",
   "A note[^1] and <b>tags</b>.<br>\n\n[^1]: The note.",
 ])("nothing that was shown goes again: %#", (reply) => {
