@@ -1,6 +1,6 @@
 /** What other screens use of the conversation's content. It knows no conversation. */
 export { ChatCard, type ChatCardAction, ChatCardActions, RecommendationDismissButton } from "./card/chat-card.tsx";
-export { MarkdownContent, type MarkdownContentProps } from "./markdown/markdown-content.tsx";
+export { loadRichText, MarkdownContent, type MarkdownContentProps } from "./markdown/markdown-content.tsx";
 export { SoftRevealText } from "./markdown/soft-reveal.tsx";
 export { ProducedLinksContext } from "./markdown/surroundings.ts";
 export { usePreviewUnavailableNotice } from "./media/use-preview-unavailable-notice.tsx";

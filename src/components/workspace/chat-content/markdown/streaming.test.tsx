@@ -1,15 +1,15 @@
 import { render } from "@testing-library/react";
 import { expect, test } from "vitest";
-import { MarkdownContent } from "./markdown-content.tsx";
+import { RichText } from "./rich-text.tsx";
 
 /** Every text that a reader sees while the reply grows by single characters. */
 function stagesOf(reply: string): string[] {
-  const { container, rerender, unmount } = render(<MarkdownContent content="" streaming agentId="main" />);
+  const { container, rerender, unmount } = render(<RichText content="" streaming agentId="main" />);
   const stages = Array.from({ length: reply.length }, (_, end) => {
-    rerender(<MarkdownContent content={reply.slice(0, end + 1)} streaming agentId="main" />);
+    rerender(<RichText content={reply.slice(0, end + 1)} streaming agentId="main" />);
     return container.textContent.replace(/\s+/g, "");
   });
-  rerender(<MarkdownContent content={reply} agentId="main" />);
+  rerender(<RichText content={reply} agentId="main" />);
   stages.push(container.textContent.replace(/\s+/g, ""));
   unmount();
   return stages;

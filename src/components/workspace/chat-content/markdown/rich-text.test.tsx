@@ -2,7 +2,8 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
-import { MarkdownContent, type MarkdownContentProps } from "./markdown-content.tsx";
+import type { MarkdownContentProps } from "./markdown-content.tsx";
+import { RichText } from "./rich-text.tsx";
 import { ProducedLinksContext } from "./surroundings.ts";
 
 afterEach(() => {
@@ -13,7 +14,7 @@ afterEach(() => {
 
 /** What is drawn, without the groups and the looks. */
 function drawn(content: string, props: Omit<MarkdownContentProps, "content"> = {}): string {
-  const { container } = render(<MarkdownContent content={content} {...props} />);
+  const { container } = render(<RichText content={content} {...props} />);
   return [...container.querySelectorAll(".markdown-group")]
     .map(({ innerHTML }) => innerHTML)
     .join("")
@@ -59,9 +60,9 @@ test.each<[string, string, number]>([
   ["24,000 characters in the last block", "**a** b ".repeat(3000).slice(0, 24_000).trimEnd(), 0],
   ["one more there", `a\n\n${"**a** b ".repeat(3000)}cd`, 1],
 ])("a streaming text of %s", (_, content, plain) => {
-  const { rerender } = render(<MarkdownContent content={content} streaming />);
+  const { rerender } = render(<RichText content={content} streaming />);
   expect(isPlain()).toBe(plain);
-  rerender(<MarkdownContent content={content} />);
+  rerender(<RichText content={content} />);
   expect(isPlain()).toBe(0);
 });
 
@@ -69,7 +70,7 @@ test("code is copied as it was written, and says so for two seconds", () => {
   vi.useFakeTimers();
   const write = vi.fn(() => Promise.resolve());
   vi.stubGlobal("navigator", { clipboard: { writeText: write } });
-  render(<MarkdownContent content={"```js\nlet a = 1;\n\n```"} />);
+  render(<RichText content={"```js\nlet a = 1;\n\n```"} />);
   expect(document.querySelector("[data-preview-find-ignore]")?.textContent).toBe("js");
   fireEvent.click(screen.getByRole("button", { name: "Copy" }));
   expect([write.mock.calls, screen.queryByRole("button", { name: "Copied" }) !== null]).toEqual([
@@ -81,7 +82,7 @@ test("code is copied as it was written, and says so for two seconds", () => {
 });
 
 test("a task can't be ticked in a reply", () => {
-  render(<MarkdownContent content={"- [x] done\n- [ ] to do"} />);
+  render(<RichText content={"- [x] done\n- [ ] to do"} />);
   const boxes = screen
     .getAllByRole("checkbox")
     .map((box) => [box.getAttribute("aria-checked"), box.getAttribute("aria-disabled")]);
@@ -97,7 +98,7 @@ test("names of produced files open them, but only in replies", () => {
   const show = (untrusted: boolean) => (
     <FilePreviewProvider value={{ openFilePreview }}>
       <ProducedLinksContext value={[file]}>
-        <MarkdownContent content="See `plan.pdf`, not `other.pdf`." untrustedExternalContent={untrusted} />
+        <RichText content="See `plan.pdf`, not `other.pdf`." untrustedExternalContent={untrusted} />
       </ProducedLinksContext>
     </FilePreviewProvider>
   );
@@ -110,7 +111,7 @@ test("names of produced files open them, but only in replies", () => {
 
 test("links into the application stay in it", async () => {
   const router = await renderInRouter(
-    <MarkdownContent content="[IM](/workspace/im?connect=lark) [notes](/workspace/meetings?day=7)" />,
+    <RichText content="[IM](/workspace/im?connect=lark) [notes](/workspace/meetings?day=7)" />,
   );
   const before = router.state.location.pathname;
   fireEvent.click(screen.getByRole("link", { name: "IM" }));
