@@ -67,6 +67,8 @@ instance.onLaunch((launch) => {
 /** Whoever sends a signal waits a little, but not for ever. */
 const endSoon = () => Promise.race([host.refreshLock.busy, pause(2000)]).then(() => shell.end());
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void endSoon());
+// Whoever started this process also brought the simulated home; without them there is nothing to show.
+process.on("disconnect", () => void endSoon());
 shell.on("browser-lost", ({ reason, returns }) => {
   log(
     "error",

@@ -47,3 +47,16 @@ test("the desktop application starts without a display", async () => {
   expect(await once(child, "exit")).toEqual([0, null]);
   await expect(fetch(ready.browser ?? "")).rejects.toThrow("fetch failed");
 });
+
+test("the application ends when its starter was killed", async () => {
+  const { child, ready } = await start("--headless", "--control");
+  child.kill("SIGKILL");
+  await expect
+    .poll(() =>
+      fetch(ready.browser ?? "").then(
+        () => "runs",
+        () => "ended",
+      ),
+    )
+    .toBe("ended");
+});
