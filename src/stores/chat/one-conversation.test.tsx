@@ -3,6 +3,7 @@ import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
+import { getDraft, useDraftStore } from "./drafts.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
@@ -24,7 +25,10 @@ function readable(message = reply()): string {
 async function open(scenario: Partial<Scenario>) {
   const home = await chatForTest({ sessions: [A, B].map((id) => ({ agent: "main", id })), ...scenario });
   useWorkspaceStore.setState({ currentAgentId: "main" });
-  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  onTestFinished(() => {
+    useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+    useDraftStore.setState(useDraftStore.getInitialState(), true);
+  });
   await chat().loadChatSessionHistory("main", A);
   chat().setActiveConversation(A);
   onTestFinished(chatFlows.startChatConnection());
@@ -115,7 +119,7 @@ test("a page that is loaded anew in the middle of an answer shows all of it once
 });
 
 test("who looks at two conversations in turn has one socket, and both answers are whole", async () => {
-  const { world, frames, device } = await open({ turns: [{ when: "tides", steps: [mid, { say: SPRING }] }] });
+  const { world, frames } = await open({ turns: [{ when: "tides", steps: [mid, { say: SPRING }] }] });
   await chat().sendMessage("Tides?", "main");
   await until(() => readable().length > 5);
   chat().setActiveConversation(B);
@@ -125,8 +129,109 @@ test("who looks at two conversations in turn has one socket, and both answers ar
   await chat().sendMessage("Hello", "main");
   await until(() => readable(reply(B)) === "You said: Hello");
   world.holds.release("mid");
-  await until(() => device.port);
   chat().setActiveConversation(A);
   await until(() => reply()?.agentStatus === "done");
   expect([readable(), frames("chat.send").length]).toEqual([TIDES + SPRING, 2]);
+});
+
+test.each<[when: string, heldAt: object, shown: string[], draft: string]>([
+  ["before the answer has begun", { hold: "mid" }, [], "Tides?"],
+  ["in a sentence", mid, ["Tides?", "High tide is at 14"], ""],
+])("an answer that is stopped %s leaves nothing behind that isn't true", async (_when, step, shown, draft) => {
+  const { world, frames } = await open({
+    turns: [{ when: "tides", steps: [step as { hold: string }, { say: SPRING }] }],
+  });
+  await chat().sendMessage("Tides?", "main");
+  await world.holds.held("mid");
+  await until(() => (shown[1] ? readable() : reply()?.agentStatus));
+  await until(() => !shown[1] || readable() === shown[1]);
+  await chat().cancelCurrentTurn(A);
+  await until(() => chat().turnIdBySession.size === 0);
+  const texts = messages().map((message) => (message.role === "user" ? message.content : readable(message)));
+  expect([texts, getDraft(A), frames("chat.cancel").length]).toEqual([shown, draft, 1]);
+  await chat().loadChatSessionHistory("main", A, { forceTail: true });
+  expect(messages()).toHaveLength(shown.length);
+  await chat().sendMessage("Hello", "main");
+  await until(() => readable() === "You said: Hello");
+});
+
+test("what is written while the agent answers waits its turn, in order, and goes out by itself", async () => {
+  const { world, frames } = await open({ turns: [{ when: "tides", steps: [mid] }] });
+  for (const text of ["Tides?", "One", "Two"]) await chat().sendMessage(text, "main");
+  expect([messages().map(({ userStatus }) => userStatus), chat().messageQueue[A]?.length]).toEqual([
+    ["sending", "queued", "queued"],
+    2,
+  ]);
+  await world.holds.held("mid");
+  world.holds.release("mid");
+  await until(() => readable() === "You said: Two");
+  await until(() => chat().turnIdBySession.size === 0);
+  expect(frames("chat.send").map(({ frame }) => (frame?.data as { content: string }).content)).toEqual([
+    "Tides?",
+    "One",
+    "Two",
+  ]);
+  expect([
+    chat().messageQueue,
+    messages()
+      .map(({ role }) => role.slice(0, 1))
+      .join(""),
+  ]).toEqual([{}, "uauaua"]);
+});
+
+const statusOf = (text: string) => messages().find(({ content }) => content === text)?.userStatus;
+const sendings = (frames: (type: string) => { frame?: { data: unknown } }[]) =>
+  frames("chat.send").map(({ frame }) => (frame?.data as { client_msg_id: string }).client_msg_id);
+
+test("a message whose proof was lost is found in the device's history, and isn't sent again", async () => {
+  const { frames } = await open({ turns: [{ steps: [{ say: TIDES }] }] });
+  await chat().sendMessage("Tides?", "main");
+  chatFlows.disconnectChat();
+  await until(() => frames("chat.send").length > 0);
+  chatFlows.syncChatConnectionToActiveSelection();
+  await until(() => chatFlows.getChatClient().getLastInboundFrameAt() > 0);
+  expect(statusOf("Tides?")).toBe("sending");
+  chatFlows.onDeliveryReceiptTimeout(chat().turnIdBySession.get(A) ?? "");
+  await until(() => readable() === TIDES);
+  expect([statusOf("Tides?"), chat().turnIdBySession.size, frames("chat.send").length]).toEqual(["read", 0, 1]);
+});
+
+test("a message that never arrived says so, and goes out again under the id that it had", async () => {
+  const { frames, device } = await open({});
+  device.drop({ how: "half-open" });
+  await chat().sendMessage("Tides?", "main");
+  expect([statusOf("Tides?"), frames("chat.send").length]).toEqual(["sending", 0]);
+  chatFlows.onDeliveryReceiptTimeout(chat().turnIdBySession.get(A) ?? "");
+  await until(() => statusOf("Tides?") === "failed");
+  const [failed] = messages();
+  await chat().retryMessage(failed?.id ?? "", "main");
+  await until(() => readable() === "You said: Tides?");
+  expect([messages().length, sendings(frames)]).toEqual([2, [failed?.clientMsgId]]);
+});
+
+test.each<[when: string, isOver: boolean]>([
+  ["still answers it", false],
+  ["has answered it", true],
+])("a message that is sent again although the device %s runs once", async (_when, isOver) => {
+  const { world, frames } = await open({ turns: [{ steps: [mid, { say: SPRING }] }] });
+  await chat().sendMessage("Tides?", "main");
+  await until(() => readable().length > 5);
+  if (isOver) {
+    world.holds.release("mid");
+    await until(() => reply()?.agentStatus === "done");
+  }
+  // As another window, or one that was restored, would have it.
+  const [sent] = messages();
+  chat().scrub();
+  const failed = { ...sent!, userStatus: "failed" as const };
+  delete failed.turnId;
+  useChatStore.setState({ messagesByConv: { [A]: [failed] } });
+  chat().setActiveConversation(A);
+  await until(() => chatFlows.getChatClient().isConnected());
+  chatFlows.disconnectChat();
+  useChatStore.setState({ messagesByConv: { [A]: [failed] }, turnIdBySession: new Map() });
+  await chat().retryMessage(failed.id, "main");
+  if (!isOver) world.holds.release("mid");
+  await until(() => reply()?.agentStatus === "done" && readable() === TIDES + SPRING);
+  expect([new Set(sendings(frames)).size, messages().map(({ role }) => role)]).toEqual([1, ["user", "agent"]]);
 });

@@ -2,7 +2,7 @@ import { rememberRetractedTurn } from "../endings/retracted-turns.ts";
 import { agentBubbleHasVisibleOutput } from "../endings/visible-output.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
-import { isUserMessage, messagesPatch, turnToUserMsg } from "../turns.ts";
+import { isPendingTurn, isUserMessage, messagesPatch, turnToUserMsg } from "../turns.ts";
 import { backInComposerPatch, putIntoDraft } from "./back-in-composer.ts";
 
 /**
@@ -16,13 +16,16 @@ export function retractTurn(convId: string, turnId: string): boolean {
   const isReply = ({ role, turnId: own }: (typeof messages)[number]) => role === "agent" && own === turnId;
   if (!question || messages.some((message) => isReply(message) && agentBubbleHasVisibleOutput(message))) return false;
   if (!putIntoDraft(convId, question)) return false;
-  const places = messages.map((message) => (message === question ? 0 : (placeInHistory(message) ?? 0)));
-  rememberRetractedTurn({
-    convId,
-    turnId,
-    minHistoryId: placeInHistory(question) ?? Math.max(0, ...places) + 1,
-    userContent: question.content,
-  });
+  // What never left can't come back with the history.
+  if (!isPendingTurn(turnId)) {
+    const places = messages.map((message) => (message === question ? 0 : (placeInHistory(message) ?? 0)));
+    rememberRetractedTurn({
+      convId,
+      turnId,
+      minHistoryId: placeInHistory(question) ?? Math.max(0, ...places) + 1,
+      userContent: question.content,
+    });
+  }
   useChatStore.setState((state) => ({
     ...messagesPatch(state, convId, (all) => all.filter((message) => message !== question && !isReply(message))),
     ...backInComposerPatch(state, convId, question),

@@ -2,19 +2,27 @@ import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 
-/** Stops the running turn of a conversation. It leaves the conversation when the device has ended it. */
-export async function cancelCurrentTurn(convId: string): Promise<void> {
+/**
+ * Stops the running turn of a conversation, which is free again when the device has ended it. As long as nothing was
+ * answered, the message goes back into the composer.
+ */
+export async function cancelCurrentTurn(
+  convId: string,
+  { restoreComposerState = true }: { restoreComposerState?: boolean } = {},
+): Promise<void> {
   const turnId = getTurnIdForConv(convId);
   const agentId = agentIdForConversation(convId);
   if (!turnId || !agentId) return;
-  if (isPendingTurn(turnId)) {
-    const owner = turnToUserMsg.get(turnId);
-    // It hasn't left yet. What is on the way with it sees that its place is gone.
+  const owner = turnToUserMsg.get(turnId);
+  const isPending = isPendingTurn(turnId);
+  if (!isPending) chatFlows.markTurnCancelling(turnId, () => bailoutCancelledTurn(turnId, convId, agentId));
+  if (restoreComposerState) chatFlows.retractTurn(convId, turnId);
+  if (isPending) {
+    // It hasn't left yet, and whatever brings it on its way sees that its place is gone.
     if (owner) chatFlows.markUserMessageFailed(convId, owner.msgId, turnId);
     chatFlows.drainNextQueued(convId);
     return;
   }
-  chatFlows.markTurnCancelling(turnId, () => bailoutCancelledTurn(turnId, convId, agentId));
   const isFocused = chatFlows.getChatConnectionBinding().sessionId === convId;
   if (!isFocused || !chatFlows.getChatClient().interrupt(turnId)) cancelTargetTurnTransport(agentId, convId, turnId);
 }

@@ -10,6 +10,7 @@ import {
   getTurnIdForConv,
   isUserMessage,
   messagePatch,
+  messagesPatch,
   pendingTurnId,
   turnPatch,
   type TurnOwner,
@@ -94,6 +95,13 @@ function nameTurn(owner: TurnOwner, pendingTurn: string, turnId: string): void {
 export function dispatchQueuedTurn(convId: string, message: Message, historyEpoch: number): void {
   const pendingTurn = pendingTurnId(message.id);
   const agentId = turnToUserMsg.get(pendingTurn)?.agentId ?? "";
+  // It was written before the last answer, and is asked after it.
+  useChatStore.setState((state) =>
+    messagesPatch(state, convId, (messages) => [
+      ...messages.filter((one) => one.id !== message.id),
+      { ...message, userStatus: "sending" },
+    ]),
+  );
   const isSameHistory = () => (useChatStore.getState().historyEpochByConv[convId] ?? 0) === historyEpoch;
   dispatchMessage({ convId, agentId, msgId: message.id }, message).catch((error: unknown) => {
     console.warn("[chat] a waiting message didn't get out:", error);
