@@ -9,6 +9,7 @@ export function startFollowing(): void {
   startChatDraftScopeLifecycle();
   followDevice();
   chatFlows.startChatConnection();
+  chatFlows.startKeepingUnsent();
   startEventsConnection();
   startStreamLivenessSupervisor();
 }

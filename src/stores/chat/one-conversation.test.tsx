@@ -1,7 +1,11 @@
 import { expect, onTestFinished, test } from "vitest";
+import { isRecord } from "#shared/readers.ts";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
 import { until } from "#test/support/until.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { useConnectionStore } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { getDraft, useDraftStore } from "./drafts.ts";
 import { chatFlows } from "./flows.ts";
@@ -34,7 +38,9 @@ async function open(scenario: Partial<Scenario>) {
   onTestFinished(chatFlows.startChatConnection());
   await until(() => chatFlows.getChatClient().isConnected());
   const frames = (type: string) => home.world.journal.entries.filter(({ frame }) => frame?.type === type);
-  return { ...home, frames };
+  /** What the messages that reached the device held. */
+  const sent = (field: string) => frames("chat.send").map(({ frame }) => isRecord(frame?.data) && frame.data[field]);
+  return { ...home, frames, sent };
 }
 
 /** Notes what the reply reads like after each change. */
@@ -156,7 +162,7 @@ test.each<[when: string, heldAt: object, shown: string[], draft: string]>([
 });
 
 test("what is written while the agent answers waits its turn, in order, and goes out by itself", async () => {
-  const { world, frames } = await open({ turns: [{ when: "tides", steps: [mid] }] });
+  const { world, sent } = await open({ turns: [{ when: "tides", steps: [mid] }] });
   for (const text of ["Tides?", "One", "Two"]) await chat().sendMessage(text, "main");
   expect([messages().map(({ userStatus }) => userStatus), chat().messageQueue[A]?.length]).toEqual([
     ["sending", "queued", "queued"],
@@ -166,11 +172,7 @@ test("what is written while the agent answers waits its turn, in order, and goes
   world.holds.release("mid");
   await until(() => readable() === "You said: Two");
   await until(() => chat().turnIdBySession.size === 0);
-  expect(frames("chat.send").map(({ frame }) => (frame?.data as { content: string }).content)).toEqual([
-    "Tides?",
-    "One",
-    "Two",
-  ]);
+  expect(sent("content")).toEqual(["Tides?", "One", "Two"]);
   expect([
     chat().messageQueue,
     messages()
@@ -180,8 +182,6 @@ test("what is written while the agent answers waits its turn, in order, and goes
 });
 
 const statusOf = (text: string) => messages().find(({ content }) => content === text)?.userStatus;
-const sendings = (frames: (type: string) => { frame?: { data: unknown } }[]) =>
-  frames("chat.send").map(({ frame }) => (frame?.data as { client_msg_id: string }).client_msg_id);
 
 test("a message whose proof was lost is found in the device's history, and isn't sent again", async () => {
   const { frames } = await open({ turns: [{ steps: [{ say: TIDES }] }] });
@@ -197,7 +197,7 @@ test("a message whose proof was lost is found in the device's history, and isn't
 });
 
 test("a message that never arrived says so, and goes out again under the id that it had", async () => {
-  const { frames, device } = await open({});
+  const { frames, sent, device } = await open({});
   device.drop({ how: "half-open" });
   await chat().sendMessage("Tides?", "main");
   expect([statusOf("Tides?"), frames("chat.send").length]).toEqual(["sending", 0]);
@@ -206,14 +206,14 @@ test("a message that never arrived says so, and goes out again under the id that
   const [failed] = messages();
   await chat().retryMessage(failed?.id ?? "", "main");
   await until(() => readable() === "You said: Tides?");
-  expect([messages().length, sendings(frames)]).toEqual([2, [failed?.clientMsgId]]);
+  expect([messages().length, sent("client_msg_id")]).toEqual([2, [failed?.clientMsgId]]);
 });
 
 test.each<[when: string, isOver: boolean]>([
   ["still answers it", false],
   ["has answered it", true],
 ])("a message that is sent again although the device %s runs once", async (_when, isOver) => {
-  const { world, frames } = await open({ turns: [{ steps: [mid, { say: SPRING }] }] });
+  const { world, sent } = await open({ turns: [{ steps: [mid, { say: SPRING }] }] });
   await chat().sendMessage("Tides?", "main");
   await until(() => readable().length > 5);
   if (isOver) {
@@ -221,9 +221,9 @@ test.each<[when: string, isOver: boolean]>([
     await until(() => reply()?.agentStatus === "done");
   }
   // As another window, or one that was restored, would have it.
-  const [sent] = messages();
+  const [message] = messages();
   chat().scrub();
-  const failed = { ...sent!, userStatus: "failed" as const };
+  const failed = { ...message!, userStatus: "failed" as const };
   delete failed.turnId;
   useChatStore.setState({ messagesByConv: { [A]: [failed] } });
   chat().setActiveConversation(A);
@@ -233,5 +233,62 @@ test.each<[when: string, isOver: boolean]>([
   await chat().retryMessage(failed.id, "main");
   if (!isOver) world.holds.release("mid");
   await until(() => reply()?.agentStatus === "done" && readable() === TIDES + SPRING);
-  expect([new Set(sendings(frames)).size, messages().map(({ role }) => role)]).toEqual([1, ["user", "agent"]]);
+  expect([new Set(sent("client_msg_id")).size, messages().map(({ role }) => role)]).toEqual([1, ["user", "agent"]]);
+});
+
+test("the first words of a blank chat make one conversation, however fast they come", async () => {
+  const { asked } = await open({});
+  chat().setActiveConversation(null);
+  const sent = await Promise.all(["One", "Two"].map((text) => chat().sendMessage(text, "main")));
+  const [convId = ""] = new Set(sent.map((result) => result?.convId));
+  await until(() => readable(reply(convId)) === "You said: Two");
+  expect([chat().activeConversationId, messages(convId).map(({ role }) => role)]).toEqual([
+    convId,
+    ["user", "agent", "user", "agent"],
+  ]);
+  expect(asked().filter((request) => request === "POST /api/v1/chat/agents/main/sessions")).toHaveLength(1);
+});
+
+test("nothing of another conversation, device or account shows", async () => {
+  const { world, device } = await open({ turns: [{ steps: [mid, { say: SPRING }] }] });
+  await chat().sendMessage("Tides?", "main");
+  await until(() => readable().length > 5);
+  const before = chat();
+  const stray = { type: "text.delta", turn_id: "t", data: { text: "?", session_id: B } } as const;
+  chatFlows.applyChatEvent(stray, { sessionId: A, by: "server" });
+  chatFlows.flushStreamBuffersNow();
+  expect(chat()).toBe(before);
+
+  const next = connectionTo("OTHER", chatFlows.getChatClient());
+  useConnectionStore.setState({ targetSn: "OTHER", phase: "connected", result: next });
+  world.holds.release("mid");
+  await until(() => device.port && !chatFlows.getChatClient().isConnected());
+  expect([chat().messagesByConv, chat().turnIdBySession.size, chat().isTyping]).toEqual([{}, 0, false]);
+});
+
+test("what had not arrived when a window went down is there in the next one", async () => {
+  const { device, frames } = await open({});
+  onTestFinished(chatFlows.startKeepingUnsent());
+  device.drop({ how: "half-open" });
+  await chat().sendMessage("Tides?", "main");
+  await chat().sendMessage("Spring tides?", "main");
+  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
+  chat().scrub();
+  // Another window kept them, and isn't there any more.
+  chatFlows.clearUnsent();
+  storage.setObject(
+    STORAGE_KEYS.unsentMessages,
+    kept.map((one) => ({ ...one, window: "gone" })),
+  );
+  onTestFinished(chatFlows.startKeepingUnsent());
+  await until(() => messages().length === 2);
+  expect(messages().map(({ content, userStatus }) => [content, userStatus])).toEqual([
+    ["Tides?", "failed"],
+    ["Spring tides?", "failed"],
+  ]);
+  chat().setActiveConversation(A);
+  await chat().retryMessage(messages()[0]?.id ?? "", "main");
+  await until(() => readable() === "You said: Tides?");
+  await until(() => (storage.getObject(STORAGE_KEYS.unsentMessages) as object[]).length === 1);
+  expect(frames("chat.send")).toHaveLength(1);
 });

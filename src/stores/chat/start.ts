@@ -5,7 +5,11 @@ import { useChatStore } from "./store.ts";
 
 /** Runs once in every page, when its first screen stands. */
 export async function startChat(): Promise<void> {
-  signOutSteps.fill("scrubChat", async () => (await chatFlowsFilled).scrub());
+  signOutSteps.fill("scrubChat", async () => {
+    const { scrub, clearUnsent } = await chatFlowsFilled;
+    clearUnsent();
+    scrub();
+  });
   busySources.set("turns", () => useChatStore.getState().turnIdBySession.size > 0);
   busySources.set("sendQueue", () =>
     Object.values(useChatStore.getState().messageQueue).some((waiting) => waiting.length > 0),

@@ -42,6 +42,7 @@ export const STORAGE_KEYS = {
   chatDrafts: "morvane_chat_drafts",
   chatScrollMemory: "morvane_chat_scroll_memory",
   retractedTurns: "morvane_retracted_turns",
+  unsentMessages: "morvane_unsent_messages",
   agentImportInflight: "morvane_agent_import_inflight",
   agentImportOrphans: "morvane_agent_import_orphans",
   appInstanceId: "morvane_app_instance_id",

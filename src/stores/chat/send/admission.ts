@@ -9,6 +9,7 @@ import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, QuotedRef } from "../timeline/records.ts";
 import { pendingTurnId, turnPatch } from "../turns.ts";
+import { keepUnsent } from "./unsent.ts";
 
 export type Admission = {
   convId: string;
@@ -43,6 +44,7 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
     ...consumedAttachments(state, message, sourceKey),
     ...(!preserveActive && state.activeConversationId !== convId && conversationActivationPatch(state, convId)),
   });
+  keepUnsent(convId, admitted);
   return admitted;
 }
 

@@ -2,6 +2,7 @@ import { cancelCurrentTurn } from "./cancel.ts";
 import { dispatchQueuedTurn } from "./dispatch.ts";
 import { sendMessage } from "./send-message.ts";
 import { rejectAgentTurnWaiters, resolveAgentTurnByUserMsg, sendToAgent, sendToAgentAndWait } from "./to-agent.ts";
+import { clearUnsent, startKeepingUnsent } from "./unsent.ts";
 import { dispatchTurnIntent } from "./turn-intents.ts";
 
 export const sendFlows = {
@@ -13,4 +14,6 @@ export const sendFlows = {
   resolveAgentTurnByUserMsg,
   rejectAgentTurnWaiters,
   cancelCurrentTurn,
+  startKeepingUnsent,
+  clearUnsent,
 };

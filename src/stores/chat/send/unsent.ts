@@ -1,0 +1,163 @@
+import { canonicalSn } from "#shared/device-serial.ts";
+import { constant, filledText, list, openRecord, record, text, time } from "#shared/readers.ts";
+import { Scope } from "#shared/scope.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { chatFlows } from "../flows.ts";
+import { currentChatPrincipalNamespace } from "../principal.ts";
+import { useChatStore } from "../store.ts";
+import type { Message } from "../timeline/records.ts";
+import { isUnsent } from "../timeline/window.ts";
+import { agentIdForConversation, isUserMessage } from "../turns.ts";
+
+/**
+ * What the user has sent and the device doesn't have for certain is also kept on this computer. When its window is
+ * gone, crashed or loaded anew, the next one shows it as failed. Sent again it goes by the id that it had, so that it
+ * never runs twice.
+ */
+type Place = { owner: string; deviceSn: string };
+type Kept = Place & { at: number; window: string; convId: string; message: Message };
+
+const KEY = STORAGE_KEYS.unsentMessages;
+const MOST_KEPT = 100;
+/** Nobody misses it any more by then. */
+const KEPT_MS = 7 * 24 * 3_600_000;
+const SETTLE_MS = 1000;
+const WINDOW = `morvane-window:${crypto.randomUUID()}`;
+
+const stored = list(
+  record({
+    at: time,
+    window: text(),
+    owner: text(),
+    deviceSn: text(),
+    convId: text(),
+    message: openRecord({ id: filledText(), role: constant("user"), content: text(Infinity), createdAt: text() }),
+  }),
+);
+const readKept = (): Kept[] => (stored(storage.getObject(KEY)) ?? []).filter(({ at }) => at > Date.now() - KEPT_MS);
+
+/** Windows share the entry, so a change is made to what stands there now. */
+function changeKept(change: (kept: Kept[]) => Kept[]): void {
+  try {
+    const before = readKept();
+    const after = change(before).slice(-MOST_KEPT);
+    if (after.length === 0) storage.delete(KEY);
+    else if (after.length !== before.length || after.some((one, at) => one !== before[at])) {
+      storage.setObject(KEY, after);
+    }
+  } catch (error) {
+    console.warn("[chat] an unsent message can't be kept on this computer:", error);
+  }
+}
+
+/** Whose chats on which device. Undefined while that isn't known. */
+function placeNow(): Place | undefined {
+  const deviceSn = canonicalSn(useConnectionStore.getState().targetSn);
+  const owner = currentChatPrincipalNamespace();
+  return owner && deviceSn ? { owner, deviceSn } : undefined;
+}
+const isAt = (kept: Kept, place: Place | undefined) => kept.owner === place?.owner && kept.deviceSn === place.deviceSn;
+
+/** Ids of the messages that this window keeps. */
+const own = new Set<string>();
+
+export function keepUnsent(convId: string, message: Message): void {
+  const place = placeNow();
+  if (!place) return;
+  own.add(message.id);
+  // Pictures for this screen are large, and gone with it.
+  const attachments = message.attachments?.map(({ url: _url, ...attachment }) => attachment);
+  const kept = {
+    ...place,
+    at: Date.now(),
+    window: WINDOW,
+    convId,
+    message: { ...message, ...(attachments && { attachments }) },
+  };
+  changeKept((all) => [...all, kept]);
+}
+
+/** Lets go of what the device has by now, or the user has taken back. */
+function settle(): void {
+  const { messagesByConv } = useChatStore.getState();
+  const place = placeNow();
+  changeKept((all) =>
+    all.filter((kept) => {
+      const messages = messagesByConv[kept.convId];
+      if (!own.has(kept.message.id) || !isAt(kept, place) || !messages) return true;
+      const isStill = messages.some((message) => message.id === kept.message.id && isUnsent(message));
+      if (!isStill) own.delete(kept.message.id);
+      return isStill;
+    }),
+  );
+}
+
+/** The windows that are open now, or undefined where a browser doesn't tell. */
+async function openWindows(): Promise<Set<string | undefined> | undefined> {
+  const locks = globalThis.navigator?.locks as LockManager | undefined;
+  const held = (await locks?.query())?.held;
+  return held && new Set(held.map(({ name }) => name));
+}
+
+/** Shows what windows have left behind that aren't there any more. */
+async function restoreUnsent(): Promise<void> {
+  const open = await openWindows();
+  const place = placeNow();
+  const isLeft = (kept: Kept) => isAt(kept, place) && !own.has(kept.message.id) && !open?.has(kept.window);
+  const left = readKept().filter(isLeft);
+  if (left.length === 0) return;
+  for (const { message } of left) own.add(message.id);
+  const ids = new Set(left.map(({ message }) => message.id));
+  changeKept((all) => all.map((kept) => (ids.has(kept.message.id) ? { ...kept, window: WINDOW } : kept)));
+  useChatStore.setState((state) => {
+    const messagesByConv = { ...state.messagesByConv };
+    for (const { convId, message } of left) {
+      const messages = messagesByConv[convId] ?? [];
+      if (messages.some(isUserMessage(message.clientMsgId ?? message.id))) continue;
+      const { turnId: _turn, ...unsent } = message;
+      messagesByConv[convId] = [...messages, { ...unsent, userStatus: "failed" }];
+    }
+    return { messagesByConv };
+  });
+  // A conversation that begins with such a message is in no list of the device.
+  for (const { convId, message } of left) {
+    const agentId = agentIdForConversation(convId);
+    const isListed = useChatStore.getState().conversationsByAgent[agentId ?? ""]?.some(({ id }) => id === convId);
+    if (!isListed) chatFlows.markConversationActivity(agentId, convId, message.content, { markUnread: false });
+  }
+}
+
+/** Keeps an eye on unsent messages from now on. The result ends that. */
+export function startKeepingUnsent(): () => void {
+  const scope = new Scope();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  scope.add(() => clearTimeout(timer));
+  scope.add(
+    useChatStore.subscribe(({ messagesByConv }, before) => {
+      if (own.size === 0 || timer || messagesByConv === before.messagesByConv) return;
+      timer = setTimeout(() => {
+        timer = undefined;
+        settle();
+      }, SETTLE_MS);
+    }),
+  );
+  const restore = () => void restoreUnsent().catch((error: unknown) => console.warn("[chat]", error));
+  scope.add(
+    useConnectionStore.subscribe(({ phase }, before) => {
+      if (phase !== before.phase && phase === "connected") restore();
+    }),
+  );
+  const locks = globalThis.navigator?.locks as LockManager | undefined;
+  const ended = new Promise<void>((resolve) => scope.add(resolve));
+  locks?.request(WINDOW, () => ended).catch(() => {});
+  restore();
+  return () => scope.end();
+}
+
+/** The account leaves this computer, and its texts with it. */
+export function clearUnsent(): void {
+  own.clear();
+  const owner = currentChatPrincipalNamespace();
+  changeKept((all) => all.filter((kept) => kept.owner !== owner));
+}
