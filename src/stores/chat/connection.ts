@@ -1,5 +1,4 @@
 import type { SocketRole } from "#shared/chat-protocol.ts";
-import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
 import { ChatConnection, type ChatConnectionBinding } from "#src/services/chat-connection.ts";
 import type { ChatClient } from "#src/services/chat-client.ts";
@@ -54,7 +53,6 @@ const connection = new ChatConnection({
 
 /** The socket follows what is shown from now on. The result lets go of it. */
 function startChatConnection(): () => void {
-  let { targetSn: deviceSn } = useConnectionStore.getState();
   const scope = new Scope();
   scope.add(disconnectChat);
   scope.add(
@@ -69,11 +67,6 @@ function startChatConnection(): () => void {
   );
   scope.add(
     useConnectionStore.subscribe((now, before) => {
-      if (now.targetSn && !snMatches(now.targetSn, deviceSn)) {
-        // Agents of two devices may go by the same ids.
-        if (deviceSn) useChatStore.getState().scrub();
-        deviceSn = now.targetSn;
-      }
       if (now.phase !== before.phase || now.result !== before.result) void connection.follow({ anew: true });
     }),
   );

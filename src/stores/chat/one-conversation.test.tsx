@@ -5,9 +5,10 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { until } from "#test/support/until.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
-import { useConnectionStore } from "../connection/index.ts";
+import { type ConnectionResult, useConnectionStore } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
-import { getDraft, useDraftStore } from "./drafts.ts";
+import { getDraft, useDraftStore } from "./drafts/index.ts";
+import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
@@ -31,7 +32,7 @@ async function open(scenario: Partial<Scenario>) {
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => {
     useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
-    useDraftStore.setState(useDraftStore.getInitialState(), true);
+    useDraftStore.getState().clearAll();
   });
   await chat().loadChatSessionHistory("main", A);
   chat().setActiveConversation(A);
@@ -259,6 +260,7 @@ test("nothing of another conversation, device or account shows", async () => {
   chatFlows.flushStreamBuffersNow();
   expect(chat()).toBe(before);
 
+  onTestFinished(followDevice());
   const next = connectionTo("OTHER", chatFlows.getChatClient());
   useConnectionStore.setState({ targetSn: "OTHER", phase: "connected", result: next });
   world.holds.release("mid");
@@ -266,21 +268,35 @@ test("nothing of another conversation, device or account shows", async () => {
   expect([chat().messagesByConv, chat().turnIdBySession.size, chat().isTyping]).toEqual([{}, 0, false]);
 });
 
-test("what had not arrived when a window went down is there in the next one", async () => {
+test.each<[when: string, leave: (device: string) => void]>([
+  [
+    "a window went down",
+    () => {
+      const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
+      chat().scrub();
+      chatFlows.clearUnsent();
+      const left = kept.map((one) => ({ ...one, window: "gone" }));
+      storage.setObject(STORAGE_KEYS.unsentMessages, left);
+      onTestFinished(chatFlows.startKeepingUnsent());
+    },
+  ],
+  [
+    "the user went to another device",
+    (deviceSn) => {
+      useConnectionStore.setState({ phase: "discovering", targetSn: "OTHER", result: null });
+      expect(chat().messagesByConv).toEqual({});
+      useConnectionStore.setState({ phase: "connected", targetSn: deviceSn, result: here });
+    },
+  ],
+])("what had not arrived when %s is there again, and arrives once", async (_when, leave) => {
   const { device, frames } = await open({});
+  here = useConnectionStore.getState().result;
+  onTestFinished(followDevice());
   onTestFinished(chatFlows.startKeepingUnsent());
   device.drop({ how: "half-open" });
   await chat().sendMessage("Tides?", "main");
   await chat().sendMessage("Spring tides?", "main");
-  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
-  chat().scrub();
-  // Another window kept them, and isn't there any more.
-  chatFlows.clearUnsent();
-  storage.setObject(
-    STORAGE_KEYS.unsentMessages,
-    kept.map((one) => ({ ...one, window: "gone" })),
-  );
-  onTestFinished(chatFlows.startKeepingUnsent());
+  leave(device.sn);
   await until(() => messages().length === 2);
   expect(messages().map(({ content, userStatus }) => [content, userStatus])).toEqual([
     ["Tides?", "failed"],
@@ -292,3 +308,4 @@ test("what had not arrived when a window went down is there in the next one", as
   await until(() => (storage.getObject(STORAGE_KEYS.unsentMessages) as object[]).length === 1);
   expect(frames("chat.send")).toHaveLength(1);
 });
+let here: ConnectionResult | null = null;

@@ -1,9 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
-import { useConnectionStore } from "../connection/index.ts";
 import { newAgentDraftKey } from "./composer-keys.ts";
-import { captureDraftScope, getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
-import { followDevice } from "./follow-device.ts";
+import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
@@ -26,15 +24,6 @@ async function writing() {
   useChatStore.setState({ messagesByConv, activeConversationId: SESSION });
   return device;
 }
-
-test("another device has other chats; what was still to be sent waits in its composer", async () => {
-  await writing();
-  onTestFinished(followDevice());
-  const before = captureDraftScope();
-  useConnectionStore.setState({ result: null, targetSn: "MVT2" });
-  expect([useChatStore.getState().messagesByConv, getDraft(SESSION)]).toEqual([{}, ""]);
-  expect(getDraft(SESSION, before)).toBe("Text 2\nText 3\ntyped");
-});
 
 test("what was still to be sent in a chat that another client deletes goes into the agent's next chat", async () => {
   const { sn } = await writing();

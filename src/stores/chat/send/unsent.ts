@@ -78,15 +78,17 @@ export function keepUnsent(convId: string, message: Message): void {
   changeKept((all) => [...all, kept]);
 }
 
-/** Lets go of what the device has by now, or the user has taken back. */
+/** Lets go of what the device has by now, and of what the user has taken back or deleted with its conversation. */
 function settle(): void {
-  const { messagesByConv } = useChatStore.getState();
+  const { messagesByConv, locallyDeletedSessionIds } = useChatStore.getState();
   const place = placeNow();
   changeKept((all) =>
     all.filter((kept) => {
+      if (!own.has(kept.message.id) || !isAt(kept, place)) return true;
       const messages = messagesByConv[kept.convId];
-      if (!own.has(kept.message.id) || !isAt(kept, place) || !messages) return true;
-      const isStill = messages.some((message) => message.id === kept.message.id && isUnsent(message));
+      const isStill = messages
+        ? messages.some((message) => message.id === kept.message.id && isUnsent(message))
+        : !locallyDeletedSessionIds.includes(kept.convId);
       if (!isStill) own.delete(kept.message.id);
       return isStill;
     }),
@@ -103,9 +105,12 @@ async function openWindows(): Promise<Set<string | undefined> | undefined> {
 /** Shows what windows have left behind that aren't there any more. */
 async function restoreUnsent(): Promise<void> {
   const open = await openWindows();
+  settle();
   const place = placeNow();
-  const isLeft = (kept: Kept) => isAt(kept, place) && !own.has(kept.message.id) && !open?.has(kept.window);
-  const left = readKept().filter(isLeft);
+  const { messagesByConv } = useChatStore.getState();
+  // This window may have worked with another device meanwhile.
+  const isOurs = ({ convId, message }: Kept) => own.has(message.id) && !messagesByConv[convId];
+  const left = readKept().filter((kept) => isAt(kept, place) && (isOurs(kept) || !open?.has(kept.window)));
   if (left.length === 0) return;
   for (const { message } of left) own.add(message.id);
   const ids = new Set(left.map(({ message }) => message.id));

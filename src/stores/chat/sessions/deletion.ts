@@ -57,5 +57,5 @@ export function acceptDeletion(sessionId: string): void {
 }
 
 /** What the user wrote in a conversation and the device doesn't have. */
-export const unsentTexts = (sessionId: string): string[] =>
+const unsentTexts = (sessionId: string): string[] =>
   (useChatStore.getState().messagesByConv[sessionId] ?? []).filter(isUnsent).map(({ content }) => content.trim());
