@@ -60,7 +60,9 @@ export function pageObject<Table extends Group<string, object>>(
 }
 
 function answerOf(member: Answering, channel: string, answer: unknown): unknown {
-  return member.answers ? (member.answers(answer) ?? refusalOf(member, channel)) : undefined;
+  const read = member.answers?.(answer);
+  // "Null" is an answer, too.
+  return read === undefined && member.answers ? refusalOf(member, channel) : read;
 }
 
 function refusalOf(member: Answering, channel: string): unknown {

@@ -2,7 +2,12 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { captureDeviceSessionScope } from "#src/services/local-server/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
-import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "./index.ts";
+import {
+  currentDesktopBaseUrl,
+  getCurrentLocalServerClient,
+  makeConnectionGuard,
+  useConnectionStore,
+} from "./index.ts";
 
 const EXCHANGE = "POST /api/v1/auth/exchange";
 const state = () => useConnectionStore.getState();
@@ -35,6 +40,9 @@ test("a connection stands with its client and its session; letting go ends both"
   await connecting;
   expect(state()).toMatchObject({ phase: "connected", result: { deviceSn: study.sn, mode: "lan" } });
   expect(captureDeviceSessionScope(getCurrentLocalServerClient())?.isCurrent()).toBe(true);
+
+  expect(await currentDesktopBaseUrl(study.sn)).toBe(`http://${study.host}:9090`);
+  await expect(currentDesktopBaseUrl("NOBODY")).rejects.toThrow("No verified device route");
 
   const isOver = makeConnectionGuard(study.sn);
   expect(isOver()).toBe(false);
