@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import { snMatches } from "#shared/device-serial.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import type { DeviceBinding } from "#src/services/devices/index.ts";
 import {
@@ -12,6 +12,7 @@ import {
   ConnectionManager,
   type ConnectionResult,
   isAccessDenied,
+  NoWayError,
   prepareDesktopConnection,
 } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -88,6 +89,8 @@ export function connectionActions(
         phase: "failed",
         phaseDetail: deviceFailureText(error) ?? "",
         error: error instanceof Error ? error.message : String(error),
+        // A way that never was isn't told as lost.
+        ...(error instanceof NoWayError && desktop() && { routesBySn: withoutRoute(deviceSn) }),
       };
     }
     if (running !== attempt) return;
@@ -96,6 +99,11 @@ export function connectionActions(
     // First the session: who hears of the connection begins work under it.
     if (next.result) activateDeviceSession(next.result.client, tokenStorage.getUserSub());
     store.setState(next);
+  }
+
+  function withoutRoute(deviceSn: string): ConnectionState["routesBySn"] {
+    const { routesBySn } = store.getState();
+    return { [canonicalSn(deviceSn) ?? deviceSn]: null, ...routesBySn };
   }
 
   return {

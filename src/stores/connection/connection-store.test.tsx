@@ -55,6 +55,17 @@ test("a connection stands with its client and its session; letting go ends both"
   ]);
 });
 
+test("a device that was never found is known to be away", async () => {
+  const { study } = await twoDevices();
+  study.lan = false;
+  await study.settled();
+  const triedLocally = vi.fn();
+  await state().connect(study.sn, { onLocalNetworkFailure: triedLocally });
+  expect(state()).toMatchObject({ phase: "failed", routesBySn: { [study.sn]: null } });
+  expect(state().phaseDetail).toContain("Check that it's on");
+  expect(triedLocally).toHaveBeenCalledOnce();
+});
+
 test("the device that was asked for last is the one that is connected", async () => {
   const { home, study, cabin } = await twoDevices();
   study.fail(EXCHANGE, { hold: "slow" });

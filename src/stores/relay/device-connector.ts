@@ -49,7 +49,10 @@ export class DeviceConnector {
     const { epoch } = this.#list;
     const wish = this.#wish;
     const preferred = storage.getString(STORAGE_KEYS.preferredDeviceSn);
-    for (const binding of orderInitialBindings(bindings, preferred).slice(0, MOST_TRIED_AT_START)) {
+    const ordered = orderInitialBindings(bindings, preferred);
+    // When none answers, it's the first one that the page goes on waiting for.
+    const tried = [...ordered.slice(0, MOST_TRIED_AT_START), ...ordered.slice(0, ordered.length > 1 ? 1 : 0)];
+    for (const binding of tried) {
       if (this.#list.epoch !== epoch || this.#wish !== wish) return false;
       const { device_sn: sn } = binding;
       if (!this.#list.devices.some(({ device_sn }) => snMatches(device_sn, sn))) continue;

@@ -1,4 +1,5 @@
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { DEFAULT_LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
@@ -31,6 +32,10 @@ function published(binding: DeviceBinding): BoundDevice[] {
   return [{ sn, shape: "device", addresses, peerId: peer_id || getCachedPeerId(sn) || null }];
 }
 
+/** The cloud may have no peer id for a device, and is asked for the list often. */
+const LOOK_UP_AGAIN_MS = 5 * 60_000;
+const lookedUp = new BoundedMap<string, number>(64);
+
 /**
  * Tells the host which devices there are, so that it keeps ways to them. Peer ids that are still unknown follow while
  * the list is the newest one.
@@ -47,6 +52,8 @@ export function syncDesktopBindings(
   );
 
   const lookUp = async (sn: string) => {
+    if (performance.now() - (lookedUp.get(sn) ?? -Infinity) < LOOK_UP_AGAIN_MS) return;
+    lookedUp.set(sn, performance.now());
     try {
       const peerId = await fetchPeerIdBySn(sn);
       if (!peerId || !isNewest()) return;

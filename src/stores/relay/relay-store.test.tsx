@@ -55,6 +55,17 @@ test("a signed-in page gets to its first device by itself, and begins with it th
   await expect.poll(() => relay().devices).toHaveLength(2);
 });
 
+test("a page that starts without the cloud gets to its device as soon as there is one", async () => {
+  const { study, home } = await openPage();
+  home.clouds.Global.fail("GET /api/vorn/v1/devices", "reset");
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  expect([connection().targetSn, relay().devicesError]).toEqual([null, expect.any(String)]);
+  window.dispatchEvent(new Event("online"));
+  await expect.poll(connectedSn).toBe(study.sn);
+  expect(relay().devicesError).toBeNull();
+});
+
 test("of ten quick switches the last one counts, and no device answers in another one's place", async () => {
   const { study, cabin } = await openPage();
   onTestFinished(startBoundDevices());

@@ -41,7 +41,10 @@ async function begin(): Promise<void> {
     return;
   }
   const { authoritative, bindings } = await list.refresh();
-  if (authoritative && list.epoch === epoch) await connector.connectFirstReachable(bindings);
+  if (list.epoch !== epoch) return;
+  if (authoritative) await connector.connectFirstReachable(bindings);
+  // Nobody knows the devices yet, so the next look at the cloud is another start.
+  else start = undefined;
 }
 
 function lastDevice(): DeviceBinding | undefined {
@@ -81,11 +84,13 @@ function followCloud(scope: Scope): void {
     const isSeen = document.visibilityState === "visible" && navigator.onLine && tokenStorage.hasSession();
     if (!isSeen || performance.now() - lookedAt < pauseMs) return;
     lookedAt = performance.now();
-    list.look().catch((error: unknown) => console.info("[relay] the cloud tells no devices now:", error));
+    const look = start ? list.look() : initRelayStore();
+    look.catch((error: unknown) => console.info("[relay] the cloud tells no devices now:", error));
   };
   const timer = setInterval(lookAfter, EVERY_MS, 0);
   scope.add(() => clearInterval(timer));
   listen(scope, window, "focus", () => lookAfter(AGAIN_MS));
+  listen(scope, window, "online", () => lookAfter(0));
   listen(scope, document, "visibilitychange", () => lookAfter(AGAIN_MS));
 }
 

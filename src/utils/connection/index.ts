@@ -9,6 +9,7 @@ export {
   verifyEndpointIdentity,
 } from "./identity-gate.ts";
 export { discoverLanDevices } from "./lan-discovery.ts";
+export { NoWayError } from "./no-way-error.ts";
 export { isSameRoute, prepareDesktopConnection } from "./prepare-desktop-connection.ts";
 export { isAccessDenied, type PresenceOutcome, type PresenceVerdict } from "./presence.ts";
 export { registerDeviceUnboundHandler, reportDeviceUnboundObserved } from "./unbound-device.ts";
