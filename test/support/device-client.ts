@@ -11,7 +11,8 @@ import { deviceForTest } from "./device-for-test.ts";
 export async function clientForTest(options: Partial<DeviceOptions> = {}) {
   const files = await mkdtemp(join(tmpdir(), "device-files-"));
   onTestFinished(() => rm(files, { recursive: true, force: true }));
-  const { device, token, world } = await deviceForTest({ files, ...options });
+  const home = await deviceForTest({ files, ...options });
+  const { device, token, world } = home;
   const client = createLocalServerClient(device.host, device.sn);
   keepToken(device.sn, token, Date.now() / 1000 + 3600);
   onTestFinished(() => clearLocalServerTokens());
@@ -20,6 +21,8 @@ export async function clientForTest(options: Partial<DeviceOptions> = {}) {
     device,
     world,
     client,
+    /** A socket as another window of the same application has it. */
+    open: (...given: Parameters<typeof home.open>) => home.open(...given),
     /** The next request to this address gets this as the data of its answer. */
     answer: (request: string, data: unknown) => device.fail(request, { status: 200, json: { code: 200, data } }),
     /** What reached the device, without the exchange of the token. */

@@ -2,12 +2,14 @@ import { startEventsConnection } from "./account-events/index.ts";
 import { startChatDraftScopeLifecycle } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
 import { followDevice } from "./follow-device.ts";
+import { followOtherWindows } from "./sessions/other-windows.ts";
 import { startStreamLivenessSupervisor } from "./liveness.ts";
 
 /** What keeps the chats right for as long as the page lives. */
 export function startFollowing(): void {
   startChatDraftScopeLifecycle();
   followDevice();
+  followOtherWindows();
   chatFlows.startChatConnection();
   chatFlows.startKeepingUnsent();
   startEventsConnection();

@@ -6,6 +6,7 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { toAgentFromLocal, useWorkspaceStore } from "../../workspace/index.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
+import { chatFlows } from "../flows.ts";
 import { useGoalStateStore } from "../goal-state.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -113,4 +114,15 @@ test("an agent that was deleted elsewhere leaves at once, with its conversations
   onAgentDeleted({ type: "agent.deleted", data: { agent_id: "main" } });
   expect(told).toEqual([{ agentId: "main", replacementAgentId: "scout" }]);
   expect([useWorkspaceStore.getState().currentAgentId, chat().conversationsByAgent]).toEqual(["scout", {}]);
+});
+
+test("what is asked in another window comes here, too, with its answer", async () => {
+  const { open } = await windowOn("a");
+  useWorkspaceStore.setState({ currentAgentId: "main" });
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  onTestFinished(chatFlows.startChatConnection());
+  const other = open("chat", { agent_id: "main", session_id: id("a") });
+  await other.send("chat.send", { turn_id: "turn-9", content: "Tides?", client_msg_id: "m-9" });
+  await until(() => texts("a")?.at(-1) === "You said: Tides?");
+  expect(texts("a")).toEqual(["?", "Answer of a", "Tides?", "You said: Tides?"]);
 });

@@ -7,7 +7,8 @@ import { clampSessionTitle, type Conversation } from "../converters/conversation
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
-import { beginChange, type ConversationChange } from "./changes-under-way.ts";
+import { beginChange, changesUnderWay, type ConversationChange } from "./changes-under-way.ts";
+import { tellOtherWindows } from "./other-windows.ts";
 import { conversationPatch } from "./rows.ts";
 
 /** The device hears of the changes to one conversation in their order. */
@@ -84,6 +85,7 @@ export async function setConversationPinned(agentId: string, sessionId: string, 
       shown: { isPinned },
       send: (client) => client.setChatSessionPinned(agentId, sessionId, isPinned),
     });
+    tellOtherWindows(agentId, sessionId, { isPinned });
     return true;
   } catch (error) {
     console.warn("[chat] setChatSessionPinned failed, rolling back:", error);
@@ -95,6 +97,8 @@ export async function setConversationPinned(agentId: string, sessionId: string, 
 }
 
 export async function markConversationRead(agentId: string, sessionId: string): Promise<void> {
+  // Several sockets tell of the same answer.
+  if (changesUnderWay(sessionId).isRead) return;
   if (!useConnectionStore.getState().result) return write(agentId, sessionId, { isRead: true });
   try {
     await changeSession({
@@ -103,6 +107,7 @@ export async function markConversationRead(agentId: string, sessionId: string): 
       shown: { isRead: true },
       send: (client) => client.markChatSessionRead(agentId, sessionId),
     });
+    tellOtherWindows(agentId, sessionId, { isRead: true });
   } catch (error) {
     console.warn("[chat] markChatSessionRead failed:", error);
   }
