@@ -77,10 +77,11 @@ function reject(reason: string): undefined {
 
 /** Only what the device can't have stored in the old transcript stays. */
 function forgetTranscript(convId: string): void {
+  const messages = useChatStore.getState().messagesByConv[convId];
+  if (!messages) return;
   const runningTurn = getTurnIdForConv(convId);
   const stays = (message: Message) =>
     isUnsent(message) || isRunning(message) || (runningTurn !== null && message.turnId === runningTurn);
-  const messages = useChatStore.getState().messagesByConv[convId] ?? [];
   const gone = messages.filter((message) => !stays(message));
   useChatStore.setState(({ messagesByConv, historyDeltaCursorByConv }): Partial<ChatState> => {
     const { [convId]: _cursor, ...cursors } = historyDeltaCursorByConv;

@@ -39,8 +39,10 @@ test("a message from long ago is found, and from there one reads on to the newes
   expect([messages().length, texts().at(-1) === "Answer 1499"]).toEqual([50, false]);
 
   // Who reads in the past stays there, whatever comes in.
+  const past = messages();
   await load();
-  expect(messages()).toHaveLength(50);
+  await chat().loadChatSessionHistory("main", SESSION, { forceTail: true, preserveActiveConversation: true });
+  expect(messages()).toBe(past);
 
   while (windowGaps(messages()).newerAfter) expect(await chat().loadNewerHistory(SESSION)).toBe(true);
   expect([messages().length, texts().at(-1), windowGaps(messages()).older]).toEqual([2000, "Answer 1499", true]);

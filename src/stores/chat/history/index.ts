@@ -1,5 +1,6 @@
+import { loadAroundMessage } from "./around.ts";
+import { loadChatSessionHistory, loadIncrementalHistory } from "./open.ts";
 import { loadNewerHistory, loadOlderHistory, loadTurnActivities } from "./pages.ts";
-import { loadAroundMessage, loadChatSessionHistory, loadIncrementalHistory } from "./window.ts";
 
 export const historyFlows = {
   loadChatSessionHistory,

@@ -7,7 +7,7 @@ import { windowGaps } from "../timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { foldHistory } from "./fold.ts";
 import { isLoading, load } from "./loads.ts";
-import { loadChatSessionHistory, PAGE } from "./window.ts";
+import { loadTail, PAGE } from "./tail.ts";
 
 const ACTIVITIES = 200;
 const MOST_ACTIVITY_PAGES = 10;
@@ -46,7 +46,7 @@ async function loadPage(
   });
   if (!isLoading(page, convId)) mark(convId, page, false);
   if (outcome !== "outdated") return outcome === "loaded";
-  return loadChatSessionHistory(agentId, convId, { preserveActiveConversation: true });
+  return loadTail(agentId, convId);
 }
 
 const mark = (convId: string, page: "older" | "newer", isOn: boolean) =>

@@ -76,10 +76,19 @@ export const confirmConversationAvailable = (sessionId: string, seen: HistoryLoa
       : {},
   );
 
-/** Asks the device whether it has the conversation. It can't be asked yet. */
-export const confirmChatSession = (
-  _client: LocalServerClient,
-  _agentId: string,
-  _sessionId: string,
-  _isCurrent: () => boolean,
-): Promise<void> => Promise.reject(new Error("conversation_metadata_unavailable"));
+/** Settles when the device has shown that it has the conversation; fails otherwise. */
+export async function confirmChatSession(
+  client: LocalServerClient,
+  agentId: string,
+  sessionId: string,
+  isCurrent: () => boolean,
+): Promise<void> {
+  const assertCurrent = () => {
+    if (!isCurrent() || useChatStore.getState().historyFailureWindowOverflow)
+      throw new Error("conversation_settings_context_changed");
+  };
+  assertCurrent();
+  const { id, agent_id: owner = agentId } = await client.getChatSession(agentId, sessionId);
+  assertCurrent();
+  if (id !== sessionId || owner !== agentId) throw new Error("conversation_settings_scope_mismatch");
+}

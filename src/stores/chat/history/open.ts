@@ -1,0 +1,44 @@
+import { conversationActivationPatch } from "../activation.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { windowGaps } from "../timeline/window.ts";
+import { agentIdForConversation } from "../turns.ts";
+import { catchUp } from "./delta.ts";
+import type { LoadOptions } from "./loads.ts";
+import { loadTail } from "./tail.ts";
+
+/** Shows the newest messages of a conversation, or what changed in it since it was shown. True when it is right. */
+export async function loadChatSessionHistory(
+  agentId: string,
+  convId: string,
+  options: LoadOptions = {},
+): Promise<boolean> {
+  const { messagesByConv, historyDeltaCursorByConv } = useChatStore.getState();
+  const messages = messagesByConv[convId];
+  // Who reads in the past stays there.
+  const isInPast = messages !== undefined && windowGaps(messages).newerAfter !== undefined;
+  const isThere = isInPast || (messages !== undefined && historyDeltaCursorByConv[convId] !== undefined);
+  if (!options.preserveActiveConversation)
+    useChatStore.setState((state) => ({
+      ...(state.activeConversationId !== convId && conversationActivationPatch(state, convId)),
+      loadingHistory: !isThere,
+    }));
+  const overflow = chatFlows.pendingCronOverflow(convId);
+  const wantsTail = options.forceTail && !(isInPast && options.preserveActiveConversation);
+  const isRight = await (isThere && !wantsTail ? catchUp : loadTail)(agentId, convId, options);
+  if (isRight) chatFlows.maybeFlushCronAfterHistory(convId, overflow);
+  if (isRight && !options.preserveActiveConversation) markShownAsRead(agentId, convId);
+  return isRight;
+}
+
+/** Who opens a conversation has seen what is new in it. */
+function markShownAsRead(agentId: string, convId: string): void {
+  const { activeConversationId, conversationsByAgent } = useChatStore.getState();
+  const isUnread = conversationsByAgent[agentId]?.some(({ id, isRead }) => id === convId && isRead === false);
+  if (isUnread && activeConversationId === convId) void chatFlows.markConversationRead(agentId, convId);
+}
+
+export async function loadIncrementalHistory(convId: string): Promise<void> {
+  const agentId = agentIdForConversation(convId);
+  if (agentId) await loadChatSessionHistory(agentId, convId, { preserveActiveConversation: true });
+}
