@@ -8,5 +8,7 @@ export const buildSettings = {
   packaged: false,
   /** The edition that was compiled in; without one the environment names it. */
   edition: undefined as string | undefined,
+  /** Where newer versions of the application lie. */
+  updateFeed: "http://127.0.0.1:9/updates",
   supportAddress: "support@morvane.example",
 };

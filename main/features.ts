@@ -7,4 +7,6 @@ export { deviceFiles } from "./device-download/feature.ts";
 export { files } from "./files/files.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
 export { socialAuth } from "./social-auth/feature.ts";
+export { globalShortcut } from "./shortcuts/global-shortcut.ts";
+export { updates } from "./updates/updates.ts";
 export { network } from "./network/network.ts";

@@ -59,6 +59,7 @@ export type Native = {
   readonly tray?: Tray;
   readonly shortcuts?: Shortcuts;
   readonly applicationMenu?: ApplicationMenu;
+  readonly updater?: Updater;
   readonly addressHandler?: AddressHandler;
   /** Hands an address to the application that the system has for it. Answers whether the system took it. */
   openOutside(address: string): Promise<boolean>;
@@ -117,6 +118,25 @@ export type Shortcuts = {
 };
 
 export type ApplicationMenu = { set(items: readonly MenuItem[]): void };
+
+/**
+ * Replaces the whole application by a newer one of a feed. It does nothing by itself, never goes back to an older
+ * version, and loads updates whole.
+ */
+export type Updater = {
+  readonly channel: string;
+  /** Hears what the following calls lead to. */
+  on(listener: (event: UpdaterEvent) => void): Off;
+  check(feed: string): Promise<void>;
+  download(): Promise<void>;
+  /** What happens with the downloaded update once this process has ended. */
+  atEnd(what: "nothing" | "install" | "install-and-start"): void;
+};
+export type UpdaterEvent =
+  | { kind: "checking" | "not-available" }
+  | { kind: "available" | "downloaded"; version: string }
+  | { kind: "progress"; progress: unknown }
+  | { kind: "error"; message: string };
 
 export type AddressHandler = {
   isDefault(scheme: string, launch?: Launch): Promise<boolean>;

@@ -59,13 +59,17 @@ export class Relaunch {
     this.#transfers.push(running);
   }
 
+  runningTransfers(): number {
+    return this.#transfers.reduce((total, count) => total + count(), 0);
+  }
+
   prepareWith(preparation: QuitPreparation): void {
     this.#preparations.push(preparation);
   }
 
   /** Asked by the page. False when something keeps the application running; the user has then read why. */
   async request(parent: ShellWindow | undefined): Promise<boolean> {
-    const running = this.#transfers.reduce((total, count) => total + count(), 0);
+    const running = this.runningTransfers();
     if (running === 0) return this.relaunch(parent);
     await this.#warn(parent, {
       title: "暂时无法重启",
@@ -77,6 +81,11 @@ export class Relaunch {
   }
 
   async relaunch(parent: ShellWindow | undefined): Promise<boolean> {
+    return this.endWith(parent, () => this.#shell.startAgainAfterEnd());
+  }
+
+  /** Ends the application once everything is written, and does one more thing when nothing can refuse any more. */
+  async endWith(parent: ShellWindow | undefined, last: () => void): Promise<boolean> {
     const answers = await Promise.all(this.#preparations.map(({ prepare }) => prepare()));
     const prepared = this.#preparations.filter((_, at) => answers[at]);
     const goOn = () => Promise.all(prepared.map(({ cancel }) => cancel()));
@@ -85,7 +94,7 @@ export class Relaunch {
       await this.#warn(parent, blockedCopy(this.#locale));
       return false;
     }
-    const off = this.#shell.on("will-quit", () => this.#shell.startAgainAfterEnd());
+    const off = this.#shell.on("will-quit", last);
     if (await this.#quit.ask()) return true;
     off();
     await goOn();

@@ -23,6 +23,8 @@ export type MainWindowSurroundings = {
   >;
 };
 
+type StateListener = (change: { now: WindowState; before: WindowState }, window: ShellWindow) => void;
+
 /**
  * The window with the application's own screens. Most systems show them all in one window that changes its looks. On
  * Windows the workspace has a native window of its own, and moving between it and the onboarding replaces the window.
@@ -30,6 +32,7 @@ export type MainWindowSurroundings = {
 export class MainWindow {
   readonly transition: MainWindowTransition;
   readonly handoffs = new GuideWindowHandoffs();
+  readonly #stateListeners = new Set<StateListener>();
   readonly #around: MainWindowSurroundings;
   readonly #nativeWorkspace: boolean;
   #window: ShellWindow | undefined;
@@ -70,6 +73,19 @@ export class MainWindow {
     if (window.state.mode === "minimized") window.setMode("normal");
     // A window that waits for its first picture shows itself.
     if (window.state.visible) window.show();
+  }
+
+  /** Hides the window when it is in front, and brings it there otherwise. */
+  toggle(): void {
+    const { state } = this.#window ?? {};
+    if (state?.visible && state.focused && state.mode !== "minimized") this.#window?.hide();
+    else if (this.#window && !state?.visible) this.#window.show();
+    else this.focus();
+  }
+
+  /** Hears the state of whatever window is the main one. */
+  onState(listener: StateListener): void {
+    this.#stateListeners.add(listener);
   }
 
   setPresentation(presentation: Presentation, pageDrawsShadow = false): boolean {
@@ -155,6 +171,7 @@ export class MainWindow {
     window.on("ready", () => this.#ready(window));
     window.on("closed", () => this.#closed(window, onboarding));
     window.on("state", ({ now, before }) => {
+      for (const listener of this.#stateListeners) listener({ now, before }, window);
       const { onMaximizedChanged, onFullScreenChanged } = this.#around.events;
       const changed = (mode: WindowState["mode"]) => (now.mode === mode) !== (before.mode === mode);
       if (changed("maximized")) onMaximizedChanged(now.mode === "maximized", window);

@@ -1,7 +1,7 @@
 import type { Native } from "../services.ts";
 import type { Look, Platform } from "../shell.ts";
 
-type Service = Exclude<keyof Native, "openOutside" | "reveal">;
+type Service = Exclude<keyof Native, "openOutside" | "reveal" | "updater">;
 
 /** What a shell usually can on each system. */
 export const manners: Record<Platform, { looks: readonly Look[]; services: readonly Service[] }> = {

@@ -16,7 +16,7 @@ type RecordedServices = {
 export function recordServices(note: Note, answers: PlayedAnswers, offered: readonly Service[]): RecordedServices {
   const nothing = () => {};
   const pressListeners = new Set<(pressed: Pressed) => void>();
-  const all: Required<Native> = {
+  const all: Required<Omit<Native, "updater">> = {
     openOutside: async (address) => {
       note("open outside", address);
       return true;

@@ -1,19 +1,11 @@
 import { desktop } from "#src/utils/desktop.ts";
 
-type UpdateState = { phase: string };
-/** The application's updater, as far as this host has one. */
-type AppUpdater = {
-  checkForAppUpdate?: () => Promise<UpdateState>;
-  downloadAppUpdate?: () => Promise<UpdateState>;
-  installAppUpdate?: () => Promise<unknown>;
-};
-
 /**
  * Brings this application up to a device that speaks a newer version. It ends in the updater, or in a reload that takes
  * up pages which are ready.
  */
 export async function requestAppUpgradeForContractMismatch(reload = () => location.reload()): Promise<void> {
-  const updater = (desktop() ?? {}) as AppUpdater;
+  const updater = desktop() ?? {};
   try {
     let state = await updater.checkForAppUpdate?.();
     if (state?.phase === "available" && updater.downloadAppUpdate) state = await updater.downloadAppUpdate();

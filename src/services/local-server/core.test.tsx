@@ -115,9 +115,9 @@ test("an application that is too old for its device updates itself, or takes up 
     downloadAppUpdate: step("download", "downloaded"),
     installAppUpdate: step("install", "restarting"),
   };
-  globalThis.desktop = updater as DesktopBridge;
+  globalThis.desktop = updater as unknown as DesktopBridge;
   await upgrade();
-  globalThis.desktop = { ...updater, downloadAppUpdate: step("download", "error") } as DesktopBridge;
+  globalThis.desktop = { ...updater, downloadAppUpdate: step("download", "error") } as unknown as DesktopBridge;
   await upgrade();
   expect(steps).toEqual(["reload", "check", "download", "install", "check", "download", "reload"]);
 });

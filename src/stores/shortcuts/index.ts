@@ -1,11 +1,63 @@
 import { create } from "zustand";
+import { dictionary } from "#shared/readers.ts";
+import { sameBinding, type ShortcutBinding, shortcutOrNone } from "#shared/shortcut-binding.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { definitionOf, getDefaultShortcutBinding, type ShortcutAction, shortcutActions } from "./definitions.ts";
 
-export type ShortcutBinding = { code: string; primary: boolean; control: boolean; alt: boolean; shift: boolean };
+export * from "./binding.ts";
+export * from "./definitions.ts";
 
-/** The shortcuts of the pages. None can be set yet. */
-export const useShortcutStore = create(() => ({
-  getBinding: (_action: "new-session"): ShortcutBinding | null => null,
+/** What differs from the defaults; null for an action without keys. */
+type Chosen = Partial<Record<ShortcutAction, ShortcutBinding | null>>;
+
+type ShortcutState = {
+  chosen: Chosen;
+  /** The settings take the next key press; no shortcut may act on it. */
+  recording: boolean;
+  getBinding: (id: ShortcutAction) => ShortcutBinding | null;
+  /** False, and nothing changes, when another action has these keys. */
+  setBinding: (id: ShortcutAction, binding: ShortcutBinding | null) => boolean;
+  resetAll: () => void;
+};
+
+const readChosen = dictionary(shortcutOrNone, 100);
+const stored = (): Chosen => readChosen(storage.getObject(STORAGE_KEYS.shortcuts)) ?? {};
+
+/** The host and the collector keep theirs themselves. */
+function keep(chosen: Chosen): void {
+  const ofPages = Object.entries(chosen).filter(([id]) => definitionOf(id as ShortcutAction).scope === "page");
+  storage.setObject(STORAGE_KEYS.shortcuts, Object.fromEntries(ofPages));
+}
+
+/** The keys of every action. */
+export const useShortcutStore = create<ShortcutState>((set, get) => ({
+  chosen: stored(),
+  recording: false,
+  getBinding(id) {
+    const chosen = get().chosen[id];
+    return chosen === undefined ? getDefaultShortcutBinding(id) : chosen;
+  },
+  setBinding(id, binding) {
+    const { chosen, getBinding } = get();
+    const isTaken = (other: ShortcutAction) => other !== id && sameBinding(getBinding(other), binding);
+    if (binding && shortcutActions.some(isTaken)) return false;
+    const next = { ...chosen, [id]: binding };
+    keep(next);
+    set({ chosen: next });
+    return true;
+  },
+  resetAll() {
+    keep({});
+    set({ chosen: {} });
+  },
 }));
 
-/** The keys of a shortcut, as they stand on the keyboard. */
-export const formatBinding = ({ code }: ShortcutBinding): string[] => [code];
+/** Takes over what is changed in another window. */
+export function followShortcutsOfOtherWindows(): () => void {
+  const hear = ({ key }: StorageEvent) => {
+    if (key !== STORAGE_KEYS.shortcuts) return;
+    useShortcutStore.setState({ chosen: stored() });
+  };
+  addEventListener("storage", hear);
+  return () => removeEventListener("storage", hear);
+}

@@ -25,7 +25,6 @@ export const SIGN_OUT_STEPS = {
     "deleteDeviceLists",
     "clearFirmwareUpgrade",
     "clearSettingsSections",
-    "forgetSettingsScrolling",
     "deleteGuides",
   ],
   window: ["showSignedOut", "reload"],

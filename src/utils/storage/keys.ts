@@ -5,6 +5,7 @@
 export const STORAGE_KEYS = {
   theme: "morvane_theme",
   language: "morvane_language",
+  shortcuts: "morvane_shortcuts",
   session: "morvane_session",
   aiRefreshToken: "morvane_ai_refresh_token",
   authScopedIdentity: "morvane_auth_scoped_identity",

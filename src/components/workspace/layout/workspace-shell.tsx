@@ -1,5 +1,6 @@
 import { Outlet } from "@tanstack/react-router";
 import { useWorkspacePresentation } from "#src/components/onboarding/presentation/use-onboarding-presentation.ts";
+import { SettingsHost } from "#src/components/profile/settings/settings-host.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
@@ -9,6 +10,7 @@ import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
 import { useIntegrationSettingsHandoff } from "./handoffs/use-integration-settings-handoff.ts";
 import { usePhotoContextNavigation } from "./handoffs/use-photo-context-navigation.ts";
 import { useTrayRequests } from "./handoffs/use-tray-requests.ts";
+import { useWorkspaceShortcuts } from "./handoffs/use-workspace-shortcuts.ts";
 import { LeftRail } from "./rail/left-rail.tsx";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
 import { RouteFocusHandoff } from "./route-focus.ts";
@@ -21,6 +23,7 @@ export function WorkspaceShell() {
   usePhotoContextNavigation();
   useIntegrationSettingsHandoff();
   useTrayRequests();
+  useWorkspaceShortcuts();
   const host = desktop()?.window;
   return (
     <div
@@ -33,12 +36,14 @@ export function WorkspaceShell() {
       <DesktopWindowTitlebar />
       <RouteFocusHandoff />
       <DeviceLookupDone value={lookupDone}>
-        <WorkspaceDeviceAccess>
-          {host?.role !== "detached-chat" && <LeftRail resize={resize} />}
-          <main tabIndex={-1} className="min-w-0 flex-1 outline-none">
-            <Outlet />
-          </main>
-        </WorkspaceDeviceAccess>
+        <SettingsHost>
+          <WorkspaceDeviceAccess>
+            {host?.role !== "detached-chat" && <LeftRail resize={resize} />}
+            <main tabIndex={-1} className="min-w-0 flex-1 outline-none">
+              <Outlet />
+            </main>
+          </WorkspaceDeviceAccess>
+        </SettingsHost>
       </DeviceLookupDone>
     </div>
   );

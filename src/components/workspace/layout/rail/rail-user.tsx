@@ -1,52 +1,87 @@
-import { LogOut } from "lucide-react";
-import { useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { LogOut, RefreshCw, Settings } from "lucide-react";
+import { lazy, Suspense, useEffect, useEffectEvent } from "react";
+import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
+import { useAccountDisplay } from "#src/components/profile/account/account-display.ts";
+import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
-import type { UserInfo } from "#src/utils/session/index.ts";
+import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { UpdateButton } from "../account/update-button.tsx";
+import { useUpdateFlow } from "../account/use-update-flow.ts";
 
-/** What the account is called in the interface. */
-export const accountName = (user: UserInfo | null): string =>
-  user ? user.nickname || user.name || user.preferred_username || user.email || (user.phone_number ?? "") : "";
+const UpdateDialog = lazy(async () => ({ default: (await import("../account/update-dialog.tsx")).UpdateDialog }));
 
-/** Who is signed in, and the way out. */
+/** Who is signed in, with what concerns the account and the application as a whole. */
 export function RailUser({ expanded }: { expanded: boolean }) {
-  const { t } = useTranslation("auth");
-  const user = useAuthStore(({ userInfo }) => userInfo);
-  const name = accountName(user);
-  const picture = user?.avatar_url ?? user?.avatar;
-  const [missing, setMissing] = useState<string>();
-  const signOut = useSignOut();
+  const { t } = useTranslation(["profile", "auth"]);
+  const { name, avatar } = useAccountDisplay();
+  const flow = useUpdateFlow();
+  const act = useAccountActions(flow.checkForUpdates, flow.updates.app.phase === "restarting");
   if (!name) return <div className="h-3 shrink-0" />;
   return (
-    <Dropdown
-      placement="topLeft"
-      className="h-14 shrink-0 items-center"
-      items={[{ key: "sign-out", icon: <LogOut />, label: t("signOut.action") }]}
-      onSelect={() => void signOut()}
-    >
-      <button
-        type="button"
-        aria-label={name}
-        className={cn(
-          "flex h-9 min-w-0 flex-1 cursor-pointer items-center gap-1.5 rounded-control transition-colors hover:bg-fill-hover",
-          expanded ? "px-2" : "justify-center",
-        )}
+    <div className="relative flex h-14 shrink-0 items-center gap-1">
+      <Dropdown
+        placement="topLeft"
+        className="flex-1 items-center"
+        items={[
+          { key: "settings", icon: <Settings />, label: t("profile:quickMenu.settings") },
+          ...(desktop()?.checkForAppUpdate
+            ? [{ key: "check-for-updates", icon: <RefreshCw />, label: t("profile:quickMenu.checkForUpdates") }]
+            : []),
+          { key: "line", type: "divider" as const },
+          { key: "logout", icon: <LogOut />, label: t("auth:signOut.action") },
+        ]}
+        onSelect={(key) => act(key as ApplicationMenuAction)}
       >
-        <AccountAvatar
-          avatarUrl={picture === missing ? undefined : picture}
-          onAvatarError={() => setMissing(picture)}
-          initial={(Array.from(name)[0] ?? "").toUpperCase()}
-          className="size-6 text-[11px]"
-        />
-        {expanded && <span className="min-w-0 flex-1 truncate text-left text-small font-medium">{name}</span>}
-      </button>
-    </Dropdown>
+        <button
+          type="button"
+          aria-label={name}
+          className={cn(
+            "flex h-9 min-w-0 flex-1 cursor-pointer items-center gap-1.5 rounded-control transition-colors hover:bg-fill-hover",
+            expanded ? "px-2" : "justify-center",
+          )}
+        >
+          <AccountAvatar {...avatar} className="size-6 text-[11px]" />
+          {expanded && <span className="min-w-0 flex-1 truncate text-left text-small font-medium">{name}</span>}
+        </button>
+      </Dropdown>
+      <UpdateButton flow={flow} expanded={expanded} />
+      {flow.isDialogOpen && (
+        <Suspense>
+          <UpdateDialog flow={flow} />
+        </Suspense>
+      )}
+    </div>
   );
+}
+
+/** The account menu and the system's application menu do the same three things. */
+function useAccountActions(checkForUpdates: () => void, isRestarting: boolean) {
+  const { openSettings } = useSettingsNav();
+  const signOut = useSignOut();
+  const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
+  const act = (action: ApplicationMenuAction) => {
+    if (!isLoggedIn || isRestarting) return;
+    if (action === "settings") openSettings("settings");
+    else if (action === "logout") void signOut();
+    else checkForUpdates();
+  };
+  const fromMenu = useEffectEvent(act);
+  useEffect(() => {
+    const end = desktop()?.applicationMenu?.onAction?.((action) => fromMenu(action));
+    useApplicationMenuStore.setState({ ready: end !== undefined });
+    return () => {
+      end?.();
+      useApplicationMenuStore.setState({ ready: false });
+    };
+  }, []);
+  return act;
 }
 
 function useSignOut() {

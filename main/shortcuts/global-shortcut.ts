@@ -1,0 +1,117 @@
+import { join } from "node:path";
+import type { Shortcuts } from "#platform/services.ts";
+import type { Off } from "#platform/shell.ts";
+import { shortcutCalls } from "#shared/bridge/shortcut-calls.ts";
+import { Turns } from "#shared/in-turn.ts";
+import { record } from "#shared/readers.ts";
+import {
+  MODIFIERS,
+  sameBinding,
+  type ShortcutBinding,
+  shortcutOrNone,
+  TOGGLE_WINDOW_BINDING,
+} from "#shared/shortcut-binding.ts";
+import { type StateFile, stateFile } from "../files/state-file.ts";
+import type { Feature } from "../host.ts";
+
+/** What the application once came with. */
+const OLDER_DEFAULT: ShortcutBinding = { code: "Space", primary: true, shift: true };
+
+const parts = { primary: "CommandOrControl", control: "Control", alt: "Alt", shift: "Shift" };
+const keys: Record<string, string> = { Space: "Space", Comma: ",", F11: "F11" };
+
+/** The system's name for a combination; null for one that can't work everywhere. */
+export function toAccelerator(binding: ShortcutBinding): string | null {
+  const modifiers = MODIFIERS.filter((flag) => binding[flag]).map((flag) => parts[flag]);
+  const key = Object.hasOwn(keys, binding.code)
+    ? keys[binding.code]
+    : /^(?:Key([A-Z])|Digit(\d))$/.exec(binding.code)?.slice(1).find(Boolean);
+  return modifiers.length > 0 && key ? [...modifiers, key].join("+") : null;
+}
+
+type Stored = { binding: ShortcutBinding | null };
+type Replaced = {
+  success: boolean;
+  binding: ShortcutBinding | null;
+  error?: "invalid" | "occupied" | "persist-failed";
+};
+
+/** Keeps one combination registered. The one before works until the next is both registered and stored. */
+export class GlobalShortcut {
+  readonly #shortcuts: Shortcuts;
+  readonly #file: StateFile<Stored>;
+  readonly #onPressed: () => void;
+  readonly #turns = new Turns();
+  #active: ShortcutBinding | null = null;
+  #release: Off | undefined;
+  #isOver = false;
+
+  constructor(shortcuts: Shortcuts, file: StateFile<Stored>, onPressed: () => void) {
+    this.#shortcuts = shortcuts;
+    this.#file = file;
+    this.#onPressed = onPressed;
+  }
+
+  start(): Promise<unknown> {
+    return this.#turns.take("", async () => {
+      // Nothing usable stored means the default; a stored null was the user's own wish.
+      const { binding } = (await this.#file.read().catch(() => undefined)) ?? { binding: TOGGLE_WINDOW_BINDING };
+      return this.#replaceNow(sameBinding(binding, OLDER_DEFAULT) ? TOGGLE_WINDOW_BINDING : binding);
+    });
+  }
+
+  /** Answers once what was asked before has been done. */
+  active(): Promise<ShortcutBinding | null> {
+    return this.#turns.take("", async () => this.#active);
+  }
+
+  replace(value: unknown): Promise<Replaced> {
+    return this.#turns.take("", async () => {
+      const binding = shortcutOrNone(value);
+      return binding === undefined ? this.#refused("invalid") : this.#replaceNow(binding);
+    });
+  }
+
+  end(): void {
+    this.#isOver = true;
+    this.#release?.();
+    this.#release = undefined;
+  }
+
+  async #replaceNow(binding: ShortcutBinding | null): Promise<Replaced> {
+    if (sameBinding(binding, this.#active)) return { success: true, binding: this.#active };
+    const accelerator = binding && toAccelerator(binding);
+    if (binding && !accelerator) return this.#refused("invalid");
+    const release = accelerator ? await this.#shortcuts.register(accelerator, this.#onPressed) : undefined;
+    if (accelerator && !release) return this.#refused("occupied");
+    try {
+      await this.#file.write({ binding });
+    } catch {
+      release?.();
+      return this.#refused("persist-failed");
+    }
+    this.#release?.();
+    this.#release = release;
+    this.#active = binding;
+    if (this.#isOver) this.end();
+    return { success: true, binding };
+  }
+
+  #refused(error: NonNullable<Replaced["error"]>): Replaced {
+    return { success: false, binding: this.#active, error };
+  }
+}
+
+export const globalShortcut: Feature = ({ serve, shell, main, folder, quit, log }) => {
+  const { shortcuts } = shell.native;
+  const file = stateFile(join(folder, "global-shortcut.json"), record({ binding: shortcutOrNone }), log);
+  const shortcut = shortcuts && new GlobalShortcut(shortcuts, file, () => main.toggle());
+  serve(shortcutCalls, {
+    isGlobalShortcutSupported: () => shortcut !== undefined,
+    getGlobalShortcut: () => shortcut?.active() ?? null,
+    setGlobalShortcut: (value) => shortcut?.replace(value) ?? { success: false, binding: null, error: "occupied" },
+  });
+  if (!shortcut) return;
+  void shortcut.start();
+  quit.addStep("others", () => shortcut.end());
+};

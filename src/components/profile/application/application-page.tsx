@@ -1,0 +1,99 @@
+import { useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { Select } from "#src/components/ui/select.tsx";
+import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { changeLanguage, useTranslation } from "#src/i18n/index.ts";
+import { getStoredLanguagePreference, type LanguagePreference, languages } from "#src/i18n/languages.ts";
+import { useTheme } from "#src/utils/theme/theme-provider.tsx";
+import { useSettingsNav } from "../settings/use-settings-nav.ts";
+import { AppearanceOption } from "./appearance.tsx";
+import { resetApplication } from "./reset-application.ts";
+
+/** Looks, language, and what else belongs to the application on this computer. */
+export function ApplicationPage() {
+  const { t } = useTranslation("profile");
+  const { theme, setTheme } = useTheme();
+  const { gotoSection } = useSettingsNav();
+  const reset = useReset();
+  return (
+    <SubViewLayout>
+      <InfoPanel title={t("appSettings.look")}>
+        <ProfileSettingRow
+          label={t("appSettings.theme")}
+          control={
+            <div className="-mr-1 flex gap-2">
+              {(["light", "dark", "system"] as const).map((value) => (
+                <AppearanceOption
+                  key={value}
+                  value={value}
+                  label={t(`appSettings.themes.${value}`)}
+                  selected={value === theme}
+                  onSelect={setTheme}
+                />
+              ))}
+            </div>
+          }
+        />
+        <ProfileSettingRow label={t("appSettings.language")} control={<LanguageSelect />} />
+      </InfoPanel>
+      <InfoPanel title={t("appSettings.more")}>
+        <SettingsNavigationRow label={t("shortcuts.title")} onClick={() => gotoSection("shortcuts")} />
+        <SettingsNavigationRow label={t("featureIntro.title")} onClick={() => gotoSection("feature-intro")} />
+        <ProfileSettingRow
+          label={t("appSettings.reset.label")}
+          description={t("appSettings.reset.description")}
+          actionLabel={t("appSettings.reset.action")}
+          onAction={() => void reset()}
+        />
+      </InfoPanel>
+    </SubViewLayout>
+  );
+}
+
+/** Languages whose texts are all there, by their own names. */
+const complete: readonly string[] = ["en", "zh-CN"];
+const ownName = (language: string) => new Intl.DisplayNames([language], { type: "language" }).of(language) ?? language;
+
+function LanguageSelect() {
+  const { t } = useTranslation("profile");
+  const [preference, setPreference] = useState(getStoredLanguagePreference);
+  const choose = async (wanted: LanguagePreference) => {
+    setPreference(wanted);
+    try {
+      await changeLanguage(wanted);
+    } catch {
+      setPreference(getStoredLanguagePreference());
+      notify.error(t("appSettings.languageFailed"));
+    }
+  };
+  const offered = languages.filter((language) => complete.includes(language) || language === preference);
+  return (
+    <Select<LanguagePreference>
+      ariaLabel={t("appSettings.language")}
+      className="w-44"
+      value={preference}
+      options={[
+        { value: "system", label: t("appSettings.likeSystem") },
+        ...offered.map((value) => ({ value, label: ownName(value) })),
+      ]}
+      onChange={(wanted) => void choose(wanted)}
+    />
+  );
+}
+
+function useReset() {
+  const { t } = useTranslation("profile");
+  const confirm = useConfirm();
+  return async () => {
+    const isSure = await confirm({
+      title: t("appSettings.reset.title"),
+      description: t("appSettings.reset.text"),
+      confirmLabel: t("appSettings.reset.action"),
+      cancelLabel: t("appSettings.reset.cancel"),
+      tone: "destructive",
+    });
+    if (isSure) await resetApplication();
+  };
+}

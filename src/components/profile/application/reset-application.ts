@@ -1,0 +1,31 @@
+import {
+  PLANNER_GRANT_REVOKE_OUTBOX_KEY,
+  serializePlannerGrantRevokeOutboxForReset,
+} from "#src/services/local-server/planner-grants/revoke.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { signOutSteps } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+
+/** The user's own choices, and work on devices that would otherwise be left half done. */
+const surviving = [
+  STORAGE_KEYS.theme,
+  STORAGE_KEYS.language,
+  STORAGE_KEYS.agentImportInflight,
+  STORAGE_KEYS.agentImportOrphans,
+];
+
+/** Signs out, forgets what this computer remembers and starts the page anew. */
+export async function resetApplication(): Promise<void> {
+  try {
+    await useAuthStore.getState().logout({ reload: false });
+  } catch (error) {
+    console.warn("[cache-reset] logout failed (proceeding):", error);
+  }
+  const kept = [
+    ...surviving.map((key) => [key, storage.getString(key)] as const),
+    [PLANNER_GRANT_REVOKE_OUTBOX_KEY, serializePlannerGrantRevokeOutboxForReset()] as const,
+  ];
+  storage.clearAll();
+  for (const [key, text] of kept) if (text) storage.setString(key, text);
+  await signOutSteps.run("reload");
+}

@@ -1,0 +1,101 @@
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { focusFirstInside, lastFocusOutsideTransientOverlays, takeFocus } from "#src/components/ui/overlay/focus.ts";
+import { isOverlayOpen } from "#src/components/ui/overlay/overlay-stack.ts";
+import { scheduleRouteFocusHandoff } from "#src/components/workspace/layout/route-focus.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { isComposing } from "#src/utils/composing.ts";
+
+type FormProps = {
+  open: boolean;
+  /** Buying takes the whole window. */
+  purchaseView?: boolean;
+  /** Something runs that must not be left. */
+  locked: boolean;
+  title: string;
+  onClose: () => void;
+  /** Hears whether the workspace is out of sight. */
+  onCover: (covered: boolean) => void;
+  children: ReactNode;
+};
+
+/** As a page it takes the workspace's place, as the desktop application does it. Elsewhere it is a dialog above it. */
+export const SettingsFrame = ({ page, ...props }: FormProps & { page: boolean }) =>
+  page ? <SettingsPage {...props} /> : <SettingsDialog {...props} />;
+
+const SettingsDialog = ({ open, purchaseView = false, locked, title, onClose, children }: FormProps) => (
+  <Modal
+    open={open}
+    onClose={onClose}
+    closable={false}
+    maskClosable={!locked}
+    keyboard={!locked}
+    containDropdowns
+    ariaLabel={title}
+    appearance="legacy"
+    width="max-w-none"
+    overlayClassName="p-0"
+    className={cn(
+      "h-full max-h-none rounded-none bg-canvas",
+      !purchaseView && "md:h-[min(842px,100vh-64px)] md:w-[min(1200px,100vw-96px)] md:rounded-settings",
+    )}
+    bodyClassName="overflow-hidden"
+  >
+    {children}
+  </Modal>
+);
+
+function SettingsPage({ open, locked, onClose, onCover, children }: FormProps) {
+  const { t } = useTranslation("profile");
+  const region = useRef<HTMLElement>(null);
+  const before = useRef<HTMLElement>(undefined);
+  useLayoutEffect(() => {
+    if (!open) return;
+    before.current ??= lastFocusOutsideTransientOverlays();
+    onCover(true);
+    return () => onCover(false);
+  }, [open, onCover]);
+  useEffect(() => {
+    let giveUp = () => {};
+    const frame = requestAnimationFrame(() => {
+      if (open) {
+        if (region.current) focusFirstInside(region.current);
+      } else if (before.current) {
+        takeFocus(before.current);
+        before.current = undefined;
+        giveUp = scheduleRouteFocusHandoff();
+      }
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      giveUp();
+    };
+  }, [open]);
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== "Escape" || locked || event.defaultPrevented || isComposing(event) || isOverlayOpen()) return;
+    event.preventDefault();
+    onClose();
+  });
+  useEffect(() => {
+    if (!open) return;
+    const hear = (event: KeyboardEvent) => onKeyDown(event);
+    document.addEventListener("keydown", hear);
+    return () => document.removeEventListener("keydown", hear);
+  }, [open]);
+
+  if (!open) return null;
+  return (
+    <section
+      ref={region}
+      aria-label={t("quickMenu.settings")}
+      tabIndex={-1}
+      data-settings-page=""
+      // Above the notice that the device is away: settings are where that can be mended.
+      className="motion-fade absolute inset-0 z-210 bg-canvas outline-none"
+    >
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,87 @@
+import { useBlocker } from "@tanstack/react-router";
+import { useState } from "react";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
+import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import {
+  DEFAULT_SETTINGS_SECTION,
+  getSecondaryHeader,
+  PARENT_SECTIONS,
+  type ParentSection,
+  type SettingsSection,
+} from "#src/utils/settings/sections.ts";
+import { SettingsFrame } from "./settings-frame.tsx";
+import { SettingsSheet } from "./settings-sheet.tsx";
+import { SettingsSidebar } from "./settings-sidebar.tsx";
+import { useSettingsNav, useSettingsSearch } from "./use-settings-nav.ts";
+
+type SettingsModalProps = { open: boolean; page: boolean; onCover: (covered: boolean) => void };
+
+/** All settings: the sidebar with the sections, and the sheet with the page that the address names. */
+export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
+  const { t } = useTranslation("profile");
+  const search = useSettingsSearch();
+  const { closeSettings, gotoSection } = useSettingsNav();
+  const [guard, setGuard] = useState({ dirty: false, locked: false });
+  useExitGuard(open && guard.dirty, open && guard.locked);
+  const expanded = useBreakpoint("md");
+  const section = search.settings ?? DEFAULT_SETTINGS_SECTION;
+  const purchaseView = section === "credits" && ["booster", "subscribe"].includes(search.creditsView ?? "");
+  return (
+    <SettingsFrame
+      open={open}
+      page={page}
+      purchaseView={purchaseView}
+      locked={guard.locked}
+      title={t("quickMenu.settings")}
+      onClose={closeSettings}
+      onCover={onCover}
+    >
+      <div className="flex h-full">
+        {!purchaseView && (
+          <SettingsSidebar
+            page={page}
+            expanded={expanded}
+            current={parentOf(section)}
+            locked={guard.locked}
+            onOpen={gotoSection}
+          />
+        )}
+        <SettingsExitGuardContext value={setGuard}>
+          <SettingsSheet search={search} section={section} locked={guard.locked} onClose={closeSettings} />
+        </SettingsExitGuardContext>
+      </div>
+    </SettingsFrame>
+  );
+}
+
+function parentOf(section: SettingsSection): ParentSection {
+  let place = section;
+  while (!(PARENT_SECTIONS as readonly string[]).includes(place)) {
+    place = getSecondaryHeader(place, {}, false)?.fallback ?? DEFAULT_SETTINGS_SECTION;
+  }
+  return place as ParentSection;
+}
+
+/** Asks before unsaved edits are left behind, on every way out. What is being submitted can't be left. */
+function useExitGuard(dirty: boolean, locked: boolean): void {
+  const { t } = useTranslation("profile");
+  const confirm = useConfirm();
+  useBlocker({
+    disabled: !dirty && !locked,
+    enableBeforeUnload: false,
+    async shouldBlockFn({ next }) {
+      // Whoever is signed out has nothing to save any more.
+      if (!next.pathname.startsWith("/workspace")) return false;
+      if (locked) return true;
+      return !(await confirm({
+        title: t("leaveEdits.title"),
+        description: t("leaveEdits.text"),
+        confirmLabel: t("leaveEdits.leave"),
+        cancelLabel: t("leaveEdits.stay"),
+        tone: "destructive",
+      }));
+    },
+  });
+}

@@ -1,0 +1,38 @@
+import {
+  CircleUserRound,
+  Coins,
+  Server,
+  LifeBuoy,
+  type LucideIcon,
+  MessagesSquare,
+  NotebookText,
+  Plug,
+  Shield,
+  SlidersHorizontal,
+} from "lucide-react";
+import { type ComponentType, lazy } from "react";
+import type { ParentSection, SettingsSection } from "#src/utils/settings/sections.ts";
+
+const page = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await load() }));
+
+/**
+ * The page of each section, loaded when it opens. A feature adds its pages here, one line each; the sidebar shows a
+ * section as soon as it has one. Titles and ways back stand in `#src/utils/settings/sections.ts`.
+ */
+export const settingsPages: Partial<Record<SettingsSection, ComponentType>> = {
+  settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
+  shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),
+  "feature-intro": page(async () => (await import("../application/feature-intro-page.tsx")).FeatureIntroPage),
+};
+
+export const sectionIcons: Record<ParentSection, LucideIcon> = {
+  account: CircleUserRound,
+  devices: Server,
+  credits: Coins,
+  connectors: Plug,
+  im: MessagesSquare,
+  memory: NotebookText,
+  settings: SlidersHorizontal,
+  privacy: Shield,
+  help: LifeBuoy,
+};

@@ -1,0 +1,116 @@
+import { ArrowLeft, Hammer, X } from "lucide-react";
+import { type ReactNode, Suspense, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { takeFocus } from "#src/components/ui/overlay/focus.ts";
+import {
+  ProfileShellHeaderContext,
+  type SettingsPageHeader,
+  SettingsPageHeaderContext,
+} from "#src/components/ui/settings/page-header.ts";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { settingsScrollKey } from "#src/utils/settings/scroll-key.ts";
+import type { WorkspaceSearch } from "#src/utils/settings/search.ts";
+import { getSecondaryHeader, type ParentSection, type SettingsSection } from "#src/utils/settings/sections.ts";
+import { captureSettingsFocus, restoreSettingsFocus, type SettingsFocusBookmark } from "./settings-focus.ts";
+import { settingsPages } from "./settings-pages.ts";
+import { useSettingsNav } from "./use-settings-nav.ts";
+
+type SheetProps = { search: WorkspaceSearch; section: SettingsSection; locked: boolean; onClose: () => void };
+
+/** The sheet with the page on show: its title, the way back where it has one, and the way out. */
+export function SettingsSheet({ search, section, locked, onClose }: SheetProps) {
+  const { t } = useTranslation(["profile", "device", "common"]);
+  const { gotoSection } = useSettingsNav();
+  const [places] = useState<Places>(() => new Map());
+  const noDeviceBound = useRelayStore(({ devices }) => devices.length === 0);
+  const [registered, setRegistered] = useState<SettingsPageHeader>();
+  const register = useCallback((header: SettingsPageHeader) => {
+    setRegistered(header);
+    return () => setRegistered((current) => (current === header ? undefined : current));
+  }, []);
+  const secondary = getSecondaryHeader(section, search, noDeviceBound);
+  const title =
+    registered?.title ??
+    (secondary
+      ? t(`${secondary.titleNs ?? "profile"}:${secondary.titleKey}` as "profile:shortcuts.title")
+      : t(`nav.${section as ParentSection}`));
+  const goBack =
+    registered?.onBack ??
+    (secondary &&
+      !registered &&
+      (() => gotoSection(secondary.fallback, secondary.extra, { replace: secondary.replace ?? false })));
+  const Page = settingsPages[section];
+  const { settings, deviceId, storageCategory, creditsView, channel, deviceSetup } = search;
+  const key = settingsScrollKey(settings, deviceId, storageCategory, creditsView, channel, deviceSetup);
+  return (
+    <div className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-bubble bg-surface shadow-sheet">
+      <header className="window-drag mx-auto flex h-16 w-full max-w-180 shrink-0 items-center px-10">
+        {goBack && (
+          <Button
+            variant="ghost"
+            size="toolbar-icon"
+            className="-ml-9 shrink-0"
+            data-settings-back=""
+            data-titlebar-control=""
+            aria-label={t("common:back")}
+            disabled={locked}
+            onClick={goBack}
+          >
+            <ArrowLeft />
+          </Button>
+        )}
+        <h2 className={cn("min-w-0 flex-1 truncate text-title font-semibold", goBack && "ml-1")}>{title}</h2>
+        {registered?.actions}
+      </header>
+      <Button
+        variant="ghost"
+        size="toolbar-icon"
+        className="absolute top-4 right-4"
+        data-titlebar-control=""
+        aria-label={t("common:close")}
+        disabled={locked}
+        onClick={onClose}
+      >
+        <X />
+      </Button>
+      <ProfileShellHeaderContext value={true}>
+        <SettingsPageHeaderContext value={register}>
+          <Suspense key={key} fallback={<SkeletonText className="mx-auto w-full max-w-180 px-10 pt-4" />}>
+            <PlaceKeeper places={places} name={key}>
+              {Page ? <Page /> : <EmptyState icon={Hammer} title={t("common:notBuiltYet")} />}
+            </PlaceKeeper>
+          </Suspense>
+        </SettingsPageHeaderContext>
+      </ProfileShellHeaderContext>
+    </div>
+  );
+}
+
+/** Where the user was on each page. It lasts until the settings close. */
+type Places = Map<string, { top: number; focus: SettingsFocusBookmark | undefined }>;
+
+/** Scrolls a page, and puts whoever comes back to it where they were. */
+function PlaceKeeper({ places, name, children }: { places: Places; name: string; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const page = box.current;
+    if (!page) return;
+    const before = places.get(name);
+    page.scrollTop = before?.top ?? 0;
+    if (document.activeElement === document.body && !restoreSettingsFocus(page, before?.focus)) {
+      takeFocus(document.querySelector("[data-settings-back]"));
+    }
+    return () => {
+      places.set(name, { top: page.scrollTop, focus: captureSettingsFocus(page, document.activeElement) });
+    };
+  }, [places, name]);
+  return (
+    <div ref={box} className="min-h-0 flex-1 overflow-y-auto">
+      <div className="mx-auto w-full max-w-180 px-10 pt-1 pb-10">{children}</div>
+    </div>
+  );
+}

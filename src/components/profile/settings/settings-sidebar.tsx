@@ -1,0 +1,91 @@
+import { useEffect, useState } from "react";
+import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { SidebarNavButton } from "#src/components/ui/sidebar-nav-button.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
+import { useAccountDisplay } from "../account/account-display.ts";
+import { sectionIcons, settingsPages } from "./settings-pages.ts";
+
+type SettingsSidebarProps = {
+  page: boolean;
+  expanded: boolean;
+  /** The section on show, or the one that the page on show belongs to. */
+  current: string;
+  locked: boolean;
+  onOpen: (section: ParentSection) => void;
+};
+
+export function SettingsSidebar({ page, expanded, current, locked, onOpen }: SettingsSidebarProps) {
+  const { t } = useTranslation("profile");
+  return (
+    <nav
+      aria-label={t("quickMenu.settings")}
+      className={cn(
+        "flex shrink-0 flex-col overflow-y-auto pb-2",
+        expanded ? "w-66 px-3" : "w-14 px-2",
+        page && desktop()?.platform === "darwin" ? "pt-14" : "pt-3",
+      )}
+    >
+      {expanded && <SidebarAccountCard />}
+      {PARENT_SECTIONS.filter((section) => settingsPages[section]).map((section) => {
+        const Icon = sectionIcons[section];
+        return (
+          <SidebarNavButton
+            key={section}
+            icon={<Icon aria-hidden />}
+            label={t(`nav.${section}`)}
+            expanded={expanded}
+            active={section === current}
+            disabled={locked}
+            className={cn("disabled:pointer-events-none disabled:opacity-40", !page && expanded && "h-11")}
+            onClick={() => onOpen(section)}
+          />
+        );
+      })}
+      {expanded && <SidebarDesktopVersion page={page} />}
+    </nav>
+  );
+}
+
+function SidebarAccountCard() {
+  const { name, identifier, avatar } = useAccountDisplay();
+  return (
+    <div className="flex items-center gap-3 px-3 pt-1 pb-4">
+      <AccountAvatar {...avatar} className="size-11 text-[17px]" />
+      <div className="min-w-0">
+        <div className="truncate text-small font-semibold">{name}</div>
+        {identifier && <div className="truncate text-caption text-tertiary">{identifier}</div>}
+      </div>
+    </div>
+  );
+}
+
+/** The version of the pages in use; in a browser there is nothing to tell. */
+function SidebarDesktopVersion({ page }: { page: boolean }) {
+  const { t } = useTranslation("profile");
+  const [version, setVersion] = useState("");
+  useEffect(() => {
+    let isShown = true;
+    void readVersion().then(
+      (found) => isShown && setVersion(found.trim().replace(/^v(?=\d)/i, "")),
+      () => {},
+    );
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  if (!version) return null;
+  return (
+    <div className={cn("mt-auto pt-4 pb-2 text-caption text-tertiary tabular-nums", page ? "px-2" : "px-3")}>
+      {t("nav.currentDesktopVersion", { version })}
+    </div>
+  );
+}
+
+async function readVersion(): Promise<string> {
+  const host = desktop();
+  if (host?.getRendererInfo) return (await host.getRendererInfo()).current;
+  return (await host?.getVersion?.()) ?? "";
+}

@@ -1,0 +1,54 @@
+import { useLocation, useRouter } from "@tanstack/react-router";
+import { useMemo } from "react";
+import { openFeedback } from "#src/components/feedback/open-feedback.ts";
+import {
+  parseWorkspaceSearch,
+  searchWithoutSettings,
+  searchWithSettings,
+  type WorkspaceSearch,
+} from "#src/utils/settings/search.ts";
+import { DEFAULT_SETTINGS_SECTION, type RequestedSection, type SettingsExtra } from "#src/utils/settings/sections.ts";
+
+type Search = Record<string, unknown>;
+type Navigate = (to: { to: "."; replace: boolean; search: (current: Search) => Search }) => Promise<void>;
+export type OpenSettings = (section?: RequestedSection, extra?: SettingsExtra, options?: { replace?: boolean }) => void;
+
+/** Opens settings over the page on show, for code that only has a way to navigate. */
+export const createSettingsOpener =
+  (navigate: Navigate): OpenSettings =>
+  (section = DEFAULT_SETTINGS_SECTION, extra = {}, { replace = false } = {}) => {
+    if (section === "help-submit") openFeedback();
+    else void navigate({ to: ".", replace, search: (current) => searchWithSettings(current, section, extra) });
+  };
+
+/** What the current address says about settings. */
+export const useSettingsSearch = (): WorkspaceSearch =>
+  useLocation({ select: ({ search }) => parseWorkspaceSearch(search), structuralSharing: true });
+
+export type SettingsNav = {
+  openSettings: OpenSettings;
+  gotoSection: OpenSettings;
+  closeSettings: () => void;
+  back: (fallback?: RequestedSection, extra?: SettingsExtra) => void;
+};
+
+/** Moves between the pages of the settings. The page behind them stays as it is. */
+export function useSettingsNav(): SettingsNav {
+  const router = useRouter();
+  return useMemo(() => {
+    const openSettings = createSettingsOpener((to) => router.navigate(to));
+    return {
+      openSettings,
+      gotoSection: openSettings,
+      closeSettings() {
+        const { connectorReturnTo } = parseWorkspaceSearch(router.latestLocation.search);
+        if (connectorReturnTo) router.history.replace(connectorReturnTo);
+        else void router.navigate({ to: ".", search: (current: Search) => searchWithoutSettings(current) });
+      },
+      back(fallback, extra) {
+        if (router.history.canGoBack()) router.history.back();
+        else openSettings(fallback, extra);
+      },
+    };
+  }, [router]);
+}

@@ -1,0 +1,26 @@
+import type { ShortcutBinding } from "#shared/shortcut-binding.ts";
+import type { ShortcutAction } from "#src/stores/shortcuts/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+
+export type GlobalWrite = { error?: string | undefined; binding: ShortcutBinding | null };
+
+/** Keys that work outside the pages are kept by whoever hears them. */
+export type GlobalShortcut = {
+  /** What is in force; undefined where there is no such shortcut. */
+  read: () => Promise<ShortcutBinding | null | undefined>;
+  write: (binding: ShortcutBinding | null) => Promise<GlobalWrite>;
+};
+
+export const globalShortcuts: Partial<Record<ShortcutAction, GlobalShortcut>> = {
+  "toggle-main-window": {
+    async read() {
+      const shortcuts = desktop()?.shortcuts;
+      return (await shortcuts?.isGlobalShortcutSupported?.()) ? shortcuts?.getGlobalShortcut?.() : undefined;
+    },
+    async write(binding) {
+      const set = desktop()?.shortcuts?.setGlobalShortcut;
+      if (!set) throw new Error("This host has no shortcut for its window");
+      return set(binding);
+    },
+  },
+};

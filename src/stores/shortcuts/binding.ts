@@ -1,0 +1,97 @@
+import { MODIFIERS, type ShortcutBinding } from "#shared/shortcut-binding.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import type { ShortcutDefinition } from "./definitions.ts";
+
+type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
+
+const isMac = (): boolean => (desktop()?.platform ?? (/Mac/.test(navigator.userAgent) ? "darwin" : "")) === "darwin";
+
+/** Pages and menus are steered with these. */
+const NAVIGATION_KEYS: ReadonlySet<string> = new Set([
+  "Tab",
+  "ArrowUp",
+  "ArrowDown",
+  "ArrowLeft",
+  "ArrowRight",
+  "Home",
+  "End",
+  "PageUp",
+  "PageDown",
+  "Space",
+  "Backspace",
+  "Delete",
+]);
+/** With the main modifier they cut, copy, undo, reload and close everywhere. */
+const RESERVED_KEYS: ReadonlySet<string> = new Set(["KeyA", "KeyC", "KeyR", "KeyV", "KeyW", "KeyX", "KeyZ"]);
+const LONE_MODIFIER = /^(Control|Shift|Alt|Meta|OS)(Left|Right)?$|^(CapsLock|Fn|Dead|Unidentified)?$/;
+
+const hasModifier = (binding: ShortcutBinding): boolean => MODIFIERS.some((flag) => binding[flag]);
+/** Shift alone only writes another character. */
+const hasCommandModifier = ({ primary, control, alt }: ShortcutBinding): boolean => Boolean(primary || control || alt);
+
+export function matchesBinding(press: KeyPress, binding: ShortcutBinding | null): boolean {
+  if (!binding || press.code !== binding.code) return false;
+  if (NAVIGATION_KEYS.has(binding.code) && !hasModifier(binding)) return false;
+  const { primary = false, control = false, alt = false, shift = false } = binding;
+  const main = isMac()
+    ? press.metaKey === primary && press.ctrlKey === control
+    : press.ctrlKey === primary && !press.metaKey;
+  return main && press.shiftKey === shift && press.altKey === alt;
+}
+
+/** Whether the combination would also write something into a text. */
+export const writesText = (binding: ShortcutBinding): boolean =>
+  !hasCommandModifier(binding) && !/^(F\d+|Escape)$/.test(binding.code);
+
+/** The combination that is pressed; null while there are only modifiers. */
+export function bindingOf(press: KeyPress): ShortcutBinding | null {
+  if (LONE_MODIFIER.test(press.code)) return null;
+  const mac = isMac();
+  return {
+    code: press.code,
+    primary: mac ? press.metaKey : press.ctrlKey,
+    control: mac && press.ctrlKey,
+    alt: press.altKey,
+    shift: press.shiftKey,
+  };
+}
+
+const caps = {
+  mac: { primary: "⌘", control: "⌃", alt: "⌥", shift: "⇧" },
+  other: { primary: "Ctrl", control: "Ctrl", alt: "Alt", shift: "Shift" },
+};
+
+/** The keys of a combination, as they stand on the keyboard. */
+export function formatBinding(binding: ShortcutBinding | null): string[] {
+  if (!binding) return [];
+  const names = caps[isMac() ? "mac" : "other"];
+  const key = binding.code
+    .replace(/^(Key|Digit)/, "")
+    .replace("Comma", ",")
+    .replace("Period", ".")
+    .replace("Escape", "Esc");
+  return [...MODIFIERS.filter((flag) => binding[flag]).map((flag) => names[flag]), key];
+}
+
+export type BindingFault = "invalid" | "requires-enter" | "requires-escape" | "missing-modifier" | "reserved";
+
+/** Why an action can't have this combination. */
+export function validateBinding(
+  binding: ShortcutBinding,
+  { id, scope }: Pick<ShortcutDefinition, "id" | "scope">,
+): BindingFault | null {
+  const { code } = binding;
+  if (!code || (NAVIGATION_KEYS.has(code) && !hasModifier(binding))) return "invalid";
+  if ((id === "send-message" || id === "insert-line-break") && code !== "Enter") return "requires-enter";
+  if (id === "stop-generation" && code !== "Escape") return "requires-escape";
+  if (scope !== "page" && !hasCommandModifier(binding)) return "missing-modifier";
+  if (binding.primary && (RESERVED_KEYS.has(code) || (isMac() && code === "KeyQ"))) return "reserved";
+  return !isMac() && binding.alt && code === "F4" ? "reserved" : null;
+}
+
+/** The own combination of an action, where a system has another one. */
+export function systemDefault(id: ShortcutDefinition["id"]): ShortcutBinding | undefined {
+  if (isMac()) return id === "toggle-fullscreen" ? { code: "KeyF", primary: true, control: true } : undefined;
+  if (id === "pm-pause-recording") return { code: "F7", primary: true, shift: true };
+  return id === "pm-explicit-capture" ? { code: "F8", primary: true, shift: true } : undefined;
+}
