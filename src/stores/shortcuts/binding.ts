@@ -4,7 +4,8 @@ import type { ShortcutDefinition } from "./definitions.ts";
 
 type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
 
-const isMac = (): boolean => (desktop()?.platform ?? (/Mac/.test(navigator.userAgent) ? "darwin" : "")) === "darwin";
+export const isMac = (): boolean =>
+  (desktop()?.platform ?? (/Mac/.test(navigator.userAgent) ? "darwin" : "")) === "darwin";
 
 /** Pages and menus are steered with these. */
 const NAVIGATION_KEYS: ReadonlySet<string> = new Set([
@@ -87,11 +88,4 @@ export function validateBinding(
   if (scope !== "page" && !hasCommandModifier(binding)) return "missing-modifier";
   if (binding.primary && (RESERVED_KEYS.has(code) || (isMac() && code === "KeyQ"))) return "reserved";
   return !isMac() && binding.alt && code === "F4" ? "reserved" : null;
-}
-
-/** The own combination of an action, where a system has another one. */
-export function systemDefault(id: ShortcutDefinition["id"]): ShortcutBinding | undefined {
-  if (isMac()) return id === "toggle-fullscreen" ? { code: "KeyF", primary: true, control: true } : undefined;
-  if (id === "pm-pause-recording") return { code: "F7", primary: true, shift: true };
-  return id === "pm-explicit-capture" ? { code: "F8", primary: true, shift: true } : undefined;
 }

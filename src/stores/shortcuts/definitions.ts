@@ -1,5 +1,5 @@
 import { type ShortcutBinding, TOGGLE_WINDOW_BINDING } from "#shared/shortcut-binding.ts";
-import { systemDefault } from "./binding.ts";
+import { isMac } from "./binding.ts";
 
 /** Where a shortcut works: in the pages, or everywhere in the system through the host or the memory's collector. */
 export type ShortcutScope = "page" | "host-global" | "collector-global";
@@ -27,6 +27,17 @@ export type ShortcutDefinition = { id: ShortcutAction; scope: ShortcutScope; def
 
 export const shortcutActions = Object.keys(definitions) as ShortcutAction[];
 export const definitionOf = (id: ShortcutAction): ShortcutDefinition => ({ id, ...definitions[id] });
-export const getDefaultShortcutBinding = (id: ShortcutAction): ShortcutBinding => ({
-  ...(systemDefault(id) ?? definitions[id].defaultBinding),
-});
+
+/** Where a system has other keys for it. */
+const onMac: Partial<Record<ShortcutAction, ShortcutBinding>> = {
+  "toggle-fullscreen": { code: "KeyF", primary: true, control: true },
+};
+const elsewhere: Partial<Record<ShortcutAction, ShortcutBinding>> = {
+  "pm-pause-recording": { code: "F7", primary: true, shift: true },
+  "pm-explicit-capture": { code: "F8", primary: true, shift: true },
+};
+
+/** The same record each time, so that views can compare it. */
+export const defaultBindingOf = (id: ShortcutAction): ShortcutBinding =>
+  (isMac() ? onMac : elsewhere)[id] ?? definitions[id].defaultBinding;
+export const getDefaultShortcutBinding = (id: ShortcutAction): ShortcutBinding => ({ ...defaultBindingOf(id) });

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { dictionary } from "#shared/readers.ts";
 import { sameBinding, type ShortcutBinding, shortcutOrNone } from "#shared/shortcut-binding.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
-import { definitionOf, getDefaultShortcutBinding, type ShortcutAction, shortcutActions } from "./definitions.ts";
+import { defaultBindingOf, definitionOf, type ShortcutAction, shortcutActions } from "./definitions.ts";
 
 export * from "./binding.ts";
 export * from "./definitions.ts";
@@ -35,7 +35,7 @@ export const useShortcutStore = create<ShortcutState>((set, get) => ({
   recording: false,
   getBinding(id) {
     const chosen = get().chosen[id];
-    return chosen === undefined ? getDefaultShortcutBinding(id) : chosen;
+    return chosen === undefined ? defaultBindingOf(id) : chosen;
   },
   setBinding(id, binding) {
     const { chosen, getBinding } = get();

@@ -15,7 +15,7 @@ const Picture = ({ theme, className }: { theme: "dark" | "light"; className?: st
     src={publicAsset(`settings/theme-preview-${theme}.svg`)}
     alt=""
     draggable={false}
-    className={cn("block h-13.5 w-full", className)}
+    className={cn("block aspect-[80/54] w-full", className)}
   />
 );
 

@@ -54,7 +54,11 @@ export function ApplicationPage() {
 
 /** Languages whose texts are all there, by their own names. */
 const complete: readonly string[] = ["en", "zh-CN"];
-const ownName = (language: string) => new Intl.DisplayNames([language], { type: "language" }).of(language) ?? language;
+const scripts: Record<string, string> = { "zh-CN": "zh-Hans", "zh-TW": "zh-Hant" };
+function ownName(language: string): string {
+  const tag = scripts[language] ?? language;
+  return new Intl.DisplayNames([tag], { type: "language" }).of(tag) ?? language;
+}
 
 function LanguageSelect() {
   const { t } = useTranslation("profile");

@@ -53,7 +53,7 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
           <Button
             variant="ghost"
             size="toolbar-icon"
-            className="-ml-9 shrink-0"
+            className="-ml-10 shrink-0"
             data-settings-back=""
             data-titlebar-control=""
             aria-label={t("common:back")}
@@ -63,7 +63,7 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
             <ArrowLeft />
           </Button>
         )}
-        <h2 className={cn("min-w-0 flex-1 truncate text-title font-semibold", goBack && "ml-1")}>{title}</h2>
+        <h2 className={cn("min-w-0 flex-1 truncate text-title font-semibold", goBack && "ml-2")}>{title}</h2>
         {registered?.actions}
       </header>
       <Button

@@ -25,7 +25,7 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
       className={cn(
         "flex shrink-0 flex-col overflow-y-auto pb-2",
         expanded ? "w-66 px-3" : "w-14 px-2",
-        page && desktop()?.platform === "darwin" ? "pt-14" : "pt-3",
+        page && desktop()?.platform === "darwin" ? "pt-14" : "pt-5",
       )}
     >
       {expanded && <SidebarAccountCard />}

@@ -1,0 +1,57 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { hostForTest } from "#test/support/host.ts";
+import { toAccelerator } from "./global-shortcut.ts";
+
+test.each([
+  [{ code: "KeyK" }, null],
+  [{ code: "ArrowUp", primary: true }, null],
+  [{ code: "constructor", primary: true }, null],
+  [{ code: "Digit7", alt: true }, "Alt+7"],
+  [{ code: "Comma", primary: true }, "CommandOrControl+,"],
+  [{ code: "KeyK", shift: true, control: true, primary: true }, "CommandOrControl+Control+Shift+K"],
+])("%o is %s", (binding, accelerator) => expect(toAccelerator(binding)).toBe(accelerator));
+
+test("one shortcut is registered at a time, and it is the last one that could be stored", async () => {
+  const { open, host, asked, folder } = hostForTest({ platform: "win32" });
+  host.main.open();
+  const shortcuts = (await open()).shortcuts;
+  const set = async (binding: unknown) => {
+    const answer = await shortcuts?.setGlobalShortcut?.(binding);
+    return answer?.error ?? answer?.binding?.code ?? null;
+  };
+  const path = join(folder, "global-shortcut.json");
+  const started = await shortcuts?.getGlobalShortcut?.();
+  const both = await Promise.all([set({ code: "KeyA", alt: true }), set({ code: "KeyB", alt: true })]);
+  const refused = [await set("KeyC"), await set({ code: "KeyC" })];
+  const kept = readFileSync(path, "utf8");
+  rmSync(path);
+  mkdirSync(path);
+  const unsaved = await set({ code: "KeyC", alt: true });
+  rmSync(path, { recursive: true });
+  const registered = new Set<unknown>();
+  for (const { what, value } of asked) {
+    if (what === "register shortcut") registered.add((value as { accelerator: string }).accelerator);
+    if (what === "release shortcut") registered.delete(value);
+  }
+  expect({ started: started?.code, both, refused, kept, unsaved, registered: [...registered] }).toEqual({
+    started: "KeyK",
+    both: ["KeyA", "KeyB"],
+    refused: ["invalid", "invalid"],
+    kept: '{"binding":{"code":"KeyB","alt":true}}',
+    unsaved: "persist-failed",
+    registered: ["Alt+B"],
+  });
+});
+
+test.each([
+  ['{"binding":null}', null],
+  ['{"binding":{"code":"Space","primary":true,"shift":true}}', "KeyK"],
+  ["damaged", "KeyK"],
+])("stored as %s, it starts as %s", async (stored, code) => {
+  const { folder } = hostForTest();
+  writeFileSync(join(folder, "global-shortcut.json"), stored);
+  const { open } = hostForTest({ platform: "darwin", folder });
+  expect((await (await open()).shortcuts?.getGlobalShortcut?.())?.code ?? null).toBe(code);
+});

@@ -1,0 +1,129 @@
+import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { SettingsHost } from "./settings-host.tsx";
+import { useSettingsNav } from "./use-settings-nav.ts";
+
+afterEach(() => {
+  cleanup();
+  globalThis.desktop = undefined;
+  localStorage.clear();
+  useShortcutStore.setState(useShortcutStore.getInitialState(), true);
+});
+
+function Page() {
+  const { openSettings } = useSettingsNav();
+  return (
+    <main>
+      <input aria-label="Draft" />
+      <button onClick={() => openSettings("settings")}>Open</button>
+    </main>
+  );
+}
+
+const press = (key: string, more: object = {}) => fireEvent.keyDown(document.body, { key, code: key, ...more });
+const settings = (router: { latestLocation: { href: string } }) =>
+  /settings=([\w-]+)/.exec(router.latestLocation.href)?.[1];
+
+test.each<[string, DesktopBridge | undefined]>([
+  ["the desktop application", { window: { role: "main" } }],
+  ["a browser", undefined],
+])("in %s settings lie over the page, and lead back to it step by step", async (_, host) => {
+  globalThis.desktop = host;
+  const router = await renderInRouter(
+    <SettingsHost>
+      <Page />
+    </SettingsHost>,
+    "/workspace/chat/main?conversationId=c",
+  );
+  const draft = screen.getByLabelText<HTMLInputElement>("Draft");
+  fireEvent.change(draft, { target: { value: "half a sentence" } });
+  const opener = screen.getByRole("button", { name: "Open" });
+  act(() => opener.focus());
+  fireEvent.click(opener);
+  fireEvent.click(await screen.findByRole("button", { name: "Keyboard shortcuts" }));
+  await screen.findByText("Send message");
+  const seen = [settings(router)];
+  act(() => router.history.back());
+  await screen.findByText("Theme");
+  seen.push(settings(router));
+  press("Escape");
+  await waitFor(() => expect(document.activeElement).toBe(opener));
+  expect([...seen, router.latestLocation.href, draft.isConnected, draft.value]).toEqual([
+    "shortcuts",
+    "settings",
+    "/workspace/chat/main?conversationId=c",
+    true,
+    "half a sentence",
+  ]);
+});
+
+test("new keys are taken over when they are free and fit, and Escape leaves everything as it was", async () => {
+  await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=shortcuts");
+  const change = (action: string) => fireEvent.click(screen.getByRole("button", { name: `Change keys: ${action}` }));
+  const said = () => screen.getByRole("status").textContent;
+  await screen.findByText("New chat");
+  const heard: (string | null)[] = [];
+  change("New chat");
+  for (const keys of [{ code: "Comma", ctrlKey: true }, { code: "KeyC", ctrlKey: true }, { code: "Tab" }]) {
+    press(keys.code, keys);
+    heard.push(said());
+  }
+  press("KeyJ", { code: "KeyJ", ctrlKey: true, isComposing: true });
+  press("ControlLeft", { ctrlKey: true });
+  press("KeyJ", { ctrlKey: true, altKey: true });
+  heard.push(said());
+  change("Send message");
+  press("KeyK", { shiftKey: true });
+  heard.push(said());
+  press("Escape");
+  heard.push(said());
+  change("Stop the answer");
+  press("Escape", { ctrlKey: true });
+  heard.push(said());
+  expect(heard).toEqual([
+    "Another action has these keys",
+    "The system needs these keys",
+    "These keys can’t be used",
+    "Changed",
+    "This one needs Enter",
+    "Nothing changed",
+    "Changed",
+  ]);
+  const { getBinding } = useShortcutStore.getState();
+  expect([getBinding("new-session"), getBinding("send-message"), getBinding("stop-generation")]).toMatchObject([
+    { code: "KeyJ", primary: true, alt: true },
+    { code: "Enter" },
+    { code: "Escape", primary: true },
+  ]);
+});
+
+test("keys that the host can't have come back, and a failed reset changes nothing", async () => {
+  const asked: unknown[] = [];
+  const own = { code: "KeyK", primary: true, shift: true };
+  globalThis.desktop = {
+    shortcuts: {
+      isGlobalShortcutSupported: async () => true,
+      getGlobalShortcut: async () => own,
+      setGlobalShortcut: async (binding: unknown) => {
+        asked.push(binding);
+        return { success: false, binding: own, error: "occupied" };
+      },
+    },
+  };
+  useShortcutStore.getState().setBinding("new-session", { code: "F2" });
+  await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=shortcuts");
+  const name = "Show or hide the window from anywhere";
+  fireEvent.click(await screen.findByRole("button", { name: `Change keys: ${name}` }));
+  press("KeyJ", { ctrlKey: true });
+  await screen.findByText("Another application has these keys");
+  press("Escape");
+  fireEvent.click(screen.getByRole("button", { name: "Restore all" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Restore all", hidden: false }));
+  await waitFor(() => expect(asked).toHaveLength(2));
+  await screen.findByText("Another application has these keys");
+  const { getBinding } = useShortcutStore.getState();
+  expect([getBinding("toggle-main-window"), getBinding("new-session")]).toEqual([own, { code: "F2" }]);
+});

@@ -1,0 +1,43 @@
+import { afterEach, expect, test } from "vitest";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import { definitionOf, formatBinding, matchesBinding, type ShortcutAction, validateBinding } from "./index.ts";
+
+afterEach(() => {
+  globalThis.desktop = undefined;
+});
+const on = (platform: string) => void (globalThis.desktop = { platform } as DesktopBridge);
+
+test.each([
+  ["win32", { ctrlKey: true }, true],
+  ["win32", { ctrlKey: true, metaKey: true }, false],
+  ["darwin", { metaKey: true }, true],
+  ["darwin", { ctrlKey: true }, false],
+  ["darwin", { metaKey: true, shiftKey: true }, false],
+])("on %s Enter with %o is the main modifier with Enter: %s", (platform, held, expected) => {
+  on(platform);
+  const none = { ctrlKey: false, metaKey: false, altKey: false, shiftKey: false };
+  expect(matchesBinding({ code: "Enter", ...none, ...held }, { code: "Enter", primary: true })).toBe(expected);
+});
+
+test("combinations are shown as the keyboard has them", () => {
+  const bindings = [{ code: "Comma", primary: true, shift: true }, { code: "Escape" }, { code: "Digit7" }, null];
+  const shown = ["darwin", "win32"].map((platform) => (on(platform), bindings.map(formatBinding)));
+  expect(shown).toEqual([
+    [["⌘", "⇧", ","], ["Esc"], ["7"], []],
+    [["Ctrl", "Shift", ","], ["Esc"], ["7"], []],
+  ]);
+});
+
+test.each<[string, ShortcutAction, object, string | null]>([
+  ["win32", "send-message", { code: "KeyK", shift: true }, "requires-enter"],
+  ["darwin", "stop-generation", { code: "Period", primary: true }, "requires-escape"],
+  ["win32", "toggle-main-window", { code: "KeyK" }, "missing-modifier"],
+  ["win32", "toggle-main-window", { code: "KeyK", shift: true }, "missing-modifier"],
+  ["darwin", "new-session", { code: "KeyQ", primary: true }, "reserved"],
+  ["win32", "new-session", { code: "KeyQ", primary: true }, null],
+  ["win32", "new-session", { code: "F4", alt: true }, "reserved"],
+  ["win32", "new-session", { code: "ArrowUp" }, "invalid"],
+])("on %s, %s with %o: %s", (platform, id, binding, fault) => {
+  on(platform);
+  expect(validateBinding({ code: "", ...binding }, definitionOf(id))).toBe(fault);
+});
