@@ -52,7 +52,7 @@ function SettingsPage({ open, locked, onClose, onCover, children }: FormProps) {
   const before = useRef<HTMLElement>(undefined);
   useLayoutEffect(() => {
     if (!open) return;
-    before.current ??= lastFocusOutsideTransientOverlays();
+    before.current ??= lastFocusOutsideTransientOverlays() ?? document.body;
     onCover(true);
     return () => onCover(false);
   }, [open, onCover]);

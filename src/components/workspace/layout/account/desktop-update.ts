@@ -2,11 +2,14 @@ import { useEffect, useState } from "react";
 import type { DesktopUpdateSnapshot, PendingRendererUpdate, UpdatesSnapshot } from "#shared/desktop-update.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
-type AppUpdate = Pick<DesktopUpdateSnapshot, "phase" | "currentVersion" | "update" | "progress" | "error">;
+type AppUpdate = Pick<
+  DesktopUpdateSnapshot,
+  "phase" | "currentVersion" | "update" | "progress" | "installOnQuit" | "error"
+>;
 export type ShownUpdates = { app: AppUpdate; renderer: PendingRendererUpdate };
 
 const nothing: ShownUpdates = {
-  app: { phase: "idle", currentVersion: "", update: null, progress: null, error: null },
+  app: { phase: "idle", currentVersion: "", update: null, progress: null, installOnQuit: false, error: null },
   renderer: { pending: false },
 };
 

@@ -24,7 +24,7 @@ export function UpdateButton({ flow, expanded }: { flow: UpdateFlow; expanded: b
         aria-label={label}
         disabled={isUnderWay && phase !== "downloading"}
         className={cn(
-          "group/update flex h-5 shrink-0 cursor-pointer items-center justify-center gap-1 rounded-full bg-user text-caption font-medium text-accent transition-[width] disabled:cursor-default",
+          "group/update flex h-5 shrink-0 cursor-pointer items-center justify-center gap-1 rounded-full bg-brand-soft text-caption font-medium text-accent transition-[width] disabled:cursor-default",
           !expanded
             ? "absolute right-0.5 bottom-2 w-5"
             : isUnderWay || isReady

@@ -30,7 +30,9 @@ export function desktopUpdateDialogCopy({ app, renderer }: ShownUpdates, t: TFun
     case "downloaded":
       return ofApp({
         title: t("desktopUpdate.installConfirmTitle"),
-        description: t("desktopUpdate.installConfirm", { version }),
+        description: t(app.installOnQuit ? "desktopUpdate.installsOnQuit" : "desktopUpdate.installConfirm", {
+          version,
+        }),
         detail: app.error === "restart-prevented" ? t("desktopUpdate.restartPrevented") : detail,
       });
     case "restarting":

@@ -23,6 +23,7 @@ export function UpdateDialog({ flow }: { flow: UpdateFlow }) {
     <Modal
       open={isDialogOpen}
       onClose={closeDialog}
+      closable={false}
       title={copy.title}
       footer={
         <>
@@ -69,9 +70,11 @@ function NextStep({ flow: { updates, manualCheck, handleStartUpdate } }: { flow:
     };
     return (
       <>
-        <Button variant="outline" size="dialog" onClick={() => void installAppUpdateOnQuit?.()}>
-          {t("desktopUpdate.installOnQuit")}
-        </Button>
+        {!app.installOnQuit && (
+          <Button variant="outline" size="dialog" onClick={() => void installAppUpdateOnQuit?.()}>
+            {t("desktopUpdate.installOnQuit")}
+          </Button>
+        )}
         {step(t(isRefused ? "desktopUpdate.installAnyway" : "desktopUpdate.install"), () => void install())}
       </>
     );

@@ -1,0 +1,89 @@
+import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
+import type { DesktopUpdateSnapshot, UpdatesSnapshot } from "#shared/desktop-update.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { RailUser } from "../rail/rail-user.tsx";
+
+const idle: DesktopUpdateSnapshot = {
+  phase: "idle",
+  channel: "",
+  currentVersion: "1",
+  update: null,
+  progress: null,
+  installOnQuit: false,
+  lastCheckedAt: null,
+  error: null,
+};
+let state = idle;
+let choose: (action: ApplicationMenuAction) => void;
+let tell: (snapshot: UpdatesSnapshot) => void;
+const asked: string[] = [];
+const become = (change: Partial<DesktopUpdateSnapshot>) => {
+  state = { ...state, ...change };
+  act(() => tell({ app: state, renderer: { pending: false } }));
+};
+
+beforeEach(async () => {
+  const answer = (name: string) => async () => (asked.push(name), state);
+  globalThis.desktop = {
+    getDesktopUpdateSnapshot: async () => ({ app: state, renderer: { pending: false } }),
+    onDesktopUpdateChanged: (listener) => ((tell = listener), () => {}),
+    checkForAppUpdate: answer("check"),
+    downloadAppUpdate: answer("download"),
+    applicationMenu: { onAction: (listener) => ((choose = listener), () => {}) },
+  };
+  const user = { sub: "a", name: "Robin", nickname: "", preferred_username: "", email: "" };
+  useAuthStore.setState({ isLoggedIn: true, userInfo: user });
+});
+afterEach(() => {
+  cleanup();
+  state = idle;
+  asked.length = 0;
+  globalThis.desktop = undefined;
+  useAuthStore.setState(useAuthStore.getInitialState(), true);
+});
+
+test("the application menu's commands work while the account area is there", async () => {
+  const router = await renderInRouter(<RailUser expanded />);
+  const isReady = [useApplicationMenuStore.getState().ready];
+  act(() => choose("settings"));
+  await waitFor(() => expect(router.latestLocation.search).toEqual({ settings: "settings" }));
+  act(() => choose("logout"));
+  await screen.findByText("Sign out?");
+  cleanup();
+  isReady.push(useApplicationMenuStore.getState().ready);
+  expect(isReady).toEqual([true, false]);
+});
+
+test.each<[Partial<DesktopUpdateSnapshot>, string, string[]]>([
+  [{ phase: "unsupported" }, "Couldn’t look for updates", ["check"]],
+  [{ phase: "not-available" }, "You have the newest version", ["check"]],
+  [{ phase: "downloading", update: { version: "2" } }, "Version 2: 0 % loaded", []],
+  [{ phase: "downloaded", update: { version: "2" } }, "Version 2 is loaded", []],
+])("who looks for updates at %o reads: %s", async (change, text, calls) => {
+  await renderInRouter(<RailUser expanded />);
+  become(change);
+  act(() => {
+    choose("check-for-updates");
+    choose("check-for-updates");
+  });
+  await screen.findByText(text, { exact: false });
+  expect(asked).toEqual(calls);
+});
+
+test("an update is offered until it is being loaded, and a failure is offered again", async () => {
+  await renderInRouter(<RailUser expanded />);
+  const offered = () => screen.queryAllByRole("button").map((button) => button.getAttribute("aria-label"));
+  const seen = [offered()];
+  become({ phase: "error", update: { version: "1" } });
+  seen.push(offered());
+  become({ phase: "available", update: { version: "2" } });
+  fireEvent.click(screen.getByRole("button", { name: "Update" }));
+  seen.push(offered());
+  become({ phase: "error", error: "offline" });
+  seen.push(offered());
+  expect([seen, asked]).toEqual([[["Robin"], ["Robin"], ["Robin", "Updating"], ["Robin", "Update"]], ["download"]]);
+});
