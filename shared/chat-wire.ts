@@ -5,6 +5,7 @@ export const CONNECTOR_SETUP_DRAFT_FENCE = "morvane-connector-setup";
 export const HARDWARE_ENROLLMENT_INTENT_FENCE = "morvane-hardware-enrollment";
 export const CONNECTOR_ENROLLMENT_INTENT_FENCE = "morvane-connector-enrollment";
 export const HARDWARE_CAMERA_INTENT_FENCE = "morvane-camera-enrollment";
+export const SCHEDULE_WIZARD_FENCE = "morvane-schedule-wizard";
 export const CARD_FENCE = "morvane-card";
 
 /** Around the code of a generated app. */

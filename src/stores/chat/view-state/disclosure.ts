@@ -85,7 +85,7 @@ export function useChatDisclosure(
   return {
     expanded,
     inspected,
-    setExpanded(next: boolean) {
+    setExpanded: (next: boolean) => {
       if (scope) setChatDisclosure(scope, turnKey, targetKey, next, defaultExpanded);
       else local.choose(next);
     },
@@ -128,7 +128,7 @@ export function useChatToolGroupDisclosure(
   }, [choices, itemIds]);
   return {
     expanded: (shared ? choice : local.choice) ?? inheritedOpen,
-    setExpanded(next: boolean) {
+    setExpanded: (next: boolean) => {
       if (shared) setChatDisclosure(scope, turnKey, `group:${first}`, next, inheritedOpen);
       else local.choose(next);
     },

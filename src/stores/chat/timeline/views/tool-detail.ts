@@ -1,0 +1,90 @@
+import { isRecord, readJson } from "#shared/readers.ts";
+import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import type { ToolRecord } from "../records.ts";
+import { readableData } from "./readable-data.ts";
+import type { ToolRow } from "./rows.ts";
+import { getToolArgumentPresentation } from "./tool-arguments.ts";
+import { isSaidBySummary, PRIVATE_TOOL } from "./tool-label.ts";
+
+/** What the device says of a result, ready to be shown. */
+export type ToolDetail = {
+  summary: string;
+  contentType?: string;
+  contentTypeLabel?: "text" | "markdown";
+  truncated: boolean;
+  /** How large the whole result is. */
+  truncatedSize?: string;
+};
+
+export const canExpandTool = ({ name, display }: Pick<ToolRow, "name" | "display">): boolean =>
+  name !== PRIVATE_TOOL && Boolean(display?.summary?.trim());
+
+export function toolDetailView(row: Pick<ToolRow, "name" | "display">): ToolDetail | undefined {
+  const { summary = "", content_type: contentType, truncated, bytes } = row.display ?? {};
+  if (!canExpandTool(row)) return undefined;
+  const size = truncated === true ? formatDisplayBytes(bytes) : undefined;
+  return {
+    summary,
+    ...(contentType !== undefined && { contentType }),
+    ...((contentType === "text" || contentType === "markdown") && { contentTypeLabel: contentType }),
+    truncated: truncated === true,
+    ...(size !== undefined && { truncatedSize: size }),
+  };
+}
+
+export function formatDisplayBytes(bytes: unknown): string | undefined {
+  if (typeof bytes !== "number" || !Number.isFinite(bytes) || bytes < 0) return undefined;
+  if (bytes < 1024) return `${Math.round(bytes)} B`;
+  const kilobytes = bytes / 1024;
+  return kilobytes < 1024 ? `${rounded(kilobytes)} KB` : `${rounded(kilobytes / 1024)} MB`;
+}
+
+const rounded = (value: number) => (value < 10 ? value.toFixed(1) : Math.round(value));
+
+const CAMERA_TASK_SCOPE_MISSING = "camera_task_scope_missing";
+const MAX_ERROR_DETAIL_LENGTH = 4096;
+
+/** The camera wasn't asked, because the task that wanted it may not use one. Only the runtime's own facts say so. */
+export function hasCameraTaskScopeError({ status, errorCode, detail, output }: ToolRecord): boolean {
+  if (status !== "error") return false;
+  if (errorCode) return errorCode === CAMERA_TASK_SCOPE_MISSING;
+  const text = detail ?? output;
+  if (!text || text.length > MAX_ERROR_DETAIL_LENGTH) return false;
+  const said = readJson(text, (value) => (isRecord(value) ? value : undefined));
+  return said?.["code"] === CAMERA_TASK_SCOPE_MISSING && said["authorization_status"] === "not_checked";
+}
+
+/** More than this of a text helps nobody, and slows the page. */
+const MOST_SHOWN = 20_000;
+
+export type RawToolDetail = {
+  lacksCameraScope: boolean;
+  url?: string;
+  command?: string;
+  argumentDetail?: string;
+  output?: string;
+};
+
+/**
+ * What a call was given and what came of it, without secrets and without what its row says already. Undefined when
+ * that leaves nothing to see.
+ */
+export function rawToolDetail(tool: ToolRecord, summary?: string): RawToolDetail | undefined {
+  if (tool.name === PRIVATE_TOOL) return undefined;
+  const { url, command, argumentDetail } = getToolArgumentPresentation(tool);
+  const asked = Object.entries({ url, command, argumentDetail }).filter(
+    ([, text]) => text !== undefined && !isSaidBySummary(summary, text),
+  );
+  const shown = [...asked, ["output", tool.detail ?? tool.output] as const].flatMap(([part, text]) =>
+    text?.trim() ? [[part, toolText(text)]] : [],
+  );
+  const lacksCameraScope = hasCameraTaskScopeError(tool);
+  return shown.length || lacksCameraScope ? { ...Object.fromEntries(shown), lacksCameraScope } : undefined;
+}
+
+/** A text of a tool, so that it can be read and gives no secret away. */
+export function toolText(text: string): string {
+  if (text.length > MOST_SHOWN) return `${redactConnectorSecretText(text.slice(0, MOST_SHOWN))}…`;
+  // Quotes tell where a secret ends, so it goes before they do.
+  return readableData(redactConnectorSecretText(text)).trimEnd();
+}

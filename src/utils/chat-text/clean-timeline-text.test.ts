@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { CREATION_OPEN } from "#shared/chat-wire.ts";
+import { cleanTimelineText, extractThinkBlock } from "./clean-timeline-text.ts";
+
+test.each([
+  ["", "", "", false],
+  ["  <think>", "", "", true],
+  ["\n<think> a\n", "a", "", true],
+  ["<think> a </think>\n\n Yes. <think>b</think>", "a", "Yes. <think>b</think>", false],
+  ["  First. <think>b</think>", "", "  First. <think>b</think>", false],
+  ["<Think>a</Think>", "", "<Think>a</Think>", false],
+])("thinking inside the answer: %j", (raw, thinking, body, inThinking) =>
+  expect(extractThinkBlock(raw)).toEqual({ thinking, body, inThinking }),
+);
+
+const wizard = "```morvane-schedule-wizard\n{}\n```";
+
+test.each([
+  [`Sure.\n\n🕐 Every Monday\n${wizard}\n\nAnything else?`, "Sure.\n\n\n\n\nAnything else?"],
+  [`Sure.\n${wizard}`, "Sure."],
+  ["Sure.\n🕐 Every Mon\n```morvane-schedule-wizard\n{", "Sure."],
+  ["Before.\n<!-- morvane-app --><html><!-- /morvane-app -->\nAfter.", "Before.\n\nAfter."],
+  ["```morvane-connector-setup\n{}\n```\nDone.", "Done."],
+  ["<think>Hm</think>\nYes.", "Yes."],
+  ["<think>Hm", ""],
+  ['HTTP 402 {"success": false, "error": "insufficient credits"}', ""],
+  ["Costs 402 €.", "Costs 402 €."],
+])("%j reads %j", (raw, text) => expect(cleanTimelineText(raw)).toBe(text));
+
+test("a recommendation that is still on its way doesn't show", () => {
+  const half = `Here.\n${CREATION_OPEN} {"na`;
+  expect([cleanTimelineText(half, true), cleanTimelineText(half)]).toEqual(["Here.", half]);
+});

@@ -1,0 +1,35 @@
+import {
+  hidePartialCreationRecommendationEnvelope,
+  parseCreationRecommendationActionResult,
+  parseCreationRecommendationEnvelope,
+} from "#src/services/local-server/creation/envelope.ts";
+import { isUserCreditsInsufficientError } from "#src/stores/chat/converters/errors/credits.ts";
+import { stripCronSummaryFence } from "./cron-fences.ts";
+import { stripAppBlock, stripConnectorSetupDraftFences } from "./fenced-blocks.ts";
+import { redactFocusRuntimeDetails } from "./runtime-details.ts";
+import { stripWizardContent } from "./schedule-wizard.ts";
+
+const OPEN = "<think>";
+const CLOSE = "</think>";
+
+export type ThinkBlock = { thinking: string; body: string; inThinking: boolean };
+
+/** Older backends put their reasoning before the answer, in the same text. */
+export function extractThinkBlock(raw = ""): ThinkBlock {
+  const text = raw.trimStart();
+  if (!text.startsWith(OPEN)) return { thinking: "", body: raw, inThinking: false };
+  const end = text.indexOf(CLOSE, OPEN.length);
+  if (end < 0) return { thinking: text.slice(OPEN.length).trim(), body: "", inThinking: true };
+  const body = text.slice(end + CLOSE.length).trimStart();
+  return { thinking: text.slice(OPEN.length, end).trim(), body, inThinking: false };
+}
+
+/** What of a reply is for reading. The rest is for cards and forms, or says what another place shows. */
+export function cleanTimelineText(raw: string, streaming = false): string {
+  if (isUserCreditsInsufficientError({ message: raw })) return "";
+  let text = stripAppBlock(stripCronSummaryFence(stripWizardContent(raw)));
+  text = redactFocusRuntimeDetails(stripConnectorSetupDraftFences(text));
+  text = parseCreationRecommendationActionResult(extractThinkBlock(text).body).body;
+  text = parseCreationRecommendationEnvelope(text, { allowExpired: true }).body;
+  return streaming ? hidePartialCreationRecommendationEnvelope(text) : text;
+}

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { redactConnectorSecretText } from "./redact-secrets.ts";
+
+test.each([
+  ["", ""],
+  ["GET /a?page=2&access_token=abc&x=1#top", "GET /a?page=2&access_token=[redacted]&x=1#top"],
+  ["Authorization: Bearer abc123def456", "Authorization: [redacted]"],
+  ['{"q":"tides","apiKey":"s3\\"cret","n":1}', '{"q":"tides","apiKey":"[redacted]","n":1}'],
+  ['curl -H "token: abc" https://x', 'curl -H "token: [redacted]" https://x'],
+  ["password='two words' user=ann", "password='[redacted]' user=ann"],
+  ['{"password":"cut in the mid', '{"password":"[redacted]'],
+  ["db_password = hunter2, next", "db_password = [redacted], next"],
+  ["https://ann:hunter2@example.com/x", "https://[redacted]@example.com/x"],
+  ["see eyJhbGciOiJIUzI1.eyJzdWIi.sig for it", "see [redacted] for it"],
+  ["secret: a1 token: b2", "secret: [redacted] token: [redacted]"],
+  ["The bearer of good news counts max_tokens: 4096", "The bearer of good news counts max_tokens: 4096"],
+])("%s", (text, masked) => expect(redactConnectorSecretText(text)).toBe(masked));
+
+test("a long text without any secret takes no time", () => {
+  const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}`;
+  const begun = performance.now();
+  expect(redactConnectorSecretText(text)).toBe(text);
+  expect(performance.now() - begun).toBeLessThan(2000);
+});

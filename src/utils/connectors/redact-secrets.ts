@@ -1,0 +1,47 @@
+import { quotedValueEnd } from "#shared/crash-text.ts";
+import { credentialLikeKey } from "./credentials.ts";
+
+const MARK = "[redacted]";
+
+const QUERY = /([?&]([\w.-]{1,80})=)[^&#\s"'`<>]*/g;
+const BEARER = /\b(Bearer)\s+(?=\S{0,80}\d|\S{20})[\w+/=.~-]{8,}/gi;
+const NAMED = /([\w.-]{1,80})(?:\\?["'`])?\s{0,8}[:=]\s{0,8}/g;
+/** What gives itself away without a name. */
+const KNOWN = [
+  /\beyJ[\w-]{8,}\.[\w.-]*/g,
+  /\b(?:sk|pk|rk|ghp|gho|ghs|glpat|xox[abprs]|AKIA)[-_]?[A-Za-z\d_-]{16,}/g,
+  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g,
+  /(?<=:\/\/)[^\s/:@]{0,200}:[^\s/@]{1,200}(?=@)/g,
+];
+
+/** The text with its secrets masked, for everything that devices and services say and the user can see. */
+export function redactConnectorSecretText(value: string | undefined): string {
+  if (!value) return "";
+  let text = value
+    .replace(QUERY, (whole, before: string, name: string) => (credentialLikeKey(name) ? before + MARK : whole))
+    .replace(BEARER, `$1 ${MARK}`);
+  for (const secret of KNOWN) text = text.replace(secret, MARK);
+  return withoutNamedSecrets(text)
+    .replaceAll(/\[redacted\](?:\s+\[redacted\])+/g, MARK)
+    .replaceAll(/\[redacted\]\]+/g, MARK);
+}
+
+function withoutNamedSecrets(text: string): string {
+  const named = new RegExp(NAMED);
+  let result = "";
+  let at = 0;
+  for (let found = named.exec(text); found; found = named.exec(text)) {
+    const start = named.lastIndex;
+    if (!credentialLikeKey(found[1] ?? "")) continue;
+    const end = quotedValueEnd(text, start);
+    if (end === start) continue;
+    // The quotes stay, so that what stands around the secret still reads as it did.
+    const secret = text.slice(start, end);
+    const open = /^\\?["'`]/.exec(secret)?.[0] ?? "";
+    const close = /\\?["'`]$/.exec(secret.slice(open.length))?.[0] ?? "";
+    result += text.slice(at, start) + open + MARK + close;
+    at = end;
+    named.lastIndex = end;
+  }
+  return result + text.slice(at);
+}
