@@ -88,6 +88,8 @@ export const rooms: Room[] = [
   { files: ["sim/**"], never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.test] },
   { files: ["src/**"], never: [...outside, bans.kitOnly] },
   { files: ["src/components/**"], never: [...outside, bans.kitOnly, bans.routes] },
+  // Specimens are no product code. They play the scripts of the simulated device, which are plain data.
+  { files: ["src/components/workspace/chat/dev/**"], never: [bans.host, bans.platform, bans.bridge, bans.routes] },
   { files: ["src/hooks/**"], never: [...outside, bans.kitOnly, bans.features, bans.routes] },
   { files: ["src/stores/**"], never: [...belowComponents, bans.hooks] },
   { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.storesButPureChat] },

@@ -1,5 +1,5 @@
 import { agentChatRoute, chatRoute } from "./chat.tsx";
-import { designSystemRoutes } from "./design-system.tsx";
+import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
@@ -19,5 +19,5 @@ export const routeTree = rootRoute.addChildren([
   wechatPhoneRoute,
   wechatCallbackRoute,
   workspaceRoute.addChildren([workspaceStartRoute, chatRoute, agentChatRoute, filesRoute, meetingsRoute]),
-  ...designSystemRoutes,
+  ...specimenRoutes,
 ]);

@@ -1,0 +1,44 @@
+import { type ReactNode, useMemo } from "react";
+import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
+import { MarkdownContent } from "../../chat-content/markdown/markdown-content.tsx";
+
+type ReplyTextProps = {
+  raw: string;
+  streaming: boolean;
+  agentId?: string | undefined;
+  suppressTables?: boolean | undefined;
+  softReveal?: { scope: string; active: boolean } | undefined;
+  /** How often the text has started over; then its words fade in anew. */
+  resets: number;
+  /** The text is a step of its turn. */
+  isItem?: boolean;
+  /** By this a search finds the passage. */
+  anchor?: string | undefined;
+  /** Reports that this has reached the screen. */
+  paintMarker?: ReactNode;
+};
+
+/** What an agent says, without what isn't for reading. */
+export function ReplyText({ raw, streaming, agentId, suppressTables = false, softReveal, ...rest }: ReplyTextProps) {
+  const { resets, isItem, anchor, paintMarker } = rest;
+  const text = useMemo(() => cleanTimelineText(raw, streaming), [raw, streaming]);
+  if (!text.trim()) return null;
+  return (
+    <div
+      data-timeline-item={isItem ? "text" : undefined}
+      data-assistant-body
+      data-history-anchor={anchor}
+      className="py-2"
+    >
+      {paintMarker}
+      <MarkdownContent
+        content={text}
+        typography="chat"
+        streaming={streaming}
+        suppressTables={suppressTables}
+        {...(agentId !== undefined && { agentId })}
+        {...(softReveal && { softReveal: { ...softReveal, scope: JSON.stringify([softReveal.scope, resets]) } })}
+      />
+    </div>
+  );
+}

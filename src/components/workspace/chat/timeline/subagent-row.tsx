@@ -1,0 +1,39 @@
+import { Workflow } from "lucide-react";
+import { memo, useRef } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { SubagentActivity } from "#src/stores/chat/timeline/records.ts";
+import { timelineStatusRank } from "#src/stores/chat/timeline/status-rank.ts";
+import { useInSight } from "../motion/use-in-sight.ts";
+import { StepIcon, StepRow } from "./step-row.tsx";
+import { useTurn } from "./surroundings.ts";
+
+/** A task that the agent has given to another one. */
+export const SubagentItemRow = memo(({ activity }: { activity: SubagentActivity }) => {
+  const { t } = useTranslation("chat");
+  const { terminal } = useTurn();
+  const { status, goal, preview } = activity;
+  const rank = timelineStatusRank(status);
+  const runs = rank < 2 && !terminal;
+  const failed = rank > 2;
+  const state = t(failed ? "activity.subagentFailed" : runs ? "activity.subagentRunning" : "activity.subagentDone");
+  const told = [goal?.trim() || state, failed && goal?.trim() && state, preview?.trim()].filter(Boolean).join(" · ");
+  return (
+    <div data-timeline-item="subagent" data-subagent-status={status}>
+      <StepRow failed={failed}>
+        <StepIcon>{runs ? <BreathingDot /> : <Workflow />}</StepIcon>
+        <span className="truncate" title={told}>
+          {told}
+        </span>
+        {goal?.trim() && !failed && <span className="sr-only">{state}</span>}
+      </StepRow>
+    </div>
+  );
+});
+
+/** The lamp of somebody who is at work. */
+export function BreathingDot() {
+  const dot = useRef<HTMLSpanElement>(null);
+  const isSeen = useInSight(dot, true);
+  return <span ref={dot} className={cn("size-1.5 rounded-[1.5px] bg-lamp", isSeen && "chat-breathing")} />;
+}

@@ -1,0 +1,40 @@
+import { memo } from "react";
+import type { TextActivity } from "#src/stores/chat/timeline/records.ts";
+import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
+import { ReplyText } from "./reply-text.tsx";
+import { useStreamingResetVersion, useStreamingText } from "./streaming-text.ts";
+import { useTurn } from "./surroundings.ts";
+
+export const historyAnchorForActivity = (activityId: number): string => `activity-${activityId}`;
+
+type TextItemBlockProps = {
+  activity: TextActivity;
+  /** The message's own text, which stands for a step that has left its text to it. */
+  hostText?: string | undefined;
+};
+
+/** What the agent said at this point of its turn. */
+export const TextItemBlock = memo(({ activity, hostText }: TextItemBlockProps) => {
+  const { messageId, agentId, turnId, sessionId, suppressTables, softReveal } = useTurn();
+  const { status, canonicalOmitted = false, activityId } = activity;
+  const streaming = status === "streaming";
+  const active = softReveal?.active === true && streaming;
+  const live = useStreamingText(canonicalOmitted ? messageId : "");
+  const resets = useStreamingResetVersion(messageId, softReveal?.scope, canonicalOmitted && active);
+  const ended = status === "error" || status === "aborted";
+  return (
+    <ReplyText
+      isItem
+      raw={activity.text || (canonicalOmitted ? live || hostText || "" : "")}
+      streaming={streaming}
+      agentId={agentId}
+      suppressTables={suppressTables}
+      softReveal={softReveal && { ...softReveal, active }}
+      resets={resets}
+      anchor={activityId === undefined ? undefined : historyAnchorForActivity(activityId)}
+      paintMarker={
+        ended ? undefined : <ChatUxPaintMarker kind="answer" turnId={turnId} sessionId={sessionId} actualAnswerText />
+      }
+    />
+  );
+});

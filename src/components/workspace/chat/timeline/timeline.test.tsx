@@ -1,0 +1,145 @@
+import { act, cleanup, render, renderHook, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import {
+  clearAllTurnCancelling,
+  clearTurnCancelling,
+  markTurnCancelling,
+} from "#src/stores/chat/endings/cancelling.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { AppActivity, Message, ToolRecord } from "#src/stores/chat/timeline/records.ts";
+import { timelineRowsView } from "#src/stores/chat/timeline/views/rows.ts";
+import { useChatDisclosureStore } from "#src/stores/chat/view-state/disclosure.ts";
+import { ItemTimeline } from "./item-timeline.tsx";
+import { StreamingBodyMarkdown, StreamingInlineThinking } from "./streaming-body.tsx";
+import { useStreamingResetVersion } from "./streaming-text.ts";
+import { useTurnCancelling } from "./use-turn-cancelling.ts";
+
+const scope = { accountId: "u", deviceSn: "A", sessionId: "s" };
+
+afterEach(() => {
+  cleanup();
+  useChatDisclosureStore.getState().reset();
+  useChatStore.setState({ streamingByMsgId: {} });
+  clearAllTurnCancelling();
+});
+
+const text = (itemId: string, words: string, facts = {}): AppActivity => ({
+  kind: "text",
+  id: itemId,
+  itemId,
+  text: words,
+  status: "done",
+  ...facts,
+});
+const tool = (itemId: string, facts: Partial<ToolRecord> = {}): AppActivity => ({
+  kind: "tool",
+  id: itemId,
+  itemId,
+  tool: {
+    name: "read_file",
+    status: "success",
+    source: { kind: "builtin", id: "files", label: "Household" },
+    displayArgs: { args_summary: `${itemId}.pdf` },
+    ...facts,
+  },
+});
+
+type Looks = { expanded?: boolean; terminal?: boolean; replies?: Message[]; hostText?: string };
+
+function Timeline({ steps, expanded = true, terminal = true, replies, hostText }: Looks & { steps: AppActivity[] }) {
+  return (
+    <ItemTimeline
+      model={timelineRowsView({ hostBody: false, replies }, steps)}
+      expanded={expanded}
+      hostText={hostText}
+      turn={{ terminal, messageId: "h", turnKey: "t", scope, renderReply: ({ content }) => <q>{content}</q> }}
+    />
+  );
+}
+const words = () => document.body.textContent.replaceAll(/\s+/g, " ").trim();
+
+test("a turn says what it did and what went wrong, in its details too, and folds to the answer and what was said", async () => {
+  const user = userEvent.setup();
+  const steps = [
+    tool("a"),
+    tool("b", { status: "error", args: '{"path":"b.pdf","password":"hunter2"}', output: '{"reason":"locked"}' }),
+    text("question", "Which month?"),
+    tool("c", { name: "mcp_archive_find", source: {}, label: "Archive", status: "aborted" }),
+    text("answer", "It was November."),
+  ];
+  const replies: Message[] = [
+    { id: "m", role: "user", content: "The last one", createdAt: "", replyToItemId: "question" },
+  ];
+  const { rerender } = render(<Timeline steps={steps} replies={replies} />);
+  expect(words()).toBe("Read file 2 timesHousehold1 failedWhich month?The last oneArchivec.pdfstoppedIt was November.");
+
+  await user.click(screen.getByText("Read file 2 times"));
+  await user.click(screen.getByText("Couldn’t read the file"));
+  const details = screen.getByRole("region", { name: "Details: Couldn’t read the file" });
+  expect(details.textContent).toBe("path: b.pdf\npassword: [redacted]reason: locked");
+
+  // Rows that come again, in a window or from the history, are as the user left them.
+  rerender(<p />);
+  rerender(<Timeline steps={steps} replies={replies} />);
+  expect(screen.getByRole("region")).toBeDefined();
+
+  rerender(<p />);
+  rerender(<Timeline steps={steps} replies={replies} expanded={false} />);
+  expect(words()).toBe("Which month?The last oneIt was November.");
+});
+
+test("an answer whose words the message keeps shows them as they stream, and then as they are stored", () => {
+  const streaming = [text("a", "", { status: "streaming", canonicalOmitted: true })];
+  const { rerender } = render(<Timeline steps={streaming} terminal={false} />);
+  expect(words()).toBe("");
+  act(() => useChatStore.setState({ streamingByMsgId: { h: "It was" } }));
+  expect(words()).toBe("It was");
+  act(() => useChatStore.setState({ streamingByMsgId: {} }));
+  rerender(<Timeline steps={[text("a", "", { canonicalOmitted: true })]} hostText="It was May." />);
+  expect(words()).toBe("It was May.");
+});
+
+test("older devices think aloud at the beginning of their answer", async () => {
+  useChatStore.setState({ streamingByMsgId: { h: "<think>Hm, May?" } });
+  render(
+    <>
+      <StreamingInlineThinking messageId="h" />
+      <StreamingBodyMarkdown messageId="h" />
+    </>,
+  );
+  expect(words()).toBe("How it got thereHm, May?");
+  act(() => useChatStore.setState({ streamingByMsgId: { h: "<think>Hm, May?</think>\n\nNo, June." } }));
+  expect(words()).toBe("How it got thereHm, May?No, June.");
+});
+
+test("an answer that starts over is noticed, however fast the new one comes", () => {
+  const stream = (messageId: string, ...texts: string[]) =>
+    act(() => texts.forEach((words) => useChatStore.setState({ streamingByMsgId: { [messageId]: words } })));
+  const { result, rerender } = renderHook(({ id, active }) => useStreamingResetVersion(id, "s", active), {
+    initialProps: { id: "a", active: false },
+  });
+  stream("a", "One", "");
+  expect(result.current).toBe(0);
+  rerender({ id: "a", active: true });
+  stream("a", "One", "", "Two");
+  stream("a", "", "Three");
+  expect(result.current).toBe(2);
+  rerender({ id: "b", active: true });
+  expect(result.current).toBe(0);
+  stream("b", "", "One");
+  expect(result.current).toBe(1);
+});
+
+test("a turn is being stopped from the press until its end", () => {
+  const { result, rerender } = renderHook(({ active }) => useTurnCancelling("t", scope, active), {
+    initialProps: { active: true },
+  });
+  act(() => markTurnCancelling("t"));
+  expect(result.current).toBe(true);
+  rerender({ active: false });
+  expect(result.current).toBe(false);
+  rerender({ active: true });
+  act(() => clearTurnCancelling("t"));
+  expect(result.current).toBe(false);
+});

@@ -1,0 +1,21 @@
+import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
+import { rootRoute } from "./root.tsx";
+
+/** Pages to look at single parts, in a development build only. They stand beside the workspace and need no account. */
+export const specimenRoutes = import.meta.env.DEV
+  ? [
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/design-system",
+        component: lazyRouteComponent(() => import("#src/components/dev/design-system/specimens.tsx"), "Specimens"),
+      }),
+      createRoute({
+        getParentRoute: () => rootRoute,
+        path: "/workspace/dev/chat-timeline",
+        component: lazyRouteComponent(
+          () => import("#src/components/workspace/chat/dev/timeline-specimens.tsx"),
+          "TimelineSpecimens",
+        ),
+      }),
+    ]
+  : [];
