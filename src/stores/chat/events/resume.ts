@@ -8,6 +8,7 @@ import { useChatStore } from "../store.ts";
 import type { ActiveTurnMeta, Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isRunning } from "../timeline/status-rank.ts";
+import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
@@ -17,7 +18,7 @@ import { applyToReply, enterTurn, expectReplay } from "./turn-frames.ts";
 const TAIL = { preserveActiveConversation: true, forceTail: true };
 
 /** After an opening the device says whether the session runs a turn. If it does, all its frames come again. */
-export const applyResumeAnswer: Apply = ({ data }, { sessionId }) => {
+export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId }) => {
   const active = resumeAckTurnMeta(data);
   if (active) {
     follow(sessionId, active, data);
@@ -31,6 +32,9 @@ export const applyResumeAnswer: Apply = ({ data }, { sessionId }) => {
   // The question was asked before the first message went out on the same socket.
   if (outcome !== "none" || getDeliveryReceiptForSession(sessionId)) return;
   const turnId = getTurnIdForConv(sessionId);
+  // The account's socket may have told of the turn before this answer came, which is older.
+  const timing = useTurnStateStore.getState().turnTimingBySession.get(sessionId);
+  if (timing?.turnId === turnId && timing?.startedAt !== undefined && timing.startedAt >= ts) return;
   if (turnId && !isPendingTurn(turnId)) void settleMissedEnd(sessionId, turnId);
 };
 
