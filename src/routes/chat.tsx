@@ -1,6 +1,5 @@
-import { createRoute } from "@tanstack/react-router";
+import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
 import { either, flag, mapped, matching, optional, record, text, whole } from "#shared/readers.ts";
-import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
 import { workspaceRoute } from "./workspace.tsx";
 
 const readSearch = record({
@@ -11,17 +10,13 @@ const readSearch = record({
   prompt: optional(text()),
   detachedChat: optional(flag),
 });
-const validateSearch = (search: Record<string, unknown>) => readSearch(search) ?? {};
 
+/** Draws all chat pages; the two below it only name what is shown. */
 export const chatRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/chat",
-  validateSearch,
-  component: PageToCome,
+  validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
+  component: lazyRouteComponent(() => import("./workspace/chat/chat-layout.tsx"), "ChatLayout"),
 });
-export const agentChatRoute = createRoute({
-  getParentRoute: () => workspaceRoute,
-  path: "/chat/$agentId",
-  validateSearch,
-  component: PageToCome,
-});
+export const newChatRoute = createRoute({ getParentRoute: () => chatRoute, path: "/" });
+export const agentChatRoute = createRoute({ getParentRoute: () => chatRoute, path: "/$agentId" });

@@ -1,4 +1,4 @@
-import { agentChatRoute, chatRoute } from "./chat.tsx";
+import { agentChatRoute, chatRoute, newChatRoute } from "./chat.tsx";
 import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
@@ -18,6 +18,11 @@ export const routeTree = rootRoute.addChildren([
   forgotPasswordRoute,
   wechatPhoneRoute,
   wechatCallbackRoute,
-  workspaceRoute.addChildren([workspaceStartRoute, chatRoute, agentChatRoute, filesRoute, meetingsRoute]),
+  workspaceRoute.addChildren([
+    workspaceStartRoute,
+    chatRoute.addChildren([newChatRoute, agentChatRoute]),
+    filesRoute,
+    meetingsRoute,
+  ]),
   ...specimenRoutes,
 ]);

@@ -1,0 +1,160 @@
+import { type KeyboardEvent, type MouseEvent, type Ref, useImperativeHandle, useRef } from "react";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
+import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { getComposerText, setComposerText, useComposerText } from "./composer-text.ts";
+import { Editor } from "./editor.tsx";
+import { composerKeyAction } from "./key-map.ts";
+import { ModeChip } from "./mode-chip.tsx";
+import { useCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
+import { SendButtons } from "./send-buttons.tsx";
+import { typedMode } from "./slash-commands.ts";
+import { SlashSuggestions } from "./slash-suggestions.tsx";
+import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
+import { type SendFromComposer, useSending } from "./use-sending.ts";
+import { useSlashCommands } from "./use-slash-commands.ts";
+
+export type ChatInputHandle = {
+  /** Sends a text as if it had been written here. What is written stays. */
+  submitPrompt: (prompt: string) => Promise<void>;
+  getText: () => string;
+  /** False when the composer takes no text now. */
+  setText: (text: string) => boolean;
+  focus: () => void;
+};
+
+type ChatInputProps = {
+  currentAgent: { id: string; name: string };
+  /** Names the draft: a conversation, or the agent's next one. Absent while that is being found out. */
+  draftKey: string | undefined;
+  conversationId: string | null;
+  /** The composer of a chat that doesn't exist yet. */
+  landing?: boolean;
+  onSend: SendFromComposer;
+  /** A message has been made of the text, in that conversation. */
+  onSent: (conversationId: string | undefined) => void;
+  ref?: Ref<ChatInputHandle>;
+};
+
+const placeholderOf = ({ mode }: ChatComposerState, isReadOnly: boolean) => {
+  if (isReadOnly) return "composer.readOnly";
+  return mode === "send" ? "composer.write" : mode === "queue" ? "composer.writeNext" : "composer.answer";
+};
+
+/** Where the user writes. Its text is a draft that outlives everything but being sent. */
+export function ChatInput(props: ChatInputProps) {
+  const { currentAgent, conversationId, landing = false, onSend, onSent, ref } = props;
+  const { t } = useTranslation("chat");
+  const editor = useRef<HTMLTextAreaElement>(null);
+  const focusEditor = () => editor.current?.focus();
+  const { draftKey, carryOnIn } = useDraftKey(props.draftKey);
+  const text = useComposerText(draftKey);
+  const isReadOnly = useIsReadOnly();
+  const state = useComposerState(conversationId);
+  const canSteer = useCanSteer(conversationId);
+  const canChooseMode = !isReadOnly && state.mode !== "answer";
+  const { mode, selectComposerMode, clearMode } = useChosenMode(draftKey, canChooseMode);
+  useComposerFocusRequest(draftKey, editor);
+
+  const send = useSending({
+    draftKey,
+    state,
+    mode,
+    onSend,
+    onArrived: (sentTo) => {
+      clearMode();
+      if (sentTo && sentTo !== draftKey) carryOnIn(sentTo);
+      onSent(sentTo);
+    },
+  });
+  const commands = useSlashCommands({
+    text: isReadOnly ? "" : text,
+    agentId: currentAgent.id,
+    conversationId,
+    mode,
+    canChooseMode,
+    selectComposerMode,
+    clearText: () => setComposerText(draftKey, ""),
+    focusEditor,
+  });
+
+  const handleInput = (value: string) => {
+    const typed = typedMode(value);
+    const isMode = typed !== undefined && selectComposerMode(typed.mode);
+    setComposerText(draftKey, isMode ? typed.text : value);
+    commands.restart();
+  };
+  const steer = () => {
+    if (!steerEntryAllowed({ awaiting: state.mode === "answer" })) notify.info(t("turnIntent.awaitingInteraction"));
+    else if (canSteer && state.mode === "queue" && state.turnId)
+      void send(text, { intent: { kind: "steer", turnId: state.turnId } });
+  };
+  const submit = () => {
+    const [first] = commands.suggestions;
+    if (first) void commands.run(first.id);
+    else if (!isReadOnly) void send(text);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const action = composerKeyAction(event.nativeEvent, {
+      isTurnRunning: state.mode !== "send",
+      hasSuggestions: commands.suggestions.length > 0,
+      sendBinding: useShortcutStore.getState().getBinding("send-message"),
+    });
+    if (!action) return;
+    event.preventDefault();
+    if (action === "steer") steer();
+    else if (action === "send") submit();
+    else if (action === "dismissSuggestions") commands.dismiss();
+    else commands.focus(action === "firstSuggestion" ? 0 : commands.suggestions.length - 1);
+  };
+
+  useImperativeHandle(ref, () => ({
+    submitPrompt: (prompt) => (isReadOnly ? Promise.resolve() : send(prompt, { isWritten: false })),
+    getText: () => getComposerText(draftKey),
+    setText: (words) => {
+      if (!isReadOnly) setComposerText(draftKey, words);
+      return !isReadOnly;
+    },
+    focus: focusEditor,
+  }));
+
+  return (
+    // A press beside the text means the text; the keyboard gets there by itself.
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events jsx-a11y/no-static-element-interactions
+    <div
+      className="relative cursor-text rounded-composer bg-elevated px-2 pt-3 pb-2 shadow-composer"
+      onClick={({ target, currentTarget }: MouseEvent) => target === currentTarget && focusEditor()}
+    >
+      {commands.suggestions.length > 0 && (
+        <SlashSuggestions
+          suggestions={commands.suggestions}
+          focused={commands.focused}
+          onFocus={commands.focus}
+          onRun={(id) => void commands.run(id)}
+          onDismiss={commands.dismiss}
+        />
+      )}
+      <Editor
+        ref={editor}
+        text={text}
+        placeholder={t(placeholderOf(state, isReadOnly), { agent: currentAgent.name })}
+        readOnly={isReadOnly}
+        roomy={landing}
+        onText={handleInput}
+        onKeyDown={onKeyDown}
+      />
+      <div className="mt-2 -ml-0.75 flex h-8 items-center gap-0.5">
+        {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
+        <span className="flex-1" />
+        <SendButtons
+          conversationId={conversationId}
+          turnId={state.mode === "send" ? undefined : (state.turnId ?? "pending")}
+          canSend={text.trim() !== "" && !isReadOnly}
+          willWait={state.mode === "queue"}
+          onSend={submit}
+        />
+      </div>
+    </div>
+  );
+}

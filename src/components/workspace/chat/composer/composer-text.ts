@@ -1,0 +1,63 @@
+import { create } from "zustand";
+import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { withLeaving, withoutLeaving } from "./leaving-texts.ts";
+
+type ComposerTexts = {
+  /** By composer: what is on its way to becoming a message. */
+  leaving: Readonly<Record<string, readonly string[]>>;
+  /** By composer: what is no draft, such as a first blank, or words that came before their chat was found. */
+  loose: Readonly<Record<string, string>>;
+};
+
+const nothing: ComposerTexts = { leaving: {}, loose: {} };
+const useComposerTexts = create<ComposerTexts>(() => nothing);
+subscribeSessionEpochBoundary(() => useComposerTexts.setState(nothing));
+
+/** Stands for a composer whose chat is still being found. */
+const NOWHERE = "";
+const NONE: readonly string[] = [];
+
+const textIn = (texts: ComposerTexts, drafts: Readonly<Record<string, string>>, key: string): string =>
+  texts.loose[key] ?? withoutLeaving(drafts[key] ?? "", texts.leaving[key] ?? NONE);
+
+/** What a composer shows. */
+export const getComposerText = (key = NOWHERE): string =>
+  textIn(useComposerTexts.getState(), useDraftStore.getState().draftsByConv, key);
+
+export function useComposerText(key = NOWHERE): string {
+  const texts = useComposerTexts();
+  return useDraftStore(({ draftsByConv }) => textIn(texts, draftsByConv, key));
+}
+
+export function setComposerText(key = NOWHERE, text: string): void {
+  const { leaving, loose } = useComposerTexts.getState();
+  const isKept = key !== NOWHERE && useDraftStore.getState().setDraft(key, withLeaving(leaving[key] ?? NONE, text));
+  const { [key]: before, ...others } = loose;
+  if (text !== "" && (!isKept || text.trim() === "")) useComposerTexts.setState({ loose: { ...others, [key]: text } });
+  else if (before !== undefined) useComposerTexts.setState({ loose: others });
+}
+
+/** The text goes out of sight, but not out of the draft. The result says whether it has become a message. */
+export function sendFromComposer(key: string, text: string, isWritten: boolean): (arrived: boolean) => void {
+  const change = (leaving: readonly string[], typed: string) => {
+    useComposerTexts.setState((texts) => ({ leaving: { ...texts.leaving, [key]: leaving } }));
+    setComposerText(key, typed);
+  };
+  const leavingNow = () => useComposerTexts.getState().leaving[key] ?? NONE;
+  change([...leavingNow(), text], isWritten ? "" : getComposerText(key));
+  return (arrived) => {
+    const typed = getComposerText(key);
+    const leaving = leavingNow();
+    change(leaving.toSpliced(leaving.indexOf(text), 1), arrived ? typed : withLeaving([text], typed));
+  };
+}
+
+/** What was typed in one composer goes on in another one, before what waits there. */
+export function moveComposerText(from: string | undefined, to: string): void {
+  const text = getComposerText(from);
+  if (!text) return;
+  const there = getComposerText(to);
+  setComposerText(to, there ? withLeaving([text], there) : text);
+  setComposerText(from, "");
+}

@@ -1,0 +1,32 @@
+import type { ChangeEvent, KeyboardEvent, Ref } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+
+type EditorProps = {
+  text: string;
+  placeholder: string;
+  readOnly: boolean;
+  /** More room, for the first message of a chat. */
+  roomy: boolean;
+  onText: (text: string) => void;
+  onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void;
+  ref: Ref<HTMLTextAreaElement>;
+};
+
+/** Where the message is written. It grows with the text. */
+export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, ref }: EditorProps) => (
+  <textarea
+    ref={ref}
+    data-chat-composer=""
+    aria-label={placeholder}
+    rows={1}
+    className={cn(
+      "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none",
+      roomy ? "min-h-[2lh]" : "min-h-[1lh]",
+    )}
+    placeholder={placeholder}
+    readOnly={readOnly}
+    value={text}
+    onChange={({ target }: ChangeEvent<HTMLTextAreaElement>) => onText(target.value)}
+    onKeyDown={onKeyDown}
+  />
+);

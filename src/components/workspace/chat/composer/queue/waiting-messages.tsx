@@ -1,0 +1,107 @@
+import { GripVertical, Pencil, X } from "lucide-react";
+import { useMemo } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { canSteerQueuedMessage, isQueueSteerPending } from "#src/stores/chat/turn-intent.ts";
+import { useCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
+import { useQueuedMessageReorder } from "./use-queued-message-reorder.ts";
+
+type WaitingMessagesProps = { conversationId: string; messages: readonly Message[]; onEdit: () => void };
+
+/** The messages that leave when the running turn has ended, tucked under the composer's upper edge. */
+export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMessagesProps) {
+  const { t } = useTranslation("chat");
+  const isLocked = useIsReadOnly() || messages.some(isQueueSteerPending);
+  const ids = useMemo(() => messages.map(({ id }) => id), [messages]);
+  const reorder = useQueuedMessageReorder(conversationId, ids, isLocked);
+  const byId = new Map(messages.map((message) => [message.id, message]));
+  const place = ids.indexOf(reorder.announcedId ?? "") + 1;
+  return (
+    <div className="mx-2 -mb-4 rounded-card bg-canvas pt-1.5 pr-1.5 pb-5.5 pl-1 shadow-[inset_0_0_0_1px_var(--line)]">
+      <ul
+        ref={reorder.listRef}
+        aria-label={t("queue.title")}
+        className="max-h-34 overflow-y-auto [scrollbar-width:thin]"
+      >
+        {reorder.order.map((id, index) => {
+          const message = byId.get(id);
+          return (
+            message && (
+              <li
+                key={id}
+                data-waiting-row=""
+                className={cn(
+                  "flex h-8 items-center gap-2 rounded-control text-footnote text-secondary",
+                  reorder.preview?.id === id && "bg-fill text-primary",
+                )}
+              >
+                <button
+                  type="button"
+                  aria-label={t("queue.move", { text: message.content })}
+                  className="grid h-8 w-5 shrink-0 cursor-grab touch-none place-items-center rounded-chip text-rest -outline-offset-3 hover:text-primary active:cursor-grabbing data-pointer-focus:outline-none"
+                  onPointerDown={(event) => reorder.onGripPointerDown(event, id)}
+                  onKeyDown={(event) => reorder.onGripKeyDown(event, index)}
+                >
+                  <GripVertical className="size-3.5" strokeWidth={1.75} aria-hidden />
+                </button>
+                <span className="min-w-0 flex-1 truncate">{message.content}</span>
+                <RowActions conversationId={conversationId} message={message} onEdit={onEdit} />
+              </li>
+            )
+          );
+        })}
+      </ul>
+      <span className="sr-only" aria-live="polite">
+        {place > 0 && t("queue.moved", { place, count: ids.length })}
+      </span>
+    </div>
+  );
+}
+
+type RowActionsProps = { conversationId: string; message: Message; onEdit: () => void };
+
+function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
+  const { t } = useTranslation("chat");
+  const state = useComposerState(conversationId);
+  const canSteer =
+    useCanSteer(conversationId) && state.mode === "queue" && state.turnId && canSteerQueuedMessage(message);
+  if (isQueueSteerPending(message))
+    return <span className="pr-2 text-caption text-tertiary">{t("queue.onItsWay")}</span>;
+  const action =
+    "grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-rest hover:bg-fill hover:text-primary -outline-offset-3";
+  return (
+    <>
+      {canSteer && (
+        <Button
+          variant="ghost"
+          size="auto"
+          className="h-7 px-2 text-caption"
+          onClick={() => useChatStore.getState().steerQueuedMessage(conversationId, message.id)}
+        >
+          {t("queue.steer")}
+        </Button>
+      )}
+      <IconTooltipButton
+        label={t("queue.edit")}
+        className={action}
+        onClick={() => {
+          useChatStore.getState().cancelQueuedMessage(conversationId, message.id, { edit: true });
+          onEdit();
+        }}
+      >
+        <Pencil className="size-3.5" strokeWidth={1.75} aria-hidden />
+      </IconTooltipButton>
+      <IconTooltipButton
+        label={t("queue.remove")}
+        className={action}
+        onClick={() => useChatStore.getState().cancelQueuedMessage(conversationId, message.id)}
+      >
+        <X className="size-3.5" strokeWidth={1.75} aria-hidden />
+      </IconTooltipButton>
+    </>
+  );
+}

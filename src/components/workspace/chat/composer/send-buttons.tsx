@@ -1,0 +1,62 @@
+import { ArrowUp, Square } from "lucide-react";
+import { useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+
+const shape = "grid size-8 shrink-0 cursor-pointer place-items-center rounded-[10px] transition-colors";
+
+type SendButtonsProps = {
+  conversationId: string | null;
+  /** The turn that can be stopped. */
+  turnId: string | undefined;
+  canSend: boolean;
+  /** The message will wait for the running turn. */
+  willWait: boolean;
+  onSend: () => void;
+};
+
+/** Stop stands alone as long as nothing is written. */
+export function SendButtons({ conversationId, turnId, canSend, willWait, onSend }: SendButtonsProps) {
+  const { t } = useTranslation("chat");
+  return (
+    <div className="ml-1.5 flex gap-1.5">
+      {conversationId && turnId && <StopButton key={turnId} conversationId={conversationId} />}
+      {(canSend || !turnId) && (
+        <IconTooltipButton
+          label={t(willWait ? "composer.sendLater" : "composer.send")}
+          aria-disabled={!canSend}
+          data-chat-send=""
+          className={cn(
+            shape,
+            canSend ? "bg-brand text-on-brand hover:bg-brand-hover" : "cursor-default bg-fill text-rest",
+          )}
+          onClick={onSend}
+        >
+          <ArrowUp className="size-4.5" strokeWidth={2} aria-hidden />
+        </IconTooltipButton>
+      )}
+    </div>
+  );
+}
+
+function StopButton({ conversationId }: { conversationId: string }) {
+  const { t } = useTranslation("chat");
+  const [isStopping, setStopping] = useState(false);
+  const stop = () => {
+    if (isStopping) return;
+    setStopping(true);
+    void useChatStore.getState().cancelCurrentTurn(conversationId);
+  };
+  return (
+    <IconTooltipButton
+      label={t(isStopping ? "composer.stopping" : "composer.stop")}
+      aria-disabled={isStopping}
+      className={cn(shape, "bg-fill-active text-primary", isStopping ? "motion-blink" : "hover:bg-fill-hover")}
+      onClick={stop}
+    >
+      <Square className="size-3 fill-current" strokeWidth={2} aria-hidden />
+    </IconTooltipButton>
+  );
+}

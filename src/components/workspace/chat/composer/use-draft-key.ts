@@ -1,0 +1,31 @@
+import { type RefObject, useEffect, useState } from "react";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { moveComposerText } from "./composer-text.ts";
+
+/**
+ * The draft that the composer shows. When the first message has made a chat, what was typed since goes on in that
+ * chat, before the page shows it.
+ */
+export function useDraftKey(given: string | undefined) {
+  const [successor, setSuccessor] = useState<{ of: string | undefined; key: string }>();
+  const draftKey = successor?.of === given ? successor?.key : given;
+  useEffect(() => {
+    // Words can come before the chat that they are for.
+    if (draftKey) moveComposerText(undefined, draftKey);
+  }, [draftKey]);
+  const carryOnIn = (key: string) => {
+    moveComposerText(draftKey, key);
+    setSuccessor({ of: given, key });
+  };
+  return { draftKey, carryOnIn };
+}
+
+/** Others may ask for the keyboard's focus, once their composer is shown. */
+export function useComposerFocusRequest(draftKey: string | undefined, editor: RefObject<HTMLElement | null>): void {
+  const isAsked = useChatStore(({ composerFocusRequest }) => composerFocusRequest?.composerKey === draftKey);
+  useEffect(() => {
+    if (!isAsked || !draftKey) return;
+    editor.current?.focus();
+    useChatStore.setState({ composerFocusRequest: null });
+  }, [isAsked, draftKey, editor]);
+}

@@ -1,0 +1,53 @@
+import { useState } from "react";
+import { Turns } from "#shared/in-turn.ts";
+import type { SendOptions } from "#src/stores/chat/send/options.ts";
+import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
+import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
+import { sendFromComposer } from "./composer-text.ts";
+import type { ChosenMode } from "./modes.ts";
+
+export type ComposerSendOptions = Pick<SendOptions, "intent" | "responseMode" | "goal">;
+export type SendFromComposer = (text: string, options: ComposerSendOptions) => Promise<ChatInputSendResult>;
+
+/** Where Send takes a message now. */
+function intentOf(state: ChatComposerState): TurnIntent | undefined {
+  if (state.mode === "send") return undefined;
+  const { turnId, questionItemId } = state.mode === "answer" ? state : {};
+  return turnId && questionItemId ? { kind: "answer", turnId, questionItemId } : { kind: "queue" };
+}
+
+const modeOptions = (mode: ChosenMode | undefined, text: string): ComposerSendOptions =>
+  mode === "plan" ? { responseMode: "plan" } : mode === "goal" ? { goal: { text } } : {};
+
+type Manner = {
+  intent?: TurnIntent | undefined;
+  /** False for a text that doesn't stand in the composer. */
+  isWritten?: boolean;
+};
+
+type Sending = {
+  draftKey: string | undefined;
+  state: ChatComposerState;
+  mode: ChosenMode | undefined;
+  onSend: SendFromComposer;
+  onArrived: (conversationId: string | undefined) => void;
+};
+
+/** Messages leave one after the other, however fast they are written. */
+export function useSending({ draftKey, state, mode, onSend, onArrived }: Sending) {
+  const [line] = useState(() => new Turns());
+  return async (text: string, { intent = intentOf(state), isWritten = true }: Manner = {}): Promise<void> => {
+    if (text.trim() === "" || !draftKey) return;
+    const options = { ...(intent && { intent }), ...modeOptions(mode, text) };
+    const settle = sendFromComposer(draftKey, text, isWritten);
+    const result = await line
+      .take("", () => onSend(text, options))
+      .catch((error: unknown) => {
+        console.warn("[chat] send failed:", error);
+        return false;
+      });
+    const { accepted, conversationId } = parseChatInputSendResult(result);
+    settle(accepted);
+    if (accepted) onArrived(conversationId);
+  };
+}

@@ -1,0 +1,54 @@
+import { CircleHelp, Info } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
+import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
+
+type AboveComposerProps = {
+  agent: { name: string };
+  conversationId: string | null;
+  waiting: readonly Message[];
+  focusComposer: () => void;
+};
+
+/** What the user should know before writing, tucked under the composer's upper edge. */
+export function AboveComposer({ agent, conversationId, waiting, focusComposer }: AboveComposerProps) {
+  const { t } = useTranslation("chat");
+  const isReadOnly = useIsReadOnly();
+  const state = useComposerState(conversationId);
+  if (isReadOnly)
+    return (
+      <Strip icon={<Info />}>
+        {t("composer.otherVersion")}
+        <Button
+          variant="link"
+          size="auto"
+          className="ml-auto text-footnote"
+          onClick={() => void requestAppUpgradeForContractMismatch()}
+        >
+          {t("composer.update")}
+        </Button>
+      </Strip>
+    );
+  return (
+    <>
+      {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
+      {conversationId && waiting.length > 0 && (
+        <WaitingMessages conversationId={conversationId} messages={waiting} onEdit={focusComposer} />
+      )}
+    </>
+  );
+}
+
+const Strip = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
+  <div
+    role="status"
+    className="mx-2 -mb-4 flex items-center gap-2 rounded-card bg-canvas pt-1.5 pr-3 pb-5.5 pl-4 text-footnote text-secondary shadow-[inset_0_0_0_1px_var(--line)] [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-rest"
+  >
+    {icon}
+    {children}
+  </div>
+);

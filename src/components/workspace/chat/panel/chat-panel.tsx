@@ -1,0 +1,143 @@
+import {
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
+import { captureChatSendSource } from "#src/stores/chat/send/source.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { ChatSendContext } from "#src/stores/chat/timeline/records.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
+import type { SendFromComposer } from "../composer/use-sending.ts";
+import type { ChatInputSendResult } from "../send-result.ts";
+import { AboveComposer } from "./above-composer.tsx";
+import { ConversationView } from "./conversation-view.tsx";
+import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
+import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
+import { slideFrom } from "./move-dock.ts";
+import { passSendGate } from "./send-gate.ts";
+import { useConversationHistory } from "./use-conversation-history.ts";
+
+export type ChatPanelProps = {
+  agent: { id: string; name: string };
+  /** Null is a chat that doesn't exist yet. */
+  conversationId: string | null;
+  /** As long as nothing has been said, the panel helps to begin. */
+  landing?: boolean;
+  /** The place in the client that this is; it decides what a message may carry. */
+  entryId?: ChatEntryId;
+  /** What goes along with every message. */
+  context?: () => ChatSendContext;
+  /** Message of the history to begin at. */
+  anchorMessageId?: number | undefined;
+  /** A message stands in a conversation, which may be a new one. */
+  onConversationAccepted?: (conversationId: string) => void;
+  composerRef?: Ref<ChatInputHandle>;
+};
+
+/** One conversation with an agent: what was said, and the composer for what comes next. */
+export function ChatPanel(props: ChatPanelProps) {
+  const { agent, conversationId, anchorMessageId, composerRef, onConversationAccepted } = props;
+  const list = useRef<ChatHistoryHandle>(null);
+  const dock = useRef<HTMLDivElement>(null);
+  const composer = useRef<ChatInputHandle>(null);
+  const history = useConversationHistory(agent.id, conversationId, anchorMessageId);
+  const draftKey = useDraftKeyOf(agent.id, conversationId);
+  const send = useSend(props, list);
+  const landing = props.landing === true && (conversationId === null || history.isEmpty);
+  const movedFrom = useRef<number>(null);
+  useImperativeHandle(composerRef, () => composer.current!);
+
+  useEffect(
+    () => useWorkspaceStore.getState().retainAgentModelContext(agent.id, conversationId),
+    [agent.id, conversationId],
+  );
+  useLayoutEffect(() => {
+    if (!landing && dock.current && movedFrom.current !== null) slideFrom(dock.current, movedFrom.current);
+    movedFrom.current = null;
+  }, [landing]);
+
+  const onSent = (sentTo: string | undefined) => {
+    if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
+    if (sentTo) onConversationAccepted?.(sentTo);
+  };
+  let above: ReactNode = <div className="flex-1" />;
+  if (landing) above = <LandingGreeting />;
+  else if (conversationId)
+    above = <ConversationView ref={list} agentId={agent.id} conversationId={conversationId} history={history} />;
+  return (
+    <section data-chat-panel="" className={cn("flex min-h-0 flex-1 flex-col", landing && "overflow-y-auto")}>
+      {above}
+      <div ref={dock} className={cn("relative shrink-0 px-6", !landing && "pb-4")}>
+        <div className="mx-auto max-w-(--column)">
+          <AboveComposer
+            agent={agent}
+            conversationId={conversationId}
+            waiting={history.queuedMessages}
+            focusComposer={() => composer.current?.focus()}
+          />
+          <ChatInput
+            ref={composer}
+            currentAgent={agent}
+            draftKey={draftKey}
+            conversationId={conversationId}
+            landing={landing}
+            onSend={send}
+            onSent={onSent}
+          />
+        </div>
+      </div>
+      {landing && <LandingStarts onPrompt={(prompt) => composer.current?.submitPrompt(prompt)} />}
+    </section>
+  );
+}
+
+function useDraftKeyOf(agentId: string, conversationId: string | null): string | undefined {
+  const account = useAuthStore(({ userInfo }) => userInfo?.sub.trim());
+  const deviceSn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
+  return conversationId ?? (account && deviceSn ? newAgentDraftKey(account, deviceSn, agentId) : undefined);
+}
+
+/** The way of a message out of the composer. It settles as soon as the message stands in its conversation. */
+function useSend(
+  { agent, conversationId, entryId, context }: ChatPanelProps,
+  list: RefObject<ChatHistoryHandle | null>,
+): SendFromComposer {
+  const { reviewCloudConsent } = useCloudAiConsentGate();
+  return async (text, options) => {
+    const sourceIsCurrent = captureChatSendSource(conversationId);
+    const gate = { agentId: agent.id, conversationId, isCurrent: sourceIsCurrent, reviewCloudConsent };
+    if (!(await passSendGate(gate))) return false;
+
+    const { promise, resolve, reject } = Promise.withResolvers<ChatInputSendResult>();
+    const onAccepted = (sentTo: string, messageId: string) => {
+      const message = useChatStore.getState().messagesByConv[sentTo]?.find(({ id }) => id === messageId);
+      // What waits stands above the composer and moves nothing.
+      if (message?.userStatus !== "queued") list.current?.toEnd();
+      resolve({ accepted: true, conversationId: sentTo });
+    };
+    useChatStore
+      .getState()
+      .sendMessage(text, agent.id, undefined, {
+        ...options,
+        ...(entryId && { entryId }),
+        ...(context && { context: context() }),
+        includePendingAttachments: true,
+        sourceIsCurrent,
+        onAccepted,
+      })
+      // Without a message by now there won't be one.
+      .then(() => resolve(false), reject);
+    return promise;
+  };
+}

@@ -1,0 +1,181 @@
+import {
+  memo,
+  type ReactNode,
+  type Ref,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
+import {
+  readChatScrollMemory,
+  useChatScrollMemoryStore,
+  writeChatScrollMemory,
+} from "#src/stores/chat/view-state/scroll-memory.ts";
+import { chatDisclosureTurnKey } from "#src/stores/chat/view-state/turn-key.ts";
+import { BackToEnd } from "./back-to-end.tsx";
+import { ReadingPlace } from "./reading-place.ts";
+import { ROW_ID, useDrawnRows } from "./use-drawn-rows.ts";
+
+export type ChatHistoryHandle = {
+  /** Shows the newest message, and what comes after it. */
+  toEnd: () => void;
+  /** Brings a message to the middle of the view. False when the list doesn't have it. */
+  reveal: (messageId: string) => boolean;
+};
+
+type ChatHistoryProps = {
+  /** Whose place is remembered. Another conversation needs another list: give it a key. */
+  scope: ChatViewScope | undefined;
+  /** At least one. */
+  messages: readonly Message[];
+  /** Must stay the same function while rows needn't be drawn anew. */
+  renderMessage: (message: Message) => ReactNode;
+  /** Called near the edges, again and again; undefined when the conversation has no more there. */
+  loadOlder: (() => void) | undefined;
+  loadNewer: (() => void) | undefined;
+  /** Stands below the last message. */
+  footer?: ReactNode;
+  ref?: Ref<ChatHistoryHandle>;
+};
+
+/** Nearer than this to its edge, in heights of the view, the next page is asked for. */
+const NEXT_PAGE = 1.5;
+
+/** The messages of one conversation in their scrolling view. */
+export function ChatHistory({ scope, messages, renderMessage, loadOlder, loadNewer, footer, ref }: ChatHistoryProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const column = useRef<HTMLDivElement>(null);
+  const place = useRef<ReadingPlace>(null);
+  const [isAway, setAway] = useState(false);
+  const [saved] = useState(() => readChatScrollMemory(scope));
+  const [start] = useState(() => placeOf(messages, saved?.following ? null : saved?.anchor));
+  const { span, above, below, look, lookNow, drawAround } = useDrawnRows(messages, scroller, start?.at);
+  const ids = useMemo(() => messages.map(({ id }) => id), [messages]);
+
+  const pages = useEffectEvent(() => {
+    const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = scroller.current ?? {};
+    if (clientHeight === 0) return;
+    if (scrollTop < NEXT_PAGE * clientHeight) loadOlder?.();
+    if (scrollHeight - scrollTop - clientHeight < NEXT_PAGE * clientHeight) loadNewer?.();
+  });
+  const begin = useEffectEvent(
+    (scroller: HTMLElement) => new ReadingPlace(scroller, start ? saved : undefined, setAway),
+  );
+  const update = useEffectEvent((place: ReadingPlace) => {
+    place.messageIds = ids;
+    place.canFollow = loadNewer === undefined;
+  });
+  const remember = useEffectEvent((generation: number) => {
+    if (place.current) writeChatScrollMemory(scope, place.current.position, generation);
+  });
+
+  useLayoutEffect(() => {
+    const [view, content] = [scroller.current!, column.current!];
+    const own = begin(view);
+    place.current = own;
+    update(own);
+    const { generation } = useChatScrollMemoryStore.getState();
+    own.life.add(() => remember(generation));
+    const onScroll = () => {
+      lookNow();
+      pages();
+    };
+    const onHide = () => remember(generation);
+    view.addEventListener("scroll", onScroll, { passive: true });
+    window.addEventListener("pagehide", onHide);
+    own.settle();
+    look();
+    let frame = 0;
+    // Comes after every change of the layout and before it is painted.
+    const sizes = new ResizeObserver(() => {
+      own.settle();
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(lookNow);
+    });
+    sizes.observe(view);
+    sizes.observe(content);
+    own.life.add(() => {
+      cancelAnimationFrame(frame);
+      view.removeEventListener("scroll", onScroll);
+      window.removeEventListener("pagehide", onHide);
+      sizes.disconnect();
+    });
+    return () => own.life.end();
+  }, [look, lookNow]);
+  useLayoutEffect(() => {
+    if (place.current) update(place.current);
+  });
+  useEffect(() => pages());
+
+  const reveal = useCallback(
+    (messageId: string) => {
+      const at = ids.indexOf(messageId);
+      if (at < 0) return false;
+      drawAround(at);
+      document.getElementById(ROW_ID + messageId)?.scrollIntoView({ block: "center" });
+      place.current?.stay();
+      return true;
+    },
+    [ids, drawAround],
+  );
+  const toEnd = useCallback(() => place.current?.follow(), []);
+  useImperativeHandle(ref, () => ({ toEnd, reveal }), [toEnd, reveal]);
+
+  return (
+    <div className="relative min-h-0 flex-1">
+      <div
+        ref={scroller}
+        data-chat-history=""
+        // The keyboard scrolls what has the focus.
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+        tabIndex={0}
+        // At the end the view follows; elsewhere the browser keeps what is read where it is.
+        className="h-full overflow-x-hidden overflow-y-auto px-6 -outline-offset-3 data-following:[overflow-anchor:none]"
+      >
+        <div ref={column} className="mx-auto max-w-(--column) pt-4 pb-2">
+          <div data-undrawn="" className="[overflow-anchor:none]" style={{ height: above }} />
+          {messages.slice(span.from, span.to).map((message) => (
+            <MessageRow key={message.id} message={message} render={renderMessage} />
+          ))}
+          <div data-undrawn="" className="[overflow-anchor:none]" style={{ height: below }} />
+          {footer}
+        </div>
+      </div>
+      <BackToEnd isShown={isAway} onClick={() => place.current?.follow({ smooth: true })} />
+    </div>
+  );
+}
+
+type MessageRowProps = { message: Message; render: (message: Message) => ReactNode };
+
+const MessageRow = memo(({ message, render }: MessageRowProps) => (
+  <div
+    id={ROW_ID + message.id}
+    data-chat-message-row=""
+    data-chat-reading-id={
+      message.role === "user" ? (message.clientMsgId ?? message.id) : chatDisclosureTurnKey(message)
+    }
+  >
+    {render(message)}
+  </div>
+));
+
+/** Where a remembered message is now. After a restart its id may be another one, its reading id isn't. */
+function placeOf(messages: readonly Message[], anchor: { messageId: string; stableId?: string } | null | undefined) {
+  if (!anchor) return undefined;
+  const at = messages.findIndex(
+    (message) =>
+      message.id === anchor.messageId || (anchor.stableId !== undefined && readingIdOf(message) === anchor.stableId),
+  );
+  return at < 0 ? undefined : { at };
+}
+
+const readingIdOf = (message: Message): string =>
+  message.role === "user" ? (message.clientMsgId ?? message.id) : chatDisclosureTurnKey(message);

@@ -1,0 +1,205 @@
+import { Scope } from "#shared/scope.ts";
+import {
+  captureChatReadingAnchor,
+  type ChatReadingAnchor,
+  restoreChatReadingAnchor,
+} from "#src/stores/chat/view-state/reading-anchor.ts";
+import type { ChatScrollPosition } from "#src/stores/chat/view-state/scroll-memory.ts";
+import { innerScrollableCanScroll, isUpwardScrollIntent, touchHeight } from "./intents.ts";
+
+/** Nearer than this the view is at the end. */
+const AT_END_PX = 2;
+/** So long after its last event a movement of the reader's hand counts as over. */
+const INPUT_END_MS = 150;
+
+const INPUTS = ["wheel", "keydown", "pointerdown", "touchstart", "touchmove"] as const;
+
+/**
+ * Keeps the view of a conversation where its reader wants it: at the end while that grows, or still at a place. From
+ * the first sign that the reader scrolls back nothing but the reader moves it.
+ */
+export class ReadingPlace {
+  readonly life = new Scope();
+  messageIds: readonly string[] = [];
+  /** False while the list ends before the conversation does. */
+  canFollow = true;
+  readonly #scroller: HTMLElement;
+  readonly #onChange: (isAway: boolean) => void;
+  #isFollowing: boolean;
+  #anchor: ChatReadingAnchor | null;
+  /** The saved place isn't reached yet. */
+  #isRestoring: boolean;
+  /** A smooth scroll back to the end is under way. */
+  #isReturning = false;
+  /** The reader is scrolling back, or holds the scroll bar or a selection. */
+  #isHeld = false;
+  #inputEnd: ReturnType<typeof setTimeout> | undefined;
+  #touchedAt: number | undefined;
+  #top = 0;
+
+  /** `position` is where the conversation was left; `onChange` hears whether there is an end to come back to. */
+  constructor(
+    scroller: HTMLElement,
+    { following = true, anchor = null }: Partial<ChatScrollPosition> = {},
+    onChange: (isAway: boolean) => void,
+  ) {
+    this.#scroller = scroller;
+    this.#onChange = onChange;
+    this.#isFollowing = following || !anchor;
+    this.#anchor = anchor;
+    this.#isRestoring = !this.#isFollowing;
+    this.#tellStyle();
+    const { life } = this;
+    const listeners = new AbortController();
+    life.add(() => listeners.abort());
+    life.add(() => clearTimeout(this.#inputEnd));
+    const passive = { passive: true, signal: listeners.signal };
+    for (const name of INPUTS) scroller.addEventListener(name, this.#onInput, passive);
+    window.addEventListener("pointerup", this.#onRelease, passive);
+    window.addEventListener("pointercancel", this.#onRelease, passive);
+    scroller.addEventListener("scroll", this.#onScroll, passive);
+    // The conversation may have grown on the way back.
+    scroller.addEventListener("scrollend", () => this.#isReturning && this.follow(), passive);
+  }
+
+  get isFollowing(): boolean {
+    return this.#isFollowing;
+  }
+
+  get position(): ChatScrollPosition {
+    return { following: this.#isFollowing, anchor: this.#isFollowing ? null : this.#anchor };
+  }
+
+  /** After every change of the layout. */
+  settle(): void {
+    const { clientHeight, scrollTop } = this.#scroller;
+    if (clientHeight === 0 || this.#isReturning) return;
+    if (this.#isFollowing) {
+      if (!this.#isHeld) this.#goToEnd();
+    } else if (this.#isRestoring || scrollTop === this.#top) {
+      this.#goToAnchor();
+    } else {
+      // The browser keeps what is read in place, and so does who folds something. Only where they didn't, it is done here.
+      this.#top = scrollTop;
+      this.#capture();
+    }
+  }
+
+  /** Goes to the end and stays there. */
+  follow({ smooth = false } = {}): void {
+    this.#letGo();
+    const { scrollHeight, clientHeight } = this.#scroller;
+    if (smooth && !matchMedia("(prefers-reduced-motion: reduce)").matches) {
+      this.#isReturning = true;
+      // The way is as long as one can follow it with the eyes.
+      this.#scroller.scrollTop = Math.max(this.#scroller.scrollTop, scrollHeight - 3 * clientHeight);
+      this.#scroller.scrollTo({ top: scrollHeight, behavior: "smooth" });
+    } else {
+      this.#setFollowing(true);
+      this.#goToEnd();
+    }
+  }
+
+  /** Something else than the reader's hand has brought a message into view: there the view stays. */
+  stay(): void {
+    this.#letGo();
+    this.#setFollowing(false);
+    this.#capture();
+  }
+
+  #letGo(): void {
+    clearTimeout(this.#inputEnd);
+    this.#isHeld = this.#isReturning = this.#isRestoring = false;
+  }
+
+  readonly #onInput = (event: Event): void => {
+    const before = this.#touchedAt;
+    if (event.type.startsWith("touch")) this.#touchedAt = touchHeight(event);
+    if (event.type === "pointerdown" && event.target !== this.#scroller) {
+      // Words that run away can't be selected.
+      this.#isHeld = (event as PointerEvent).pointerType === "mouse";
+      return;
+    }
+    if (!isUpwardScrollIntent(event, this.#scroller, before)) return;
+    if (innerScrollableCanScroll(event.target, this.#scroller, "up")) return;
+    this.#letGo();
+    this.#isHeld = true;
+    this.#setFollowing(false);
+    this.#capture();
+    if (event.type !== "pointerdown") this.#deferEnd();
+  };
+
+  #deferEnd(): void {
+    clearTimeout(this.#inputEnd);
+    this.#inputEnd = setTimeout(this.#onRelease, INPUT_END_MS);
+  }
+
+  readonly #onRelease = (): void => {
+    if (!this.#isHeld) return;
+    this.#isHeld = false;
+    const selection = document.getSelection();
+    const isSelecting = selection?.isCollapsed === false && this.#scroller.contains(selection.anchorNode);
+    if (isSelecting && this.#isFollowing) this.stay();
+    else if (this.#isAtEnd() && !isSelecting) this.#setFollowing(true);
+    this.settle();
+  };
+
+  readonly #onScroll = (): void => {
+    const { scrollTop } = this.#scroller;
+    const isUpward = scrollTop < this.#top - 0.5;
+    this.#top = scrollTop;
+    const isAtEnd = this.#isAtEnd();
+    if (isAtEnd && !this.#isHeld) {
+      this.#isReturning = false;
+      this.#setFollowing(true);
+    } else if (this.#isFollowing && isUpward && !isAtEnd) {
+      // The keyboard's focus, a search in the page or a selection went back.
+      this.#setFollowing(false);
+    } else if (this.#isHeld && !this.#isFollowing) this.#deferEnd();
+    if (!this.#isFollowing && !this.#isReturning) this.#capture();
+    this.#tell();
+  };
+
+  #setFollowing(isFollowing: boolean): void {
+    const next = isFollowing && this.canFollow;
+    if (next) this.#anchor = null;
+    if (next === this.#isFollowing) return;
+    this.#isFollowing = next;
+    this.#tellStyle();
+    this.#tell();
+  }
+
+  #tell(): void {
+    this.#onChange(!this.#isFollowing && !this.#isReturning && !this.#isAtEnd());
+  }
+
+  /** At the end the browser must not hold what is read. */
+  #tellStyle(): void {
+    this.#scroller.toggleAttribute("data-following", this.#isFollowing);
+  }
+
+  #isAtEnd(): boolean {
+    const { scrollTop, scrollHeight, clientHeight } = this.#scroller;
+    return scrollHeight - clientHeight - scrollTop <= AT_END_PX;
+  }
+
+  #goToEnd(): void {
+    this.#scroller.scrollTop = this.#scroller.scrollHeight;
+    this.#top = this.#scroller.scrollTop;
+  }
+
+  #goToAnchor(): void {
+    if (!this.#anchor) return this.#capture();
+    const { scrollTop: before } = this.#scroller;
+    const outcome = restoreChatReadingAnchor(this.#scroller, this.#anchor);
+    this.#top = this.#scroller.scrollTop;
+    // Rows that are drawn above it can still push it away.
+    if (outcome !== "waiting" && this.#top === before) this.#isRestoring = false;
+    if (outcome === "missing") this.#capture();
+  }
+
+  #capture(): void {
+    if (this.#isRestoring) return;
+    this.#anchor = captureChatReadingAnchor(this.#scroller, this.messageIds) ?? this.#anchor;
+  }
+}

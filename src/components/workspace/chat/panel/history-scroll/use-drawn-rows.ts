@@ -1,0 +1,92 @@
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { RowHeights } from "./row-heights.ts";
+import { offsetsOf, type Span, spanBetween } from "./row-span.ts";
+
+/** How far beyond the view rows are drawn, and how little of that may be left, in heights of the view. */
+const BEYOND = 1;
+const RESERVE = 0.4;
+const TOO_MUCH = 4;
+
+/** Named by messages, so that it stays when others come before them. `to` is null at the end of the list. */
+type Drawn = { from: string | undefined; to: string | null };
+
+export const ROW_ID = "chat-message-";
+const messageIdOf = (row: Element) => row.id.slice(ROW_ID.length);
+
+function locate(messages: readonly Message[], { from, to }: Drawn): Span {
+  const first = messages.findIndex(({ id }) => id === from);
+  const last = to === null ? messages.length : messages.findIndex(({ id }) => id === to) + 1;
+  if (first >= 0 && last > first) return { from: first, to: last };
+  // Its edge has left the list.
+  const end = last || messages.length;
+  return { from: Math.max(0, Math.min(first < 0 ? end : first, end) - 8), to: end };
+}
+
+const named = (messages: readonly Message[], { from, to }: Span): Drawn => ({
+  from: messages[from]?.id,
+  to: to >= messages.length ? null : (messages[to - 1]?.id ?? null),
+});
+
+/** Draws the messages that are near the view. Of the others only their height is there. */
+export function useDrawnRows(
+  messages: readonly Message[],
+  scroller: RefObject<HTMLElement | null>,
+  startAt: number | undefined,
+) {
+  const [heights] = useState(() => new RowHeights());
+  const [drawn, setDrawn] = useState<Drawn>(() => {
+    const offsets = offsetsOf(messages.map((message) => heights.of(message)));
+    const view = window.innerHeight;
+    const top = startAt === undefined ? offsets.at(-1)! - view : offsets[startAt]!;
+    return named(messages, spanBetween(offsets, top - view / 2, top + view * 1.5));
+  });
+  const span = locate(messages, drawn);
+  const latest = useRef({ messages, span });
+  useLayoutEffect(() => {
+    latest.current = { messages, span };
+  });
+
+  const measure = useCallback(() => {
+    heights.measure(scroller.current?.querySelectorAll("[data-chat-message-row]") ?? [], messageIdOf);
+  }, [heights, scroller]);
+
+  /** Moves the drawn part when the view comes near its edge. */
+  const look = useCallback(() => {
+    const element = scroller.current;
+    const [above, below] = element?.querySelectorAll("[data-undrawn]") ?? [];
+    if (!element || !above || !below || element.clientHeight === 0) return;
+    const { messages, span } = latest.current;
+    const view = element.getBoundingClientRect();
+    const edge = above.getBoundingClientRect();
+    const before = view.top - edge.bottom;
+    const behind = below.getBoundingClientRect().top - view.bottom;
+    const isEnough = (room: number, isEdge: boolean) => isEdge || room >= RESERVE * view.height;
+    const isTooMuch = Math.max(before, behind) > TOO_MUCH * view.height && span.to - span.from > 40;
+    if (isEnough(before, span.from === 0) && isEnough(behind, span.to === messages.length) && !isTooMuch) return;
+
+    measure();
+    const offsets = offsetsOf(messages.map((message) => heights.of(message)));
+    const top = view.top - edge.top;
+    const next = spanBetween(offsets, top - BEYOND * view.height, top + (1 + BEYOND) * view.height);
+    if (next.from !== span.from || next.to !== span.to) setDrawn(named(messages, next));
+  }, [heights, measure, scroller]);
+
+  /** The same while nothing is being drawn: the next picture already shows the rows. */
+  const lookNow = useCallback(() => flushSync(look), [look]);
+
+  const drawAround = useCallback((at: number) => {
+    const { messages } = latest.current;
+    flushSync(() => setDrawn(named(messages, { from: Math.max(0, at - 6), to: Math.min(messages.length, at + 7) })));
+  }, []);
+
+  return {
+    span,
+    above: heights.sum(messages, 0, span.from),
+    below: heights.sum(messages, span.to, messages.length),
+    look,
+    lookNow,
+    drawAround,
+  };
+}

@@ -1,0 +1,44 @@
+import { CircleAlert, RefreshCw, Server } from "lucide-react";
+import { Button } from "#src/components/ui/button.tsx";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+
+type AgentNotFoundStateProps = { onRetry: () => void; onBack: () => void };
+
+export function AgentNotFoundState({ onRetry, onBack }: AgentNotFoundStateProps) {
+  const { t } = useTranslation(["chat", "common"]);
+  return (
+    <EmptyState
+      data-chat-agent-not-found=""
+      className="flex-1"
+      icon={CircleAlert}
+      title={t("agentIdRoute.notFound.title")}
+      description={t("agentIdRoute.notFound.hint")}
+      action={
+        <div className="flex gap-2">
+          <Button variant="outline" size="sm" onClick={onRetry}>
+            <RefreshCw />
+            {t("common:retry")}
+          </Button>
+          <Button variant="ghost" size="sm" onClick={onBack}>
+            {t("common:back")}
+          </Button>
+        </div>
+      }
+    />
+  );
+}
+
+/** The account has no device to talk with. */
+export function NoDeviceState({ onConnect }: { onConnect: () => void }) {
+  const { t } = useTranslation("chat");
+  return (
+    <EmptyState
+      className="flex-1"
+      icon={Server}
+      title={t("noDevice.title")}
+      description={t("noDevice.hint")}
+      action={<Button onClick={onConnect}>{t("noDevice.connect")}</Button>}
+    />
+  );
+}

@@ -1,0 +1,88 @@
+import { History, SquarePen, Trash2 } from "lucide-react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+
+type DesktopChatHeaderProps = {
+  agent: { id: string; name: string };
+  conversationId: string | null;
+  onOpen: (conversationId: string) => void;
+  onNewSession: () => void;
+  /** The open conversation is gone; the next one, if there is any, takes its place. */
+  onDeleted: (nextConversationId: string | undefined) => void;
+};
+
+const NONE: readonly Conversation[] = [];
+
+/** The bar above a conversation: what it is about, and the way to the others. */
+export function DesktopChatHeader({ agent, conversationId, onOpen, onNewSession, onDeleted }: DesktopChatHeaderProps) {
+  const { t } = useTranslation("chat");
+  const confirm = useConfirm();
+  const conversations = useChatStore(({ conversationsByAgent }) => conversationsByAgent[agent.id] ?? NONE);
+  const isCreating = useChatStore(({ creatingNewSession }) => creatingNewSession);
+  const title = conversations.find(({ id }) => id === conversationId)?.title || t("newConversation");
+
+  const remove = async () => {
+    if (!conversationId) return;
+    const isSure = await confirm({
+      title: t("session.deleteQuestion", { title }),
+      description: t("session.deleteNote"),
+      confirmLabel: t("session.delete"),
+      cancelLabel: t("session.keep"),
+      tone: "destructive",
+    });
+    if (!isSure || !(await useChatStore.getState().deleteChatSession(agent.id, conversationId))) return;
+    const left = useChatStore.getState().conversationsByAgent[agent.id] ?? NONE;
+    onDeleted(left.find(({ id }) => id !== conversationId)?.id);
+  };
+  return (
+    <DesktopModuleHeader
+      start={<h1 className="truncate text-small font-semibold">{title}</h1>}
+      end={
+        <>
+          <Dropdown
+            placement="bottomRight"
+            menuClassName="max-h-96 w-72"
+            items={conversations.map(({ id, title }) => ({
+              key: id,
+              label: title || t("newConversation"),
+              selected: id === conversationId,
+            }))}
+            onSelect={onOpen}
+          >
+            <Button
+              variant="ghost"
+              size="toolbar-icon"
+              aria-label={t("header.conversations", { agent: agent.name })}
+              disabled={conversations.length === 0}
+            >
+              <History className="size-4" strokeWidth={1.75} />
+            </Button>
+          </Dropdown>
+          <Button
+            variant="ghost"
+            size="toolbar-icon"
+            aria-label={t("header.newSessionTip")}
+            busy={isCreating}
+            onClick={onNewSession}
+          >
+            <SquarePen className="size-4" strokeWidth={1.75} />
+          </Button>
+          <Button
+            variant="ghost"
+            size="toolbar-icon"
+            aria-label={t("session.delete")}
+            disabled={!conversationId}
+            onClick={() => void remove()}
+          >
+            <Trash2 className="size-4" strokeWidth={1.75} />
+          </Button>
+        </>
+      }
+    />
+  );
+}

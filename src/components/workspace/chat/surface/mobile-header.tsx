@@ -1,0 +1,66 @@
+import { ChevronLeft, Settings2, SquarePen } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+
+type MobileHeaderProps = {
+  title: ReactNode;
+  onBack?: () => void;
+  /** Stands in place of the way back. */
+  leading?: ReactNode;
+  actions?: ReactNode;
+  className?: string;
+};
+
+/** The bar of a page in a narrow window. Its title keeps to the middle, however many actions there are. */
+export function MobileHeader({ title, onBack, leading, actions, className }: MobileHeaderProps) {
+  const { t } = useTranslation();
+  const back = onBack && (
+    <Button variant="ghost" size="icon" aria-label={t("back")} onClick={onBack}>
+      <ChevronLeft className="size-5" strokeWidth={1.75} />
+    </Button>
+  );
+  return (
+    <header className={cn("relative flex h-14 shrink-0 items-center gap-1 border-b border-line px-2", className)}>
+      {leading ?? back}
+      <h1 className="pointer-events-none absolute inset-x-28 truncate text-center text-title font-semibold">{title}</h1>
+      <div className="ml-auto flex items-center gap-1">{actions}</div>
+    </header>
+  );
+}
+
+type MobileChatHeaderProps = {
+  agent: { name: string };
+  onBack: () => void;
+  onNewSession: () => void;
+  /** The agent's runtime isn't up yet. */
+  warming?: boolean;
+};
+
+export function MobileChatHeader({ agent, onBack, onNewSession, warming = false }: MobileChatHeaderProps) {
+  const { t } = useTranslation("chat");
+  const openAgentConfigModal = useWorkspaceStore((state) => state.openAgentConfigModal);
+  return (
+    <MobileHeader
+      title={
+        <>
+          {agent.name}
+          {warming && <span className="text-footnote font-normal text-warning"> · {t("header.startingDot")}</span>}
+        </>
+      }
+      onBack={onBack}
+      actions={
+        <>
+          <Button variant="ghost" size="icon" aria-label={t("header.newSessionTip")} onClick={onNewSession}>
+            <SquarePen className="size-4.5" strokeWidth={1.75} />
+          </Button>
+          <Button variant="ghost" size="icon" aria-label={t("header.agentSettings")} onClick={openAgentConfigModal}>
+            <Settings2 className="size-4.5" strokeWidth={1.75} />
+          </Button>
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,41 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useCallback } from "react";
+import { withoutChatPlace } from "#src/components/workspace/layout/handoffs/chat-place.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+
+/** The ways between the chat pages. What else the address says, such as open settings, stays. */
+export function useChatNavigation() {
+  const navigate = useNavigate();
+  const openConversation = useCallback(
+    (agentId: string, conversationId: string | null | undefined, { replace = false } = {}) =>
+      navigate({
+        to: "/workspace/chat/$agentId",
+        params: { agentId },
+        search: (now: object) => ({ ...withoutChatPlace(now), ...(conversationId && { conversationId }) }),
+        replace,
+      }),
+    [navigate],
+  );
+  const leave = useCallback(() => void navigate({ to: "/workspace/chat", search: {}, replace: true }), [navigate]);
+
+  /** Another chat with the same agent. It opens when the device has made it. */
+  const openNewSession = useCallback(
+    async (agentId: string) => {
+      if (useChatStore.getState().creatingNewSession) return;
+      const place = window.location.href;
+      try {
+        const created = await useChatStore.getState().createSession(agentId, {
+          consumeProvisionalConnectorOverrides: true,
+          deferActivation: true,
+          preserveLastConversation: true,
+        });
+        // The user went elsewhere meanwhile.
+        if (window.location.href === place) await openConversation(agentId, created, { replace: true });
+      } catch (error) {
+        console.warn("[chat] new session createSession failed:", error);
+      }
+    },
+    [openConversation],
+  );
+  return { openConversation, openNewSession, leave };
+}

@@ -1,0 +1,45 @@
+import { useEffect, useRef } from "react";
+import { useShallow } from "zustand/react/shallow";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { recoverConversationAfterGone } from "#src/stores/chat/view-state/conversation-choice.ts";
+import { useChatNavigation } from "./navigation.ts";
+
+/** Leads away from a conversation that is gone: to the one before it, or to a new chat. */
+export function useConversationRecovery(agentId = "", conversationId: string | null): void {
+  const { openConversation } = useChatNavigation();
+  const asked = useRef<string>(null);
+  const { isGone, isListed, isLoading } = useChatStore(
+    useShallow((state) => ({
+      isGone:
+        conversationId !== null &&
+        (state.historyFailureWindowOverflow ||
+          state.locallyDeletedSessionIds.includes(conversationId) ||
+          state.sessionRouteRecoveryIds.includes(conversationId)),
+      isListed: state.sessionsFetchedAtByAgent[agentId] !== undefined,
+      isLoading: state.sessionsLoadingByAgent[agentId] ?? false,
+    })),
+  );
+  useEffect(() => {
+    if (!agentId || !conversationId || !isGone || isLoading) return;
+    const state = useChatStore.getState();
+    const attempt = `${agentId}:${conversationId}`;
+    if (!isListed && asked.current !== attempt) {
+      asked.current = attempt;
+      void state.fetchSessions(agentId);
+      return;
+    }
+    asked.current = null;
+    const { conversationsByAgent, lastConversationIdByAgent, historyFailureWindowOverflow } = state;
+    const next = historyFailureWindowOverflow
+      ? null
+      : recoverConversationAfterGone(
+          conversationsByAgent[agentId] ?? [],
+          conversationId,
+          lastConversationIdByAgent[agentId],
+        );
+    useChatStore.setState(({ sessionRouteRecoveryIds }) => ({
+      sessionRouteRecoveryIds: sessionRouteRecoveryIds.filter((id) => id !== conversationId),
+    }));
+    void openConversation(agentId, next, { replace: true });
+  }, [agentId, conversationId, isGone, isListed, isLoading, openConversation]);
+}

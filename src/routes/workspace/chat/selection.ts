@@ -1,0 +1,32 @@
+import { useEffect, useLayoutEffect } from "react";
+import { conversationActivationPatch } from "#src/stores/chat/activation.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+
+/** What the address shows is what the stores work on, whoever has changed the address. */
+export function useSelection(agentId: string | undefined, conversationId: string | null): void {
+  useLayoutEffect(() => {
+    if (!agentId) return;
+    useWorkspaceStore.getState().switchAgent(agentId);
+    useChatStore.setState((state) => ({
+      ...(state.activeConversationId !== conversationId && {
+        ...conversationActivationPatch(state, conversationId),
+        searchAnchorActive: false,
+        highlightMessageId: null,
+      }),
+      ...(state.pendingCreatedSession?.sessionId === conversationId && { pendingCreatedSession: null }),
+    }));
+    if (conversationId) useChatStore.getState().rememberAgentConversation(agentId, conversationId);
+  }, [agentId, conversationId]);
+}
+
+/** What is on screen has been read. */
+export function useMarkRead(agentId: string | undefined, conversationId: string | null): void {
+  const isUnread = useChatStore(({ conversationsByAgent }) =>
+    (conversationsByAgent[agentId ?? ""] ?? []).some(({ id, isRead }) => id === conversationId && isRead === false),
+  );
+  useEffect(() => {
+    if (isUnread && agentId && conversationId)
+      void useChatStore.getState().markConversationRead(agentId, conversationId);
+  }, [isUnread, agentId, conversationId]);
+}

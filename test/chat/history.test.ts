@@ -1,0 +1,102 @@
+import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Scope } from "#shared/scope.ts";
+import { serveComponentPage } from "#test/support/component-page.ts";
+import { openProfile } from "#test/support/pages.ts";
+import type { HistoryPage } from "./history-page.tsx";
+
+const scope = new Scope();
+let address: string;
+beforeAll(async () => {
+  address = await serveComponentPage(fileURLToPath(new URL("history-page.tsx", import.meta.url)), scope);
+});
+afterAll(() => scope.end());
+
+async function historyPage() {
+  const page = await (await openProfile({ viewport: { width: 1000, height: 700 } })).newPage();
+  await page.goto(address);
+  await page.waitForFunction(() => "historyPage" in globalThis);
+  return page;
+}
+
+const show = (page: Page, ...given: Parameters<HistoryPage["show"]>) =>
+  page.evaluate((all) => (globalThis as unknown as { historyPage: HistoryPage }).historyPage.show(...all), given);
+
+/** Two frames: what the first one changed is drawn with the second. */
+const settled = (page: Page) =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
+
+/** Until the view has stood still for some frames. */
+const scrolled = (page: Page) =>
+  page.evaluate(async () => {
+    const scroller = document.querySelector("[data-chat-history]")!;
+    for (let [still, top] = [0, scroller.scrollTop]; still < 12; still = scroller.scrollTop === top ? still + 1 : 0) {
+      top = scroller.scrollTop;
+      await new Promise(requestAnimationFrame);
+    }
+  });
+
+/** What the reader sees: the place of a row, by default of the first one in view, and how far the end is away. */
+const view = (page: Page, id?: string) =>
+  page.evaluate((id) => {
+    const scroller = document.querySelector("[data-chat-history]")!;
+    const { top, height } = scroller.getBoundingClientRect();
+    const rows = [...document.querySelectorAll("[data-chat-message-row]")];
+    const row = rows.find((row) => (id ? row.id === id : row.getBoundingClientRect().bottom > top + 1));
+    return {
+      row: row?.id ?? "",
+      at: row ? row.getBoundingClientRect().top - top : Number.NaN,
+      toEnd: scroller.scrollHeight - scroller.scrollTop - height,
+      drawn: rows.length,
+    };
+  }, id);
+
+const stream = async (page: Page, conversation: string, pieces: number) => {
+  for (let piece = 1; piece <= pieces; piece++) {
+    await show(page, conversation, 0, 60, "Another sentence of the answer, with some words in it. ".repeat(piece));
+    await settled(page);
+  }
+};
+
+test("the view follows the answer, holds still for who scrolls back, and each conversation keeps its place", async () => {
+  const page = await historyPage();
+  await show(page, "a", 0, 60);
+  await settled(page);
+  expect((await view(page)).toEnd).toBeLessThan(2);
+  await stream(page, "a", 20);
+  expect((await view(page)).toEnd).toBeLessThan(2);
+
+  await page.mouse.move(500, 300);
+  await page.mouse.wheel(0, -900);
+  await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(800);
+  await settled(page);
+  const before = await view(page);
+  await stream(page, "a", 50);
+  expect(Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
+
+  await show(page, "b", 0, 30);
+  await settled(page);
+  expect((await view(page)).toEnd).toBeLessThan(2);
+  await show(page, "a", 0, 60);
+  await settled(page);
+  expect(Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
+});
+
+test("older messages come in above without moving what is read, also at the very top", async () => {
+  const page = await historyPage();
+  await show(page, "c", 200, 50);
+  await page.mouse.move(500, 300);
+  let first = 200;
+  for (const wheel of [-3000, -100_000, -100_000]) {
+    await page.mouse.wheel(0, wheel);
+    await scrolled(page);
+    const before = await view(page);
+    first -= 50;
+    await show(page, "c", first, 250 - first);
+    await settled(page);
+    const after = await view(page, before.row);
+    expect(Math.abs(after.at - before.at)).toBeLessThan(2);
+    expect(after.drawn).toBeLessThan(40);
+  }
+});

@@ -1,0 +1,30 @@
+import type { BrowserContextOptions, Page } from "playwright-core";
+import type { Scenario } from "#sim/device/scenario/steps.ts";
+import { openProfile } from "./pages.ts";
+import { homeForTest } from "./simulated-home.ts";
+
+export type ChatPage = Awaited<ReturnType<typeof chatPage>>;
+
+/** The first page of a new chat, as a signed-in user of a simulated home sees it in a browser. */
+export async function chatPage(scenario: Partial<Scenario>, options: BrowserContextOptions = {}) {
+  const home = await homeForTest({
+    pages: "out/pages",
+    port: 0,
+    scenario: { name: "chat", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [], ...scenario },
+  });
+  const profile = await openProfile({ baseURL: home.ready.url ?? "", ...options });
+  const page = await profile.newPage();
+  await page.goto("/");
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  await page.keyboard.type("demo@example.com");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Agree and continue" }).click();
+  await page.getByRole("textbox", { name: "Code" }).fill("246810");
+  await composerOf(page).waitFor();
+  /** The frames of a kind that the devices got. */
+  const frames = (type: string) =>
+    home.world.journal.entries.filter(({ frame }) => frame?.type === type).map(({ frame }) => frame?.data);
+  return { home, page, composer: composerOf(page), frames, holds: home.world.holds };
+}
+
+const composerOf = (page: Page) => page.locator("[data-chat-composer]");
