@@ -187,11 +187,9 @@ test("signing out in one window ends the session in all, and the next sign-in re
   home.clouds.Global.fail("POST /api/vorn/v1/auth/logout", { hold: "sign-out" });
   await signOut(page);
   await other.getByRole("heading", { name: "Sign in" }).waitFor();
-  // What the device still has to take back stays until it answers; nothing in it is the account's.
-  const left = await other.evaluate(() =>
-    JSON.stringify(Object.entries(localStorage).filter(([key]) => key !== "morvane_planner_grant_revokes")),
-  );
-  expect(left).not.toMatch(/demo@example|Robin|rt_|MVT0/);
+  // What the device granted is named until the device has taken it back.
+  const left = () => other.evaluate(() => JSON.stringify(Object.entries(localStorage)));
+  await expect.poll(left).not.toMatch(/demo@example|Robin|rt_|MVT0/);
   home.world.holds.release("sign-out");
 
   await signIn();
