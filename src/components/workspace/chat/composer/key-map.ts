@@ -1,4 +1,5 @@
-import { matchesBinding, type ShortcutBinding } from "#src/stores/shortcuts/index.ts";
+import type { ShortcutBinding } from "#shared/shortcut-binding.ts";
+import { matchesBinding } from "#src/stores/shortcuts/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 
 type KeyPress = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey" | "isComposing"> & {
