@@ -14,8 +14,11 @@ afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 /** Processes of the browser on this test's folder, the main one first. */
 function browserProcesses(): number[] {
-  const rows = execFileSync("ps", ["-eo", "pid,args", "--sort=pid"], { encoding: "utf8", maxBuffer: 1e8 }).split("\n");
-  return rows.filter((row) => row.includes(`--user-data-dir=${folder}`)).map((row) => Number.parseInt(row, 10));
+  const rows = execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8", maxBuffer: 1e8 }).split("\n");
+  const own = rows.filter((row) => row.includes(`--user-data-dir=${folder}`));
+  // Numbers of processes begin anew now and then, so they don't tell which one came first.
+  const isMain = (row: string) => !row.includes("--type=");
+  return own.toSorted((a, b) => Number(isMain(b)) - Number(isMain(a))).map((row) => Number.parseInt(row, 10));
 }
 
 test("a killed host leaves no browser behind", async () => {
