@@ -8,7 +8,7 @@ export const PIECE = 100;
 const LENGTH = 60_000;
 
 export type Streamed = {
-  /** Milliseconds of work for the whole reply, whoever did it and when. */
+  /** Milliseconds of the processor for the whole reply, which a busy computer leaves as they are. */
   total: number;
   /** Milliseconds until each piece was laid out. */
   pieces: number[];
@@ -28,7 +28,7 @@ export async function streamReply(browser: Browser, address: string): Promise<St
     await metrics.send("Performance.enable");
     const work = async () => {
       const { metrics: values } = await metrics.send("Performance.getMetrics");
-      return 1000 * (values.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
+      return 1000 * (values.find(({ name }) => name === "ProcessTime")?.value ?? Number.NaN);
     };
     const stream = async ({ text, piece }: { text: string; piece: number }) => {
       const { draw } = globalThis as unknown as { draw: (text: string) => void };
