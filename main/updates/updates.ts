@@ -14,11 +14,12 @@ const pageBundle = {
 
 /** Updates of the application and of its pages: when to look for them, and what pages see and ask of them. */
 export const updates: Feature = ({ serve, shell, main, relaunch, quit, launches, log }) => {
-  const { updater } = shell.native;
+  // A development build is replaced by its developer.
+  const isReplaceable = buildSettings.packaged;
   const isMain = (window: ShellWindow) => window === main.current;
   const snapshot = (): UpdatesSnapshot => ({ app: app.state, renderer: pageBundle.pending() });
   const app = new AppUpdater({
-    updater,
+    updater: isReplaceable ? shell.native.updater : undefined,
     feed: buildSettings.updateFeed,
     version: buildSettings.version,
     relaunch,
@@ -39,7 +40,7 @@ export const updates: Feature = ({ serve, shell, main, relaunch, quit, launches,
   });
 
   const schedule = new UpdateSchedule({
-    isEnabled: () => updater !== undefined,
+    isEnabled: () => isReplaceable,
     checks: [pageBundle.check, () => app.check()],
     log,
   });

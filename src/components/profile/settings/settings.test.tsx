@@ -1,9 +1,12 @@
 import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { use } from "react";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { SettingsHost } from "./settings-host.tsx";
+import { settingsPages } from "./settings-pages.ts";
 import { useSettingsNav } from "./use-settings-nav.ts";
 
 afterEach(() => {
@@ -58,6 +61,38 @@ test.each<[string, DesktopBridge | undefined]>([
     true,
     "half a sentence",
   ]);
+});
+
+test("unsaved edits are asked about on the ways out, and what is being saved can't be left", async () => {
+  globalThis.desktop = { window: { role: "main" } };
+  let report: (state: { dirty: boolean; locked: boolean }) => void = () => {};
+  settingsPages.help = function Edited() {
+    report = use(SettingsExitGuardContext) ?? report;
+    return "Edited";
+  };
+  onTestFinished(() => void delete settingsPages.help);
+  const router = await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=settings");
+  fireEvent.click(await screen.findByRole("button", { name: "Help" }));
+  await screen.findByText("Edited");
+  const seen: unknown[] = [];
+  act(() => report({ dirty: true, locked: false }));
+  for (const leave of [
+    () => press("Escape"),
+    () => fireEvent.click(screen.getByRole("button", { name: "This app" })),
+  ]) {
+    act(leave);
+    fireEvent.click(await screen.findByRole("button", { name: "Keep editing" }));
+    await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
+    seen.push(settings(router));
+  }
+  act(() => report({ dirty: true, locked: true }));
+  press("Escape");
+  seen.push(screen.getByRole<HTMLButtonElement>("button", { name: "This app" }).disabled);
+  act(() => report({ dirty: true, locked: false }));
+  press("Escape");
+  fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
+  await waitFor(() => expect(settings(router)).toBeUndefined());
+  expect(seen).toEqual(["help", "help", true]);
 });
 
 test("new keys are taken over when they are free and fit, and Escape leaves everything as it was", async () => {
