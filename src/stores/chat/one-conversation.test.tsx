@@ -309,3 +309,19 @@ test.each<[when: string, leave: (device: string) => void]>([
   expect(frames("chat.send")).toHaveLength(1);
 });
 let here: ConnectionResult | null = null;
+
+test("a new chat is answered by the model that was chosen for it, or its first message stays where it was", async () => {
+  const { device, client, sent } = await open({ turns: [{ steps: [{ say: SPRING }], repeat: true }] });
+  const workspace = () => useWorkspaceStore.getState();
+  chat().setActiveConversation(null);
+  await workspace().loadAgentModel("main", null);
+  await workspace().setSelectedModel("max");
+  device.fail("PUT /api/v1/agent/agents/main/sessions/*", { status: 500, json: { code: 500 } });
+  await expect(chat().sendMessage("When?", "main")).rejects.toThrow("chosen model");
+  expect([chat().activeConversationId, sent("content")]).toEqual([null, []]);
+
+  const result = await chat().sendMessage("When?", "main");
+  await until(() => sent("content").length > 0);
+  const { effective_model_id } = await client.getAgentModelState("main", { sessionId: result?.convId });
+  expect(effective_model_id).toBe("max");
+});

@@ -1,5 +1,6 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { provisionalId } from "../composer-keys.ts";
 import { clampSessionTitle } from "../converters/conversation.ts";
@@ -37,6 +38,7 @@ export async function createSession(agentId: string, options: CreateSessionOptio
   try {
     const sessionId = takePooledNewSession(agentId) ?? (await client.createChatSession(agentId)).id;
     assertCurrentAuthority(sessionId);
+    if (options.consumeProvisionalConnectorOverrides) await giveModel(agentId, sessionId);
     if (title) await giveTitle(client, agentId, sessionId, title);
     assertCurrentAuthority(sessionId);
     useChatStore.setState((state) => createdPatch(state, client, agentId, sessionId, options));
@@ -56,6 +58,12 @@ function captureAuthority(deviceSn: string): (sessionId?: string) => void {
     if (isOver() || connectorAuthorityEpoch !== epoch || historyFailureWindowOverflow || isLost)
       throw new Error("[chat] createSession: stale connection authority");
   };
+}
+
+/** Another model than the chosen one would answer, so the message stays with whoever wrote it. */
+async function giveModel(agentId: string, sessionId: string): Promise<void> {
+  if (!(await useWorkspaceStore.getState().snapshotCloudDefaultModelForSession(agentId, sessionId)))
+    throw new Error("[chat] createSession: the device didn't take the chosen model");
 }
 
 /** Nobody loses a chat over its title. */
