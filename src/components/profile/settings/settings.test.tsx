@@ -70,7 +70,9 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
     report = use(SettingsExitGuardContext) ?? report;
     return "Edited";
   };
-  onTestFinished(() => void delete settingsPages.help);
+  onTestFinished(() => {
+    delete settingsPages.help;
+  });
   const router = await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=settings");
   fireEvent.click(await screen.findByRole("button", { name: "Help" }));
   await screen.findByText("Edited");
@@ -80,7 +82,9 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
     () => press("Escape"),
     () => fireEvent.click(screen.getByRole("button", { name: "This app" })),
   ]) {
-    act(leave);
+    act(() => {
+      leave();
+    });
     fireEvent.click(await screen.findByRole("button", { name: "Keep editing" }));
     await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
     seen.push(settings(router));
