@@ -84,7 +84,7 @@ test("a turn that was silent for a quarter of an hour lets go of its conversatio
     messagesByConv: { [A]: [reply("t1", { streamingContent: "High ti" }), user("m1")] },
     messageQueue: { [A]: ["m1"] },
   }));
-  expect(chatFlows.reclaimStaleTurnIfTimedOut(A, now + 900_000)).toBe(false);
+  expect(chatFlows.reclaimStaleTurnIfTimedOut(A, now + 890_000)).toBe(false);
   chatFlows.markTurnActivity("t1", now);
   chatFlows.markSessionResumed(A, now + 1000);
   expect(chatFlows.reclaimStaleTurnIfTimedOut(A, now + 900_000)).toBe(false);

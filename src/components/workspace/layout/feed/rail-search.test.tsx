@@ -1,4 +1,4 @@
-import { cleanup, screen } from "@testing-library/react";
+import { cleanup, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
@@ -15,8 +15,11 @@ test("finds words in conversations that the rail never loaded, and opens them at
   useConversationSearchStore.getState().show();
   const router = await renderInRouter(<RailSearch />);
   await userEvent.keyboard("longtails");
-  const hit = await screen.findByRole("listitem");
-  expect([hit.querySelector("mark")?.textContent, screen.getAllByRole("listitem").length]).toEqual(["Longtails", 1]);
+  // Rows for the first letters may show before the device has the whole word.
+  await waitFor(() => {
+    const rows = screen.getAllByRole("listitem");
+    expect(rows.map((row) => row.querySelector("mark")?.textContent)).toEqual(["Longtails"]);
+  });
   await userEvent.keyboard("{ArrowDown}{Enter}");
   expect(router.state.location.href).toMatch(/^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/);
   await userEvent.keyboard("{Escape}");
