@@ -48,7 +48,12 @@ const connection = new ChatConnection({
     await leave(left);
   },
   onFrame: (event, sessionId) => chatFlows.applyChatEvent(event, { sessionId, by: "server" }),
-  onStatus: (socketStatus) => useConnectionStore.setState({ socketStatus }),
+  onStatus: (socketStatus) => {
+    useConnectionStore.setState({ socketStatus });
+    if (socketStatus !== "connected") return;
+    // What found no way to the device has one again.
+    for (const convId of Object.keys(useChatStore.getState().messageQueue)) chatFlows.drainNextQueued(convId);
+  },
 });
 
 /** The socket follows what is shown from now on. The result lets go of it. */

@@ -162,24 +162,25 @@ test.each<[when: string, heldAt: object, shown: string[], draft: string]>([
   await until(() => readable() === "You said: Hello");
 });
 
-test("what is written while the agent answers waits its turn, in order, and goes out by itself", async () => {
-  const { world, sent } = await open({ turns: [{ when: "tides", steps: [mid] }] });
+test.each<[during: string, drop: object | undefined]>([
+  ["while the agent answers", undefined],
+  ["before the device goes away for a while", { how: "cut", refuse: 1 }],
+])("what is written %s waits its turn, in order, and goes out by itself", async (_during, drop) => {
+  const { world, device, sent } = await open({ turns: [{ when: "tides", steps: [mid] }] });
   for (const text of ["Tides?", "One", "Two"]) await chat().sendMessage(text, "main");
   expect([messages().map(({ userStatus }) => userStatus), chat().messageQueue[A]?.length]).toEqual([
     ["sending", "queued", "queued"],
     2,
   ]);
   await world.holds.held("mid");
+  if (drop) device.drop(drop as Parameters<typeof device.drop>[0]);
   world.holds.release("mid");
-  await until(() => readable() === "You said: Two");
-  await until(() => chat().turnIdBySession.size === 0);
+  await until(() => readable() === "You said: Two" && chat().turnIdBySession.size === 0);
   expect(sent("content")).toEqual(["Tides?", "One", "Two"]);
-  expect([
-    chat().messageQueue,
-    messages()
-      .map(({ role }) => role.slice(0, 1))
-      .join(""),
-  ]).toEqual([{}, "uauaua"]);
+  expect([chat().messageQueue, messages().map(({ role }) => role)]).toEqual([
+    {},
+    ["user", "agent", "user", "agent", "user", "agent"],
+  ]);
 });
 
 const statusOf = (text: string) => messages().find(({ content }) => content === text)?.userStatus;

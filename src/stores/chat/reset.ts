@@ -35,6 +35,7 @@ function forgetTurns(): void {
   chatFlows.clearAllTurnCancelling();
   chatFlows.clearAllStreamingFlush();
   chatFlows.rejectAgentTurnWaiters();
+  chatFlows.forgetFrames();
   clearAllTurnObservers();
   turnToUserMsg.clear();
 }

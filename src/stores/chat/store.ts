@@ -1,4 +1,4 @@
-import { create } from "zustand";
+import { create, type StateCreator } from "zustand";
 import { activationActions } from "./activation.ts";
 import { composerActions } from "./composer.ts";
 import { connectorActions } from "./connectors.ts";
@@ -59,10 +59,28 @@ type ChatActions = typeof flowActions &
   ReturnType<typeof composerActions> &
   ReturnType<typeof connectorActions>;
 
-export const useChatStore = create<ChatState & ChatActions>((set, get) => ({
-  ...emptyChatState(),
-  ...activationActions(set),
-  ...composerActions(set, get),
-  ...connectorActions(set, get),
-  ...flowActions,
-}));
+/** Nobody hears of a change that is none. */
+const quiet =
+  <State extends object>(create: StateCreator<State>): StateCreator<State> =>
+  (set, get, api) => {
+    const change = (wanted: Partial<State> | ((state: State) => Partial<State>), replaces?: boolean): void => {
+      if (replaces) return set(wanted as State, true);
+      set((state) => {
+        const patch = typeof wanted === "function" ? wanted(state) : wanted;
+        const names = Object.keys(patch) as (keyof State)[];
+        return names.every((name) => Object.is(patch[name], state[name])) ? state : patch;
+      });
+    };
+    api.setState = change;
+    return create(change, get, api);
+  };
+
+export const useChatStore = create<ChatState & ChatActions>()(
+  quiet((set, get) => ({
+    ...emptyChatState(),
+    ...activationActions(set),
+    ...composerActions(set, get),
+    ...connectorActions(set, get),
+    ...flowActions,
+  })),
+);

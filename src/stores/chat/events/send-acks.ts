@@ -44,8 +44,9 @@ function settle(evidence: ChatSendAckEvidence): boolean {
       if (!chatFlows.adoptDuplicateSendTurn(turnId, duplicateOf, sessionId, clientMsgId)) return false;
       if (clientMsgId) commitChatSendAckTurnAlias(turnId, duplicateOf, sessionId, clientMsgId);
       chatFlows.confirmPendingDelivery(duplicateOf, { sessionId });
-      // This socket only gets what is said from now on.
-      chatFlows.getChatClient().sendResume();
+      // The socket only gets what is said from now on.
+      const agentId = agentIdForConversation(sessionId);
+      if (agentId) void chatFlows.chatClientFor(agentId, sessionId).then((client) => client.sendResume());
       return true;
     }
     case "completed": {

@@ -43,7 +43,8 @@ const ANSWERS: ReadonlySet<ChatFrameType> = new Set([
 
 /** A frame of a turn changes the reply that hosts it. */
 export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
-  const turnId = event.turn_id ?? getTurnIdForConv(sessionId);
+  // Older devices compact without saying for which turn.
+  const turnId = event.turn_id ?? (event.type === "context.compaction" ? getTurnIdForConv(sessionId) : undefined);
   if (!turnId || isPendingTurn(turnId)) return;
   const isFresh = isNew(turnId, event);
   // Without the number that the timeline tells repetitions by, they have to stay out.
@@ -71,8 +72,16 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
     return;
   }
   applyToReply(event, sessionId, host);
-  if (isEnd) endTurn(event, { sessionId, by }, turnId);
+  // Whoever ended the turn before the device did may have missed its last words.
+  if (isEnd && hasEnded) void chatFlows.loadIncrementalHistory(sessionId);
+  else if (isEnd) endTurn(event, { sessionId, by }, turnId);
 };
+
+/** The next page, account or device begins to count anew. */
+export function forgetFrames(): void {
+  reached.clear();
+  replays.clear();
+}
 
 /** The frame comes after all words that were streamed before it. */
 export function applyToReply(event: ChatEvent, convId: string, host: Message): void {

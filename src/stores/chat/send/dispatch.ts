@@ -38,14 +38,18 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   return true;
 }
 
+/** Nothing is wrong with the message: there is no way to the device now. */
+class NoWayError extends Error {}
+
 /** Whoever sends and then looks at another conversation takes the socket away; the message gets one of its own. */
 async function socketFor(agentId: string, convId: string, isWanted: () => boolean): Promise<ChatClient> {
   try {
     return await chatFlows.chatClientFor(agentId, convId);
   } catch (error) {
     const wasTakenAway = isWanted() && useChatStore.getState().activeConversationId !== convId;
-    if (!wasTakenAway) throw error;
-    return chatFlows.chatClientFor(agentId, convId);
+    const client = wasTakenAway && (await chatFlows.chatClientFor(agentId, convId).catch(() => undefined));
+    if (client) return client;
+    throw new NoWayError("no socket for the message", { cause: error });
   }
 }
 
@@ -106,7 +110,11 @@ export function dispatchQueuedTurn(convId: string, message: Message, historyEpoc
   dispatchMessage({ convId, agentId, msgId: message.id }, message).catch((error: unknown) => {
     console.warn("[chat] a waiting message didn't get out:", error);
     if (getTurnIdForConv(convId) !== pendingTurn) return;
-    if (isSameHistory()) chatFlows.releaseQueuedReservationAndRequeue(convId, message.id);
-    else chatFlows.markUserMessageFailed(convId, message.id, pendingTurn, error);
+    if (error instanceof NoWayError && isSameHistory()) {
+      chatFlows.releaseQueuedReservationAndRequeue(convId, message.id);
+    } else {
+      chatFlows.markUserMessageFailed(convId, message.id, pendingTurn, error);
+      chatFlows.drainNextQueued(convId);
+    }
   });
 }

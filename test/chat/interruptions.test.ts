@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { chatPage } from "#test/support/chat-page.ts";
+
+const TIDES = "High tide is at 14:10 and low tide at 20:25.";
+
+test("an answer outlives a reload and a cut socket, and a message outlives its window", async () => {
+  const { home, page, composer, frames, holds } = await chatPage({
+    turns: [{ when: "tides", steps: [{ say: TIDES, holdAfter: 3, hold: "mid" }, { say: " Bring boots." }] }],
+  });
+  const [device] = home.devices;
+  await composer.fill("When are the tides?");
+  await page.keyboard.press("Enter");
+  await holds.held("mid");
+  await page.getByText("High tide is").waitFor();
+
+  await page.reload();
+  await page.getByText("High tide is").waitFor();
+  const asked = frames("chat.resume").length;
+  device?.drop({ how: "cut" });
+  await expect.poll(() => frames("chat.resume").length).toBeGreaterThan(asked);
+  holds.release("mid");
+  await page.getByText("Bring boots.").waitFor();
+  const said = await page.locator("[data-chat-message-row]").allInnerTexts();
+  expect(said.map((text) => text.replaceAll(/\s+/g, " ").trim())).toEqual([
+    "When are the tides?",
+    expect.stringContaining(`${TIDES} Bring boots.`),
+  ]);
+
+  // The device doesn't hear this, and the window goes.
+  device?.drop({ how: "half-open" });
+  await composer.fill("Thank you");
+  await page.keyboard.press("Enter");
+  await page.getByText("Thank you").waitFor();
+  const address = page.url();
+  const next = await page.context().newPage();
+  await page.close();
+  await next.goto(address);
+  await next.getByText("Not sent.").waitFor();
+  await next.getByRole("button", { name: "Try again" }).click();
+  await next.getByText("You said: Thank you").waitFor();
+  expect(frames("chat.send")).toHaveLength(2);
+});
