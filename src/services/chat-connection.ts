@@ -33,8 +33,8 @@ export type ChatPage = {
   selection: () => ChatConnectionBinding;
   belongsToAgent: (sessionId: string, agentId: string) => boolean;
   epoch: () => number;
-  /** The socket turns to another session, once this has settled. */
-  leave: (left: Bound, next: Bound | undefined) => Promise<void> | undefined;
+  /** The socket turns to a session that another one may have served so far. */
+  take: (sessionId: string) => void;
   onFrame: (event: ChatEvent, sessionId: string) => void;
   onStatus: (status: SocketStatus) => void;
 };
@@ -94,12 +94,12 @@ export class ChatConnection {
     const { agentId, sessionId } = this.#page.selection();
     const next = agentId !== null && sessionId !== null ? { agentId, sessionId } : undefined;
     if (isSame(next, this.#bound) && (!anew || this.client.isConnected())) return;
-    const left = this.#bound;
-    if (left && !isSame(next, left)) {
-      await this.#page.leave(left, next);
-      // A message may have turned the socket there meanwhile.
+    if (this.#bound && !isSame(next, this.#bound)) {
+      // Who only passes by another conversation keeps the socket; so does a message that has turned it meanwhile.
+      await Promise.resolve();
       if (wish !== this.#wishes || isSame(next, this.#bound)) return;
     }
+    if (next) this.#page.take(next.sessionId);
     await this.#bind(next);
   }
 
@@ -140,11 +140,6 @@ export class ChatConnection {
     const asked = { agentId, sessionId };
     if (!boundedId(turnId, LIFECYCLE_TURN_ID_MAX_CHARS) || !this.#serves(asked)) return false;
     return isSame(this.#page.selection(), asked) && this.#resume.follow(turnId);
-  }
-
-  /** Asks whether the session's turn still runs. */
-  check(agentId: string, sessionId: string): void {
-    if (this.#serves({ agentId, sessionId })) this.client.sendResume();
   }
 
   settleTurn(turnId: string): void {

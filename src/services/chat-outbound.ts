@@ -20,15 +20,20 @@ const SLOT_WAIT_MS = 10_000;
 const OPENING_MS = 10_000;
 const OPERATION_MS = 15_000;
 const RECONNECTS = 5;
+/** The device says something every half minute. */
+const LONGEST_SILENCE_MS = 75_000;
 
 export type TransientSession = { agentId: string; sessionId: string };
 export type AddressFor = (role: SocketRole) => Promise<string>;
 
 const slots = new TransientSlots();
+/** Who only listens doesn't stand in line. */
+export const hasFreeSlot = (): boolean => slots.hasRoom;
 
 /** Every further socket to a device's chat is made here. What it hears of the contract version counts for the page. */
-export function createTransientChatClient(maxReconnectAttempts: number): ChatClient {
-  const client = new ChatClient(new SocketClient({ maxReconnectAttempts, reconnectBaseDelay: 1000 }));
+export function createTransientChatClient(maxReconnectAttempts: number, heartbeatInterval = 0): ChatClient {
+  const socket = new SocketClient({ maxReconnectAttempts, reconnectBaseDelay: 1000, heartbeatInterval });
+  const client = new ChatClient(socket);
   const session = captureDeviceSessionScope();
   const contract = useContractMismatchStore.getState();
   const reportMismatch = () => void session?.commit(() => contract.reportMismatch());
@@ -67,7 +72,7 @@ export async function withTransientChatConnection<Result>(
 
 /** A socket for a session that isn't shown: it sends, and it follows the session's turn through lost connections. */
 export class BackgroundLine {
-  readonly client = createTransientChatClient(RECONNECTS);
+  readonly client = createTransientChatClient(RECONNECTS, LONGEST_SILENCE_MS);
   /** Others may end the line, too: by ending its life. */
   readonly life = new Scope();
   readonly #address: () => Promise<string>;

@@ -10,9 +10,13 @@ export class TransientSlots {
   readonly #lenders = new Set<Lender>();
   #taken = 0;
 
+  get hasRoom(): boolean {
+    return this.#taken < MOST_TAKEN;
+  }
+
   /** Without a time it waits until there is a slot. */
   async acquire(timeoutMs?: number): Promise<void> {
-    if (this.#taken < MOST_TAKEN) {
+    if (this.hasRoom) {
       this.#taken++;
       return;
     }

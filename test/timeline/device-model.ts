@@ -1,3 +1,4 @@
+import type { Random } from "../support/random.ts";
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
 
 /*
@@ -5,7 +6,6 @@ import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
  * of them have left. Every word occurs once, so that a lost, repeated or misplaced one shows.
  */
 
-export type Random = (below: number) => number;
 export type Traits = {
   /** Every how many words a growing text is stored; 0: a turn is stored when it has ended. */
   storedEvery: number;

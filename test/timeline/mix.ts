@@ -1,18 +1,9 @@
 import { isShown } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { rankOfHost, rankOfRow } from "#src/stores/chat/timeline/status-rank.ts";
+import { randomFrom } from "../support/random.ts";
 import { ClientModel } from "./client-model.ts";
-import { type Answer, bodyOf, DeviceModel, isOver, planTurn, type Random, saidBy, type Turn } from "./device-model.ts";
-
-function randomFrom(seed: number): Random {
-  let state = Math.imul(seed + 1, 0x9e3779b1) >>> 0;
-  return (below) => {
-    state = (state + 0x6d2b79f5) >>> 0;
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
-  };
-}
+import { type Answer, bodyOf, DeviceModel, isOver, planTurn, saidBy, type Turn } from "./device-model.ts";
 
 type Log = (step: string, messages: readonly Message[]) => void;
 

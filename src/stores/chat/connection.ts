@@ -10,10 +10,9 @@ import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { sessionBelongsToAgent } from "./converters/conversation.ts";
-import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
-import { getTurnIdForConv, isPendingTurn } from "./turns.ts";
+import { getTurnIdForConv } from "./turns.ts";
 
 const belongsToAgent = (sessionId: string | null, agentId: string | null): boolean =>
   sessionBelongsToAgent(sessionId, agentId, useChatStore.getState().conversationsByAgent[agentId ?? ""]);
@@ -24,17 +23,6 @@ function selection(): ChatConnectionBinding {
   return { agentId, sessionId: belongsToAgent(sessionId, agentId) ? sessionId : null };
 }
 
-/** What waits behind a turn goes on when that ends, so somebody has to follow it. */
-async function leave({ agentId, sessionId }: { agentId: string; sessionId: string }): Promise<void> {
-  const turnId = getTurnIdForConv(sessionId);
-  if (!turnId || isPendingTurn(turnId)) return;
-  const isWaitedFor = Boolean(useChatStore.getState().messageQueue[sessionId]?.length);
-  if (!isWaitedFor && !getDeliveryReceiptForSession(sessionId)) return;
-  await chatFlows.observeBackgroundTurnTerminal(agentId, sessionId, turnId, () =>
-    chatFlows.releaseBackgroundTurnTerminal(sessionId, turnId),
-  );
-}
-
 const connection = new ChatConnection({
   device: () => {
     const { phase, result } = useConnectionStore.getState();
@@ -43,10 +31,7 @@ const connection = new ChatConnection({
   selection,
   belongsToAgent,
   epoch: () => Number(getSessionEpoch()),
-  leave: async (left, next) => {
-    if (next) chatFlows.stopBackgroundTurnObserver(next.sessionId);
-    await leave(left);
-  },
+  take: (sessionId) => chatFlows.stopBackgroundTurnObserver(sessionId),
   onFrame: (event, sessionId) => chatFlows.applyChatEvent(event, { sessionId, by: "server" }),
   onStatus: (socketStatus) => {
     useConnectionStore.setState({ socketStatus });
@@ -117,9 +102,12 @@ const recoverChatDelivery = (
 const requestFocusedResumeFromLifecycle = (agentId: string, sessionId: string, turnId: string): boolean =>
   getTurnIdForConv(sessionId) === null && connection.followTurn(agentId, sessionId, turnId);
 
-/** The account's socket said that the turn is over, and the page still shows it as running. */
+/**
+ * The account's socket said that the turn is over, and the page still shows it as running. The socket that should
+ * have said so first may be dead, so a new one asks.
+ */
 function requestFocusedTurnSelfCheck(agentId: string, sessionId: string, turnId: string): void {
-  if (getTurnIdForConv(sessionId) === turnId) connection.check(agentId, sessionId);
+  if (getTurnIdForConv(sessionId) === turnId) void connection.renew({ agentId, sessionId });
 }
 
 const settleFocusedResumeForEndedTurn = (_agentId: string, _sessionId: string, turnId: string): void =>

@@ -12,6 +12,8 @@ export function startFollowing(): void {
   followOtherWindows();
   chatFlows.startChatConnection();
   chatFlows.startKeepingUnsent();
+  chatFlows.startBackgroundLines();
+  chatFlows.sendQueuesOnConnection();
   startEventsConnection();
   startStreamLivenessSupervisor();
 }

@@ -1,22 +1,15 @@
 import { expect, onTestFinished, test } from "vitest";
-import { isRecord } from "#shared/readers.ts";
-import type { Scenario } from "#sim/device/scenario/steps.ts";
-import { chatForTest } from "#test/support/chat-for-test.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
+import { A, B, messagesOf as messages, openChat as open, replyIn as reply } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { type ConnectionResult, useConnectionStore } from "../connection/index.ts";
-import { useWorkspaceStore } from "../workspace/index.ts";
-import { getDraft, useDraftStore } from "./drafts/index.ts";
+import { getDraft } from "./drafts/index.ts";
 import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
-import type { Message } from "./timeline/records.ts";
 
-const [A, B] = ["morvane:u1:main:a", "morvane:u1:main:b"] as const;
 const chat = () => useChatStore.getState();
-const messages = (convId: string = A): Message[] => chat().messagesByConv[convId] ?? [];
-const reply = (convId?: string) => messages(convId).findLast(({ role }) => role === "agent");
 
 /** What the user reads of a reply, in the order in which it stands there. */
 function readable(message = reply()): string {
@@ -24,24 +17,6 @@ function readable(message = reply()): string {
     row.kind === "text" && row.visible !== false ? [row.text] : [],
   );
   return texts.join("") || message?.streamingContent || message?.content || "";
-}
-
-/** A page on which conversation A is open. */
-async function open(scenario: Partial<Scenario>) {
-  const home = await chatForTest({ sessions: [A, B].map((id) => ({ agent: "main", id })), ...scenario });
-  useWorkspaceStore.setState({ currentAgentId: "main" });
-  onTestFinished(() => {
-    useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
-    useDraftStore.getState().clearAll();
-  });
-  await chat().loadChatSessionHistory("main", A);
-  chat().setActiveConversation(A);
-  onTestFinished(chatFlows.startChatConnection());
-  await until(() => chatFlows.getChatClient().isConnected());
-  const frames = (type: string) => home.world.journal.entries.filter(({ frame }) => frame?.type === type);
-  /** What the messages that reached the device held. */
-  const sent = (field: string) => frames("chat.send").map(({ frame }) => isRecord(frame?.data) && frame.data[field]);
-  return { ...home, frames, sent };
 }
 
 /** Notes what the reply reads like after each change. */

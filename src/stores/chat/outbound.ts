@@ -1,10 +1,16 @@
 import type { ChatEvent, SocketRole } from "#shared/chat-protocol.ts";
+import { Scope } from "#shared/scope.ts";
 import type { ChatClient } from "#src/services/chat-client.ts";
-import { BackgroundLine, withTransientChatConnection as withTransient } from "#src/services/chat-outbound.ts";
+import {
+  BackgroundLine,
+  hasFreeSlot,
+  withTransientChatConnection as withTransient,
+} from "#src/services/chat-outbound.ts";
+import { useConnectionStore } from "../connection/index.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
-import { getTurnIdForConv, isPendingTurn } from "./turns.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn } from "./turns.ts";
 
 /** Sockets beside the focused one: for one operation in another session, or for a turn that runs out of sight. */
 
@@ -17,14 +23,12 @@ const withTransientChatConnection = <Result>(
   operation: (client: ChatClient) => Result | Promise<Result>,
 ): Promise<Result> => withTransient({ agentId, sessionId }, addressFor(agentId, sessionId), operation);
 
-type Followed = { line: BackgroundLine; opened: Promise<void>; onEnded?: () => void };
+type Followed = { line: BackgroundLine; opened: Promise<void> };
 
 /** By session. Each lasts as long as its session runs a turn. */
 const lines = new Map<string, Followed>();
 
-const isShown = (sessionId: string): boolean =>
-  useChatStore.getState().activeConversationId === sessionId ||
-  chatFlows.getChatConnectionBinding().sessionId === sessionId;
+const isShown = (sessionId: string): boolean => useChatStore.getState().activeConversationId === sessionId;
 
 /** A message is on its way that nobody has proven yet. */
 function isSending(sessionId: string): boolean {
@@ -32,20 +36,16 @@ function isSending(sessionId: string): boolean {
   return (turnId !== null && isPendingTurn(turnId)) || getDeliveryReceiptForSession(sessionId) !== undefined;
 }
 
-function lineFor(agentId: string, sessionId: string, prepare: (client: ChatClient) => void): Followed {
+function lineFor(agentId: string, sessionId: string, prepare?: (client: ChatClient) => void): Followed {
   const known = lines.get(sessionId);
   if (known) return known;
   const line = new BackgroundLine(addressFor(agentId, sessionId), (event) => onFrame(sessionId, event));
-  prepare(line.client);
+  prepare?.(line.client);
   line.client.setSessionHint(agentId, sessionId);
   line.life.add(() => void lines.delete(sessionId));
-  const endWhenIdle = () => {
-    if (getTurnIdForConv(sessionId) === null) line.life.end();
-  };
   line.life.add(
     useChatStore.subscribe(({ turnIdBySession }, before) => {
-      // What waits behind an ended turn takes its place before the same task is over.
-      if (turnIdBySession !== before.turnIdBySession) queueMicrotask(endWhenIdle);
+      if (turnIdBySession !== before.turnIdBySession) endWhenIdle(sessionId);
     }),
   );
   const followed: Followed = { line, opened: line.open(() => !isSending(sessionId)) };
@@ -53,18 +53,17 @@ function lineFor(agentId: string, sessionId: string, prepare: (client: ChatClien
   return followed;
 }
 
-function onFrame(sessionId: string, event: ChatEvent): void {
-  const turnId = getTurnIdForConv(sessionId);
-  chatFlows.applyChatEvent(event, { sessionId, by: "server" });
-  if (turnId === null || !saysEnded(event, turnId) || isSending(sessionId)) return;
-  lines.get(sessionId)?.onEnded?.();
-  chatFlows.releaseBackgroundTurnTerminal(sessionId, turnId);
+/** What waits behind an ended turn takes its place before the same task is over. */
+function endWhenIdle(sessionId: string): void {
+  queueMicrotask(() => {
+    const isIdle = getTurnIdForConv(sessionId) === null && !chatFlows.isConcurrentTurnBlocked(sessionId);
+    if (isIdle) lines.get(sessionId)?.line.life.end();
+  });
 }
 
-function saysEnded({ type, turn_id, data }: ChatEvent, turnId: string): boolean {
-  if (type === "turn.end") return turn_id === turnId;
-  if (type !== "turn.resume.ack" || data["ready"] === false) return false;
-  return data["in_flight"] !== true || data["turn_id"] !== turnId;
+function onFrame(sessionId: string, event: ChatEvent): void {
+  chatFlows.applyChatEvent(event, { sessionId, by: "server" });
+  if (event.type === "turn.resume.ack") endWhenIdle(sessionId);
 }
 
 /**
@@ -79,6 +78,7 @@ async function chatClientFor(agentId: string, sessionId: string): Promise<ChatCl
   // Nothing runs there yet, so there is nothing to ask for.
   const { line, opened } = lineFor(agentId, sessionId, (client) => client.skipNextAutoResume(agentId, sessionId));
   await opened;
+  if (!line.client.isConnected()) await line.reopen();
   return line.client;
 }
 
@@ -101,17 +101,57 @@ async function recoverDelivery(
   await (known ? known.line.reopen() : lineFor(agentId, sessionId, prepare).opened);
 }
 
-/** Settles when the turn is followed. `onEnded` runs once, when it has ended. */
-async function observeBackgroundTurnTerminal(
-  agentId: string,
-  sessionId: string,
-  _turnId: string,
-  onEnded: () => void,
-): Promise<void> {
-  const followed = lineFor(agentId, sessionId, () => undefined);
-  followed.onEnded = onEnded;
-  // Without a socket the account's events tell of the end.
-  await followed.opened.catch(() => undefined);
+/** Somebody else's turn holds up a message: its frames only come to who asks for it. */
+function followWinner(agentId: string, sessionId: string, turnId: string): void {
+  const known = lines.get(sessionId);
+  if (known) known.line.client.sendResume();
+  else if (isShown(sessionId)) chatFlows.requestFocusedResumeFromLifecycle(agentId, sessionId, turnId);
+}
+
+/**
+ * Out of sight, somebody has to hear the end of each turn that messages wait for, and the proof of each message. The
+ * account's events tell of ends, too, but they can be away.
+ */
+function needsLine(sessionId: string): boolean {
+  const turnId = getTurnIdForConv(sessionId);
+  const isRunning = turnId !== null && !isPendingTurn(turnId);
+  const isWaitedFor = useChatStore.getState().messageQueue[sessionId] !== undefined;
+  return (
+    (isWaitedFor && (isRunning || chatFlows.isConcurrentTurnBlocked(sessionId))) ||
+    (isRunning && getDeliveryReceiptForSession(sessionId) !== undefined)
+  );
+}
+
+function listenOutOfSight(): void {
+  const { turnIdBySession, messageQueue } = useChatStore.getState();
+  for (const sessionId of new Set([...turnIdBySession.keys(), ...Object.keys(messageQueue)])) {
+    const agentId = agentIdForConversation(sessionId);
+    if (agentId && !isShown(sessionId) && needsLine(sessionId)) observeBackgroundTurnTerminal(agentId, sessionId);
+  }
+}
+
+function observeBackgroundTurnTerminal(agentId: string, sessionId: string): void {
+  if (!lines.has(sessionId) && hasFreeSlot()) lineFor(agentId, sessionId).opened.catch(() => undefined);
+}
+
+/** Runs once in every page. */
+function startBackgroundLines(): () => void {
+  const scope = new Scope();
+  scope.add(
+    useChatStore.subscribe((now, before) => {
+      const isOther = (["turnIdBySession", "messageQueue", "activeConversationId"] as const).some(
+        (key) => now[key] !== before[key],
+      );
+      if (isOther) listenOutOfSight();
+    }),
+  );
+  scope.add(
+    useConnectionStore.subscribe((now, before) => {
+      if (now.phase === "connected" && now.result !== before.result) listenOutOfSight();
+    }),
+  );
+  scope.add(stopAllBackgroundTurnObservers);
+  return () => scope.end();
 }
 
 /**
@@ -130,7 +170,8 @@ export const outboundFlows = {
   withTransientChatConnection,
   chatClientFor,
   recoverDelivery,
-  observeBackgroundTurnTerminal,
+  followWinner,
+  startBackgroundLines,
   stopBackgroundTurnObserver,
   stopAllBackgroundTurnObservers,
 };

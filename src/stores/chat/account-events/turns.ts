@@ -45,6 +45,7 @@ export function onTurnProgress(event: ChatEvent): void {
   const sessionId = turns.turnIdToSession.get(turnId);
   const phase = textOf(data["phase"]);
   if (!sessionId || !phase || !admitsAccountHistoryEvent(sessionId, event)) return;
+  chatFlows.markTurnActivity(turnId);
   turns.applyTurnProgress(sessionId, phase, textOf(data["tool_name"]) || undefined, ts);
 }
 
@@ -73,6 +74,8 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   const agentId = agentIdForSession(sessionId, turnId) ?? boundedId(data["agent_id"]);
   if (!admitsAccountHistoryEvent(sessionId, event, agentId)) return undefined;
   rememberEndedTurnScope(turnId, sessionId, agentId);
+  // What ended had begun.
+  chatFlows.confirmPendingDelivery(turnId, { sessionId });
   if (agentId) chatFlows.settleFocusedResumeForEndedTurn(agentId, sessionId, turnId);
   useTurnStateStore.getState().applyTurnEnd({ turn_id: turnId, session_id: sessionId });
 

@@ -26,6 +26,12 @@ export function releaseConcurrentTurnBlocker(sessionId: string, activeTurnId: st
   return true;
 }
 
+/** The device says that nothing runs in the session. */
+export function releaseIdleSession(sessionId: string): void {
+  const blocker = blockers.get(sessionId);
+  if (blocker && releaseConcurrentTurnBlocker(sessionId, blocker.turnId)) chatFlows.drainNextQueued(sessionId);
+}
+
 /** The device lists the turns that run. The caller lets the queues of the released sessions go on. */
 export function releaseAbsentConcurrentTurnBlockers(
   activeTurnIds: ReadonlySet<string>,

@@ -94,6 +94,8 @@ function settleTurnLoser(
   });
   if (outcome === "failed") chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
   forgetTurn(sessionId, loserTurnId, "error");
+  const agentId = agentIdForConversation(sessionId);
+  if (activeTurnId !== undefined && agentId !== null) chatFlows.followWinner(agentId, sessionId, activeTurnId);
   return true;
 }
 
@@ -165,6 +167,7 @@ function settleCompletedSendAck(turnId: string, sessionId: string): boolean {
   });
   noteFirstChatSendAccepted(sessionId, userMsgId);
   forgetTurn(sessionId, turnId);
+  chatFlows.drainNextQueued(sessionId);
   return true;
 }
 

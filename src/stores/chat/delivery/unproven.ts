@@ -12,6 +12,7 @@ import {
   releaseTurnFromSession,
   turnToUserMsg,
 } from "../turns.ts";
+import { releaseIdleSession } from "./blockers.ts";
 import { withoutPreparedReply } from "./prepared-reply.ts";
 import {
   clearDeliveryReceipt,
@@ -51,6 +52,7 @@ export function handlePendingDeliveryIdleResumeAck(
   sessionId: string,
   resumeGeneration: number | undefined,
 ): "none" | "ignored" {
+  releaseIdleSession(sessionId);
   const receipt = getDeliveryReceiptForSession(sessionId);
   if (!receipt) return "none";
   const isAnswered = receipt.attempts > 0 && resumeGeneration !== undefined;

@@ -1,6 +1,6 @@
 import { clearAllChatSendAckEvidence, clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearAllConcurrentTurnBlockers, clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
-import { clearAllDeliveryReceipts, clearDeliveryReceipt } from "../delivery/receipts.ts";
+import { clearAllDeliveryReceipts, clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { observedTurnOutputs } from "../observers.ts";
 import { useChatStore } from "../store.ts";
@@ -25,14 +25,16 @@ function markTurnEnded(turnId: string): void {
   rememberEndedTurn(turnId);
 }
 
-/** A turn of a conversation that isn't shown has ended for certain: what waits behind it goes on. */
+/**
+ * A turn of a conversation that isn't shown has ended: what waits behind it goes on. One whose message nobody has
+ * proven may never have begun; its proof decides.
+ */
 function releaseBackgroundTurnTerminal(sessionId: string, turnId: string, primarySocketOwnsSession = false): boolean {
   const { activeConversationId, turnIdBySession } = useChatStore.getState();
   const isOut = activeConversationId !== sessionId && !primarySocketOwnsSession;
   if (!isOut || isTurnRecentlyEnded(turnId) || turnIdBySession.get(sessionId) !== turnId) return false;
-  const agentId = turnToUserMsg.get(turnId)?.agentId;
+  if (getDeliveryReceipt(turnId)) return false;
   chatFlows.markTurnEnded(turnId);
-  chatFlows.confirmPendingDelivery(turnId, { sessionId, ...(agentId && { agentId }) });
   useChatStore.setState((state) => releaseTurnFromSession(state, sessionId, turnId));
   forgetTurn(sessionId, turnId);
   chatFlows.drainNextQueued(sessionId);

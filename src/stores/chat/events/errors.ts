@@ -9,7 +9,6 @@ import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
-import { mapChanged, withChanges } from "../timeline/changes.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
 import { endTurn } from "./turn-end.ts";
@@ -23,7 +22,7 @@ export const applyError: Apply = (event, origin) => {
   const replyId = boundedId(client_msg_id);
   if (replyId && (isBusy ? chatFlows.requeueRejectedReply(replyId) : chatFlows.failRejectedReply(replyId))) return;
   if (!turnId) return;
-  if (code === "steer_unavailable") giveUpSteer(turnId);
+  if (code === "steer_unavailable") giveUpSteer(origin.sessionId, turnId);
   else if (isBusy) {
     chatFlows.settleTurnLoser(turnId, origin.sessionId, boundedId(data["active_turn_id"]), "queued");
   } else if (!refuseMessage(turnId, data) && !isTurnRecentlyEnded(turnId)) {
@@ -47,18 +46,10 @@ function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean {
 const notified = new BoundedMap<string, true>();
 
 /** The turn had ended before the remark came. It kept its place in the queue and goes out as a message of its own. */
-function giveUpSteer(turnId: string): void {
-  useChatStore.setState(({ messagesByConv }) => {
-    const changed = Object.entries(messagesByConv).map(([convId, messages]) => [
-      convId,
-      mapChanged(messages, (message) =>
-        message.steerTurnId === turnId && message.steerPendingAt !== undefined
-          ? withChanges(message, { steerPendingAt: undefined, steerTurnId: undefined })
-          : message,
-      ),
-    ]);
-    return { messagesByConv: Object.fromEntries(changed) as typeof messagesByConv };
-  });
+function giveUpSteer(convId: string, turnId: string): void {
+  const messages = useChatStore.getState().messagesByConv[convId] ?? [];
+  for (const { id, clientMsgId = id, steerTurnId, steerPendingAt } of messages)
+    if (steerTurnId === turnId && steerPendingAt !== undefined) chatFlows.requeueRejectedReply(clientMsgId);
   if (notified.has(turnId)) return;
   notified.set(turnId, true);
   tellUser("info", t("chat:steerTooLate"));

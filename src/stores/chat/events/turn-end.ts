@@ -2,7 +2,14 @@ import { type ChatEvent } from "#shared/chat-protocol.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
-import { agentIdForConversation, getTurnIdForConv, releaseTurnFromSession, turnToUserMsg } from "../turns.ts";
+import {
+  agentIdForConversation,
+  getTurnIdForConv,
+  isUserMessage,
+  messagePatch,
+  releaseTurnFromSession,
+  turnToUserMsg,
+} from "../turns.ts";
 import { replyOfTurn } from "./hosts.ts";
 import type { EventOrigin } from "./origin.ts";
 
@@ -12,6 +19,7 @@ export function endTurn({ type, data }: ChatEvent, { sessionId }: EventOrigin, t
   const finalText = reply?.content ?? "";
   if (reply) chatFlows.clearStreamingFlush(reply.id);
   const owner = turnToUserMsg.get(turnId);
+  if (finalText) markUserMessageRead(turnId);
   turnToUserMsg.delete(turnId);
   chatFlows.markTurnEnded(turnId);
   if (owner) {
@@ -36,4 +44,15 @@ export function releaseCurrentTurnAndDrain(convId: string, turnId: string, final
   useTurnStateStore.getState().clearSession(convId, turnId);
   if (wasRunning || !wasBlocker) chatFlows.flushCronAfterWinnerTurn(convId, turnId, finalText);
   if (!chatFlows.drainNextQueued(convId) && wasRunning) chatFlows.syncChatConnectionToActiveSelection();
+}
+
+/** The agent has answered, or begun to. */
+export function markUserMessageRead(turnId: string): void {
+  const owner = turnToUserMsg.get(turnId);
+  if (!owner) return;
+  useChatStore.setState((state) =>
+    messagePatch(state, owner.convId, isUserMessage(owner.msgId), (message) =>
+      message.userStatus === "read" || message.userStatus === "failed" ? message : { ...message, userStatus: "read" },
+    ),
+  );
 }

@@ -9,10 +9,10 @@ import { useChatStore } from "../store.ts";
 import { holdIncrement } from "../stream-flush.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
-import { getTurnIdForConv, isPendingTurn, isUserMessage, messagePatch, turnPatch, turnToUserMsg } from "../turns.ts";
+import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
-import { endTurn } from "./turn-end.ts";
+import { endTurn, markUserMessageRead } from "./turn-end.ts";
 
 /** The highest numbers of each turn's frames that came so far. */
 const reached = new BoundedMap<string, { seq: number; fanout: number }>();
@@ -50,7 +50,8 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   // Without the number that the timeline tells repetitions by, they have to stay out.
   if (!isFresh && event.fanout_seq === undefined) return;
   if (isFresh) notifyTurnObserver(event);
-  chatFlows.confirmPendingDelivery(turnId, { sessionId });
+  // What the page says itself, or what names no turn, proves nothing.
+  if (event.turn_id && by === "server") chatFlows.confirmPendingDelivery(turnId, { sessionId });
 
   const hasEnded = isTurnRecentlyEnded(turnId);
   const known = replyOfTurn(sessionId, turnId);
@@ -109,14 +110,4 @@ export function enterTurn(convId: string, turnId: string): void {
   // The device runs one turn at a time, so the other one has ended while nobody looked.
   chatFlows.markTurnEnded(running);
   void chatFlows.loadIncrementalHistory(convId);
-}
-
-function markUserMessageRead(turnId: string): void {
-  const owner = turnToUserMsg.get(turnId);
-  if (!owner) return;
-  useChatStore.setState((state) =>
-    messagePatch(state, owner.convId, isUserMessage(owner.msgId), (message) =>
-      message.userStatus === "read" || message.userStatus === "failed" ? message : { ...message, userStatus: "read" },
-    ),
-  );
 }

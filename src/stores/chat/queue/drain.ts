@@ -17,6 +17,7 @@ import {
   turnPatch,
   turnToUserMsg,
 } from "../turns.ts";
+import { tryQueueAgain } from "./try-again.ts";
 import { asNextTurn, isStillWaiting, withQueue } from "./waiting.ts";
 
 /** Sends the next waiting message, if nothing holds the conversation. True when one went on its way. */
@@ -99,6 +100,7 @@ export function releaseQueuedReservationAndRequeue(convId: string, userMsgId: st
     ),
   }));
   chatFlows.flushPendingCronMessages(convId);
+  tryQueueAgain(convId);
 }
 
 /** The message didn't get to the device. With the turn that was kept for it, the conversation is free again. */

@@ -8,6 +8,7 @@ import {
 } from "./replies.ts";
 import { retractTurn } from "./retract.ts";
 import { retryAgentReply, retryMessage } from "./retry.ts";
+import { sendQueuesOnConnection } from "./try-again.ts";
 import {
   cancelQueuedMessage,
   moveQueuedMessage,
@@ -18,6 +19,7 @@ import {
 export const queueFlows = {
   drainNextQueued,
   releaseQueuedReservationAndRequeue,
+  sendQueuesOnConnection,
   markUserMessageFailed,
   requeueRejectedReply,
   failRejectedReply,

@@ -1,8 +1,9 @@
+import { clearDeliveryReceipt, deliveryReceiptKey } from "../delivery/receipts.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { LiveBatch, Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
-import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch } from "../turns.ts";
+import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, turnToUserMsg } from "../turns.ts";
 import { drainNextQueued } from "./drain.ts";
 import { putIntoDraft } from "./back-in-composer.ts";
 import { asNextTurn, withQueue } from "./waiting.ts";
@@ -17,7 +18,9 @@ function findSentReply(clientMsgId: string): Sent | undefined {
   const isSent = (message: Message) =>
     isUserMessage(clientMsgId)(message) && (message.userStatus === "sent" || message.userStatus === "sending");
   for (const [convId, messages] of Object.entries(useChatStore.getState().messagesByConv)) {
-    const message = messages.findLast(isSent);
+    // Whose turn runs is no reply.
+    const starter = turnToUserMsg.get(getTurnIdForConv(convId) ?? "")?.msgId;
+    const message = messages.findLast((one) => one.id !== starter && isSent(one));
     if (message) return { convId, message };
   }
   return undefined;
@@ -28,13 +31,13 @@ function refuse(
   userStatus: "queued" | "failed",
   queue: (ids: readonly string[]) => readonly string[],
 ): void {
-  const intent = message.outboundIntent;
-  if (intent?.kind === "answer") {
-    noteApprovalReply(convId, intent.turnId, "none", message.clientMsgId ?? message.id);
-  }
+  const { id, clientMsgId = id, outboundIntent: intent } = message;
+  if (intent) clearDeliveryReceipt(deliveryReceiptKey({ turnId: intent.turnId, command: intent.kind, clientMsgId }));
+  if (intent?.kind === "answer") noteApprovalReply(convId, intent.turnId, "none", clientMsgId);
   useChatStore.setState((state) => ({
-    ...messagePatch(state, convId, isUserMessage(message.id), (one) => ({
-      ...(userStatus === "queued" ? asNextTurn(one) : one),
+    // A failed answer can be given again; any other text is the user's to send as a message of its own.
+    ...messagePatch(state, convId, isUserMessage(id), (one) => ({
+      ...(userStatus === "failed" && intent?.kind === "answer" ? one : asNextTurn(one)),
       userStatus,
     })),
     ...withQueue(state, convId, queue),

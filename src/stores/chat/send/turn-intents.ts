@@ -1,15 +1,15 @@
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
-import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
-import { agentIdForConversation, isUserMessage, messagePatch } from "../turns.ts";
+import { agentIdForConversation } from "../turns.ts";
 
 /** Sends an answer or a steer into the running turn. */
 export function dispatchTurnIntent(convId: string, message: Message): void {
+  const { clientMsgId = message.id } = message;
   send(convId, message).catch((error: unknown) => {
     console.warn("[chat] a message into the running turn didn't get out:", error);
     if (message.outboundIntent?.kind === "answer") chatFlows.restoreTurnIntentDraft(convId, message, true);
-    else letWait(convId, message.id);
+    else chatFlows.requeueRejectedReply(clientMsgId);
   });
 }
 
@@ -27,20 +27,5 @@ async function send(convId: string, { id, clientMsgId = id, content, outboundInt
   armDeliveryReceipt(
     { turnId, agentId, sessionId: convId, convId, userMsgId: id, clientMsgId, command: kind },
     chatFlows.onDeliveryReceiptTimeout,
-  );
-}
-
-/** The steer kept its place in the queue. */
-function letWait(convId: string, msgId: string): void {
-  useChatStore.setState((state) =>
-    messagePatch(
-      state,
-      convId,
-      isUserMessage(msgId),
-      ({ steerPendingAt: _at, steerTurnId: _turn, outboundIntent: _intent, ...message }) => ({
-        ...message,
-        userStatus: "queued",
-      }),
-    ),
   );
 }

@@ -129,10 +129,13 @@ function placeReclaimed(messages: Message[], snapshot: readonly Message[], turnI
   return kept.length === 0 || anchor < 0 ? messages : others.toSpliced(anchor + 1, 0, ...kept);
 }
 
-/** Whatever else seems to be on its way was given up without a word. */
+/** Whatever else seems to be on its way was given up without a word. Answers and steers have their own proof. */
 function settleOrphanSending(messages: Message[], onTheirWay: ReadonlySet<string> = new Set()): Message[] {
   return mapChanged(messages, (message) =>
-    message.role === "user" && message.userStatus === "sending" && !onTheirWay.has(message.id)
+    message.role === "user" &&
+    message.userStatus === "sending" &&
+    message.outboundIntent === undefined &&
+    !onTheirWay.has(message.id)
       ? withChanges(message, { userStatus: "failed" })
       : message,
   );

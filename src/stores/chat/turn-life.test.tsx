@@ -1,0 +1,267 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { Step } from "#sim/device/scenario/steps.ts";
+import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
+import { until } from "#test/support/until.ts";
+import { getEventsClient } from "#src/services/events-client.ts";
+import { startEventsConnection } from "./account-events/index.ts";
+import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
+import { getDraft } from "./drafts/index.ts";
+import { chatFlows } from "./flows.ts";
+import { startStreamLivenessSupervisor } from "./liveness.ts";
+import { useChatStore } from "./store.ts";
+import { turnPatch } from "./turns.ts";
+
+const chat = () => useChatStore.getState();
+const send = (text: string, options = {}) => chat().sendMessage(text, "main", [], options);
+const said = (convId?: string) =>
+  messagesOf(convId).map(({ role, content, userStatus }) => `${role}: ${content} ${userStatus ?? ""}`.trim());
+const isIdle = (convId = A) => !chat().turnIdBySession.has(convId) && !chat().messageQueue[convId];
+
+const slow: Step[] = [{ think: "Hm." }, { hold: "mid" }, { say: "High tide at 14:10." }];
+const page = async (steps: Step[] = slow, { hearsOfAccount = true } = {}) => {
+  const home = await openChat({ turns: [{ when: "tides", steps }] });
+  if (hearsOfAccount) {
+    onTestFinished(startEventsConnection());
+    await until(() => getEventsClient().isConnected());
+  }
+  const texts = (type: string) => home.sent(type === "chat.send" ? "content" : "text", type);
+  /** The first turn has come to where it waits. */
+  const begin = async () => {
+    await send("tides");
+    await home.world.holds.held("mid");
+    await until(() => chat().currentTurnId === messagesOf()[0]?.turnId && replyIn());
+  };
+  return { ...home, texts, begin };
+};
+
+beforeEach(() => void vi.spyOn(console, "warn").mockReturnValue());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const BOTH = [
+  ["", true],
+  [" without the account's events", false],
+] as const;
+
+test.each(BOTH)("quick messages leave one after the other%s, in the user's order", async (_, hearsOfAccount) => {
+  const { texts, begin, world, client } = await page(slow, { hearsOfAccount });
+  await begin();
+  for (const text of ["two", "three", "four", "five"]) await send(text);
+  const [, two, three, four] = messagesOf()
+    .filter(({ role }) => role === "user")
+    .map(({ id }) => id);
+  chat().moveQueuedMessage(A, four ?? "", two ?? "");
+  chat().cancelQueuedMessage(A, three ?? "", { edit: true });
+  expect([texts("chat.send"), getDraft(A)]).toEqual([["tides"], "three"]);
+  world.holds.release("mid");
+  await until(() => isIdle());
+  // A message that met a running turn would have been refused, and sent once more.
+  expect(texts("chat.send")).toEqual(["tides", "four", "two", "five"]);
+  const { messages } = await client.getChatSessionHistory("main", A);
+  expect(messages.filter(({ role }) => role === "user").map(({ content }) => content)).toEqual(texts("chat.send"));
+});
+
+test.each(BOTH)("messages leave while another conversation is on screen%s", async (_, hearsOfAccount) => {
+  const { texts, begin, world } = await page(slow, { hearsOfAccount });
+  await begin();
+  for (const text of ["two", "three"]) await send(text);
+  chat().setActiveConversation(B);
+  await until(() => chatFlows.getChatConnectionBinding().sessionId === B && chatFlows.getChatClient().isConnected());
+  const opened = () => world.journal.entries.filter(({ path, status }) => path === "/ws/chat" && status === 101).length;
+  const closed = vi.fn();
+  onTestFinished(chatFlows.getChatClient().onClose(closed));
+  world.holds.release("mid");
+  await until(() => isIdle());
+  expect([texts("chat.send"), chatFlows.getChatConnectionBinding().sessionId]).toEqual([["tides", "two", "three"], B]);
+  // One for each conversation that was shown, and one for all that goes on in the first.
+  expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
+  expect(replyIn()?.content).toBe("You said: three");
+});
+
+test("a waiting message goes into the running turn, once; one that comes too late goes out next", async () => {
+  const { texts, begin, world } = await page([{ think: "Hm." }, { hold: "mid" }, { think: "I see." }, { hold: "end" }]);
+  await begin();
+  for (const text of ["at the lake", "and the wind?"]) await send(text);
+  const [taken, late] = messagesOf().filter(({ userStatus }) => userStatus === "queued");
+  chat().steerQueuedMessage(A, taken?.id ?? "");
+  chat().steerQueuedMessage(A, taken?.id ?? "");
+  await until(() => messagesOf().find(({ id }) => id === taken?.id)?.steerAckedAt);
+  world.holds.release("mid");
+  await world.holds.held("end");
+  chat().steerQueuedMessage(A, late?.id ?? "");
+  await until(() => messagesOf().find(({ id }) => id === late?.id)?.steerAckedAt);
+  world.holds.release("end");
+  await until(() => isIdle());
+  expect([texts("chat.steer"), texts("chat.send")]).toEqual([
+    ["at the lake", "and the wind?"],
+    ["tides", "and the wind?"],
+  ]);
+});
+
+test("a remark for a turn that ended unheard goes out as the next message", async () => {
+  const { texts } = await page();
+  useChatStore.setState((state) => turnPatch(state, A, "turn-over"));
+  await send("late");
+  chat().steerQueuedMessage(A, messagesOf()[0]?.id ?? "");
+  expect(said()).toEqual(["user: late sending"]);
+  await until(() => messagesOf()[0]?.userStatus === "queued");
+  chatFlows.releaseCurrentTurnAndDrain(A, "turn-over");
+  await until(() => isIdle());
+  expect([texts("chat.steer"), texts("chat.send")]).toEqual([["late"], ["late"]]);
+});
+
+test("a remark that nobody proves goes out as the next message", async () => {
+  const { texts, begin, world, device } = await page();
+  await begin();
+  await send("lost");
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  device.drop({ how: "half-open" });
+  chat().steerQueuedMessage(A, messagesOf().find(({ userStatus }) => userStatus === "queued")?.id ?? "");
+  await until(() => getDeliveryReceiptForSession(A));
+  await vi.advanceTimersByTimeAsync(15_000);
+  await until(() => chatFlows.getChatClient().getLastInboundFrameAt() > 0);
+  await vi.advanceTimersByTimeAsync(15_000);
+  world.holds.release("mid");
+  await until(() => isIdle());
+  expect([texts("chat.steer"), texts("chat.send")]).toEqual([[], ["tides", "lost"]]);
+});
+
+test("an answer goes to the question that the turn waits for", async () => {
+  const { texts } = await page([{ ask: "Where?", on: { sylt: [{ say: "At 14:10." }], else: [{ say: "Hm." }] } }]);
+  await send("tides");
+  await until(() => replyIn()?.awaitingClarify);
+  const { turnId = "", awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
+  await send("Sylt", { intent: { kind: "answer", turnId, questionItemId } });
+  await until(() => isIdle());
+  expect(said()).toEqual(["user: tides read", "agent: At 14:10.", "user: Sylt sent"]);
+  expect([texts("chat.answer"), texts("chat.send")]).toEqual([["Sylt"], ["tides"]]);
+});
+
+test.each([
+  ["that is shown", A],
+  ["of another conversation", B],
+])("Stop ends the turn %s once, and what waits goes on", async (_where, shown) => {
+  const { texts, frames, begin } = await page();
+  await begin();
+  await send("two");
+  chat().setActiveConversation(shown);
+  await until(
+    () => chatFlows.getChatConnectionBinding().sessionId === shown && chatFlows.getChatClient().isConnected(),
+  );
+  await chat().cancelCurrentTurn(A);
+  await until(() => isIdle());
+  expect([texts("chat.send"), frames("chat.cancel").length]).toEqual([["tides", "two"], 1]);
+  const stopped = messagesOf().find(({ role, turnId }) => role === "agent" && turnId === messagesOf()[0]?.turnId);
+  expect(stopped?.agentStatus).toBe("done");
+});
+
+test("a waiting message that finds no way to the device leaves once there is one again", async () => {
+  const { texts, begin, device, world } = await page();
+  onTestFinished(chatFlows.sendQueuesOnConnection());
+  await begin();
+  await send("two");
+  device.drop({ how: "cut", refuse: 1 });
+  await until(() => !chatFlows.getChatClient().isConnected());
+  world.holds.release("mid");
+  // The account's socket says that the turn is over.
+  chatFlows.releaseCurrentTurnAndDrain(A, messagesOf()[0]?.turnId ?? "");
+  expect(chat().messageQueue[A]).toBeUndefined();
+  await until(() => chat().messageQueue[A]);
+  await until(() => isIdle());
+  expect(texts("chat.send")).toEqual(["tides", "two"]);
+});
+
+test("a message that doesn't get out keeps its text, and goes out once when it is sent again", async () => {
+  const { texts, device } = await page();
+  device.drop({ how: "cut", refuse: 1 });
+  await until(() => !chatFlows.getChatClient().isConnected());
+  await send("one");
+  expect(said()).toEqual(["user: one failed"]);
+  const [failed] = messagesOf();
+  await Promise.all([1, 2].map(() => chat().retryMessage(failed?.id ?? "", "main")));
+  await until(() => isIdle());
+  expect([said(), texts("chat.send")]).toEqual([["user: one read", "agent: You said: one"], ["one"]]);
+  expect(messagesOf()[0]?.clientMsgId).toBe(failed?.clientMsgId);
+  await chat().retryAgentReply(replyIn()?.id ?? "", "main");
+  await until(() => isIdle());
+  expect(texts("chat.send")).toEqual(["one", "one"]);
+});
+
+test.each([
+  ["never came", false, ["user: one failed", "user: two failed"]],
+  [
+    "came, though its answers were lost",
+    true,
+    ["user: one read", "agent: You said: one", "user: two read", "agent: You said: two"],
+  ],
+])("a message of which nothing is heard is settled within half a minute: it %s", async (_how, came, result) => {
+  const { device, client, open } = await page();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  device.drop({ how: "half-open" });
+  await send("one");
+  await send("two");
+  const [one] = messagesOf();
+  expect([one?.userStatus, messagesOf()[1]?.userStatus]).toEqual(["sending", "queued"]);
+  if (came) {
+    const socket = open("chat", { session_id: A });
+    await socket.send("chat.send", { turn_id: one?.turnId, content: "one", client_msg_id: one?.clientMsgId });
+    await socket.until("turn.end");
+  }
+  await vi.advanceTimersByTimeAsync(15_000);
+  await until(() => isIdle());
+  expect(said()).toEqual(result);
+  const { messages } = await client.getChatSessionHistory("main", A);
+  expect(messages.filter(({ role }) => role === "user")).toHaveLength(came ? 2 : 0);
+});
+
+test("without any answer a message counts as not sent after half a minute", async () => {
+  const { device } = await page();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  device.drop({ how: "half-open", refuse: 99 });
+  await send("one");
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(said()).toEqual(["user: one sending"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([said(), isIdle()]).toEqual([["user: one failed"], true]);
+});
+
+test.each([
+  ["is shown", A],
+  ["isn't shown", B],
+])(
+  "a message that meets another client's turn waits for its end, also where the conversation %s",
+  async (_how, shown) => {
+    const { device, world, texts } = await page();
+    chat().setActiveConversation(shown);
+    device.startTurn(A, [{ say: "News", hold: "news" }, { say: " of today" }]);
+    await world.holds.held("news");
+    await send("one", { targetConversationId: A, preserveActiveConversation: true });
+    await until(() => messagesOf().some(({ userStatus }) => userStatus === "queued"));
+    world.holds.release("news");
+    await until(() => isIdle());
+    expect([texts("chat.send"), messagesOf().filter(({ role }) => role === "user").length]).toEqual([
+      ["one", "one"],
+      1,
+    ]);
+    expect(replyIn()?.content).toBe("You said: one");
+  },
+);
+
+test("an answer that falls silent is found out and goes on, and nobody looks for it where nobody sees it", async () => {
+  const { begin, world, device, frames } = await page();
+  await begin();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const seen = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+  onTestFinished(startStreamLivenessSupervisor());
+  device.drop({ how: "half-open" });
+  world.holds.release("mid");
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect([frames("chat.resume").length, isIdle()]).toEqual([1, false]);
+  seen.mockReturnValue("visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+  await vi.advanceTimersByTimeAsync(1500);
+  await until(() => isIdle());
+  expect(replyIn()?.content).toBe("High tide at 14:10.");
+});
