@@ -10,6 +10,7 @@ export async function startChat(): Promise<void> {
     clearUnsent();
     scrub();
   });
+  signOutSteps.fill("forgetRetractedTurns", async () => (await chatFlowsFilled).clearAllRetractedTurns());
   busySources.set("turns", () => useChatStore.getState().turnIdBySession.size > 0);
   busySources.set("sendQueue", () =>
     Object.values(useChatStore.getState().messageQueue).some((waiting) => waiting.length > 0),

@@ -74,6 +74,8 @@ test("what was taken back is found by its turn or its text, unless it was answer
 
   storage.setObject(STORAGE_KEYS.retractedTurns, { scope: "another account", records: [] });
   expect(lookupRetractedTurn("t1").found).toBe(false);
+  chatFlows.clearAllRetractedTurns();
+  expect(storage.contains(STORAGE_KEYS.retractedTurns)).toBe(false);
 });
 
 test("a turn that was silent for a quarter of an hour lets go of its conversation, unless it waits for the user", async () => {

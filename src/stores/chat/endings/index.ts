@@ -9,7 +9,7 @@ import { clearAllTurnCancelling, clearTurnCancelling, markTurnCancelling } from 
 import { forgetEndedTurn, isTurnRecentlyEnded, rememberEndedTurn } from "./ended-turns.ts";
 import { forgetTurn } from "./forget-turn.ts";
 import { clearAllStreamRecovering, clearStreamRecovering, markStreamRecoveringIfHidden } from "./recovering.ts";
-import { forgetRetractedTurnsOf } from "./retracted-turns.ts";
+import { clearAllRetractedTurns, forgetRetractedTurnsOf } from "./retracted-turns.ts";
 import {
   markSessionResumed,
   markTurnActivity,
@@ -82,4 +82,5 @@ export const endingFlows = {
   clearAllStreamRecovering,
   clearAllTimers,
   clearHistoryGenerationArtifactsForSession,
+  clearAllRetractedTurns,
 };
