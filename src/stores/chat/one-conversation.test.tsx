@@ -4,6 +4,7 @@ import { A, B, messagesOf as messages, openChat as open, replyIn as reply } from
 import { until } from "#test/support/until.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { type ConnectionResult, useConnectionStore } from "../connection/index.ts";
+import { useWorkspaceStore } from "../workspace/index.ts";
 import { getDraft } from "./drafts/index.ts";
 import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
