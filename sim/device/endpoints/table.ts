@@ -10,6 +10,8 @@ import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
 import { onboardingEndpoints } from "./onboarding.ts";
 import { recycleEndpoints } from "./recycle.ts";
+import { householdEndpoints } from "./household.ts";
+import { meetingEndpoints } from "./meetings.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -28,4 +30,6 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...agentDetailEndpoints,
   ...browserEndpoints,
   ...onboardingEndpoints,
+  ...meetingEndpoints,
+  ...householdEndpoints,
 ];

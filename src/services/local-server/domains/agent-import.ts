@@ -5,6 +5,7 @@ import { call, domain, path, withQuery } from "../device-call.ts";
 import { LocalServerError } from "../errors.ts";
 import { isMissingRouteError } from "../missing-route.ts";
 import { recordOrEmpty } from "./readers.ts";
+import { keyed } from "./keyed.ts";
 
 const words = or(list(text(128), 64), []);
 const capabilitiesFields = openRecord({ protocol_version: or(finite, -1), sources: words, transports: words });
@@ -13,8 +14,6 @@ const capabilities: Reader<ReadBy<typeof capabilitiesFields>> = (value) => capab
 const open = openRecord({});
 const job = openRecord({ import_id: optional(text(512)) });
 export type AgentImportJob = ReadBy<typeof job>;
-
-const keyed = (idempotencyKey: string) => ({ headers: { "Idempotency-Key": idempotencyKey } });
 
 const COMPLETION_MS = 120_000;
 const JOBS = "/api/v1/agent-import/jobs";

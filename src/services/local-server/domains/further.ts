@@ -15,6 +15,15 @@ import { createPipelineDomain } from "./pipeline.ts";
 import { createRecycleDomain } from "./recycle.ts";
 import { createSkillsDomain } from "./skills.ts";
 import { createTasksDomain } from "./tasks.ts";
+import { createCamerasDomain } from "./cameras.ts";
+import { createDavDomain } from "./dav.ts";
+import { createHardwareDomain } from "./hardware.ts";
+import { createInstalledAppsDomain } from "./installed-apps.ts";
+import { createMeetingsDomain } from "./meetings.ts";
+import { createPhotosDomain } from "./photos.ts";
+import { createStoreSubmissionsDomain } from "./store-submissions.ts";
+import { createTVDisplayDomain } from "./tv-display.ts";
+import { createVoicesDomain } from "./voices.ts";
 
 /** What the first screen does without. It is loaded as a whole with the first call of any of it. */
 export const createFurtherDomains = (core: LocalServerCore) => ({
@@ -34,5 +43,14 @@ export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createContextImportDomain(core),
   ...createOnboardingDomain(core),
   ...createBrowserDomain(core),
+  ...createCamerasDomain(core),
+  ...createDavDomain(core),
+  ...createHardwareDomain(core),
+  ...createInstalledAppsDomain(core),
+  ...createMeetingsDomain(core),
+  ...createPhotosDomain(core),
+  ...createStoreSubmissionsDomain(core),
+  ...createTVDisplayDomain(core),
+  ...createVoicesDomain(core),
 });
 export type FurtherMethods = ReturnType<typeof createFurtherDomains>;

@@ -35,3 +35,28 @@ export const isTrue: Reader<boolean> = (value) => value === true;
 /** Some things are numbered, others named. */
 export const numberOrName: Reader<number | string> = (value) =>
   typeof value === "number" || (typeof value === "string" && value !== "") ? value : undefined;
+
+/** Cut text that is left out when nothing is in it. */
+export const filledCut = (most: number): Reader<string> => mapped(cutText(most), (text) => text || undefined);
+
+/** A number that is never below zero; what is none counts as zero. */
+export const amount: Reader<number> = (value) => Math.max(0, finite(value) ?? 0);
+
+/** Something that the device has numbered. */
+export const numberedId: Reader<number> = (value) =>
+  Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : undefined;
+
+/** Rows of a record's list; a list that is missing or damaged is empty. */
+export const rowsOf =
+  <T>(name: string, row: Reader<T>, most: number): Reader<T[]> =>
+  (value) => {
+    const rows = isRecord(value) ? value[name] : undefined;
+    return Array.isArray(rows) ? rows.slice(0, most).flatMap((one) => row(one) ?? []) : [];
+  };
+
+/** Checks what a caller gives before anything is sent. */
+export function given<T>(reader: Reader<T>, value: unknown, refusal: string): T {
+  const read = reader(value);
+  if (read === undefined) throw new Error(refusal);
+  return read;
+}

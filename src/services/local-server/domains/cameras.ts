@@ -1,0 +1,63 @@
+import { openRecord, type ReadBy } from "#shared/readers.ts";
+import { RECORD_ANSWER } from "../answer-limits.ts";
+import type { LocalServerCore } from "../core.ts";
+import { call, type CallLimits, domain, path, run, withQuery } from "../device-call.ts";
+import {
+  cameraRecordingHistoryPath,
+  parseCameraRecordingHistory,
+  preparationOf,
+  type RecordingHistoryQuery,
+  type RecordingOrigin,
+  requirePrepared,
+} from "./camera-recordings.ts";
+import { unwrapped } from "./hardware-answer.ts";
+import { isTrue, rowsOf } from "./readers.ts";
+
+const open = openRecord({});
+const one = { maxBytes: RECORD_ANSWER, reads: unwrapped(open) };
+const cameraPath = (id: string) => path`/api/v1/hardware-connectors/cameras/${id}`;
+
+const runtime = openRecord({ recording: isTrue, recording_retention: isTrue, recording_tolv_output: isTrue });
+export type CameraRuntimeCapabilities = ReadBy<typeof runtime>;
+
+const calls = domain({
+  getHardwareCameraRuntimeCapabilities: (limits: CallLimits = {}) =>
+    call("GET", "/api/v1/hardware-connectors/cameras/capabilities", {
+      ...limits,
+      reads: unwrapped((answer) => runtime(answer ?? {})),
+    }),
+  stopHardwareCameraRecording: (id: string, sessionId: string, limits: CallLimits = {}) =>
+    call("POST", `${cameraPath(id)}/recording/stop`, { ...one, ...limits, body: { session_id: sessionId } }),
+  listHardwareCameraSemanticEvents: (id: string, { eventId, ...limits }: CallLimits & { eventId?: string } = {}) =>
+    call("GET", withQuery(`${cameraPath(id)}/monitoring/events`, eventId ? { event_id: eventId } : { limit: 50 }), {
+      ...one,
+      ...limits,
+      reads: unwrapped(rowsOf("events", open, 1000)),
+    }),
+  setHardwareCameraEventFeedback: (id: string, eventId: string, feedback: string, limits: CallLimits = {}) =>
+    call("PUT", cameraPath(id) + path`/monitoring/events/${eventId}/feedback`, { ...limits, body: { feedback } }),
+  listHardwareCameraRecordings: (id: string, { limit, cursor, ...limits }: CallLimits & RecordingHistoryQuery = {}) =>
+    call("GET", cameraRecordingHistoryPath(id, { limit, cursor }), {
+      ...limits,
+      maxBytes: RECORD_ANSWER,
+      reads: unwrapped((answer) => parseCameraRecordingHistory(answer, id, limit)),
+      unreadable: "camera_recording_history_invalid",
+    }),
+});
+
+/** Cameras in the device's network, their recordings and what they noticed. */
+export const createCamerasDomain = (core: LocalServerCore) => ({
+  ...calls(core),
+  prepareHardwareCameraRecording: async (
+    id: string,
+    { retentionDays, origin, ...limits }: CallLimits & { retentionDays?: number; origin?: RecordingOrigin } = {},
+  ) => {
+    const asked = preparationOf(retentionDays, origin);
+    const prepared = await run(
+      core,
+      call("POST", `${cameraPath(id)}/recording/prepare`, { ...one, ...limits, body: asked }),
+    );
+    requirePrepared(prepared, asked);
+    return prepared;
+  },
+});

@@ -1,0 +1,101 @@
+import {
+  filledText,
+  finite,
+  isRecord,
+  list,
+  mapped,
+  nullable,
+  optional,
+  or,
+  record,
+  type ReadBy,
+  type Reader,
+} from "#shared/readers.ts";
+import { isTrue } from "./readers.ts";
+
+const word = filledText(4096);
+const number = or(finite, 0);
+/** Ids come as numbers or as texts. */
+const idText: Reader<string> = (value) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
+const orNull =
+  <T>(reader: Reader<T>): Reader<T | null> =>
+  (value) =>
+    reader(value) ?? null;
+
+const cover = record({
+  id: idText,
+  path: word,
+  uni_key: optional(word),
+  file_type: number,
+  width: orNull(finite),
+  height: orNull(finite),
+  created_at: number,
+});
+export type MapCover = ReadBy<typeof cover>;
+
+const degrees =
+  (most: number): Reader<number> =>
+  (value) =>
+    Math.abs(finite(value) ?? Infinity) <= most ? (value as number) : undefined;
+export const mapLocation = record({ file_id: idText, lat: degrees(90), lon: degrees(180) });
+export type MapLocation = ReadBy<typeof mapLocation>;
+
+const cluster = record({ geohash: word, total: number, lat: finite, lon: finite, cover: orNull(cover) });
+export type MapCluster = ReadBy<typeof cluster>;
+
+export const mapClusters = mapped(
+  (value: unknown) => (isRecord(value) ? value : {}),
+  record({ precision: number, truncated: isTrue, clusters: or(list(cluster), []) }),
+);
+export type MapClusterResult = ReadBy<typeof mapClusters>;
+
+const photo = record({
+  id: idText,
+  path: word,
+  uni_key: optional(word),
+  file_type: number,
+  width: orNull(finite),
+  height: orNull(finite),
+  created_at: number,
+  location: optional(nullable(mapLocation)),
+});
+export type MapPhoto = ReadBy<typeof photo>;
+
+const placeName = record({ country: optional(word), province: optional(word), city: optional(word) });
+const place = record({
+  country: optional(word),
+  province: optional(word),
+  city: optional(word),
+  total_photos: number,
+  cover: orNull(cover),
+});
+export type MapPlace = ReadBy<typeof place>;
+const country = record({ country: word, total_photos: number, city_total: number, cities: or(list(place), []) });
+export type MapCountry = ReadBy<typeof country>;
+
+export type MapPage<T> = { items: T[]; total: number; page: number; size: number };
+type Asked = { page?: number | undefined; size?: number | undefined };
+
+/** Older devices send only the rows; the page is told from them and from what was asked. */
+export const mapPage =
+  <T>(row: Reader<T>, asked: Asked): Reader<MapPage<T>> =>
+  (value) => {
+    const answer = isRecord(value) ? value : {};
+    const items = list(row)(answer["items"]) ?? [];
+    return {
+      items,
+      total: answer["total"] === undefined || answer["total"] === null ? items.length : (finite(answer["total"]) ?? 0),
+      page: finite(answer["page"]) || asked.page || 1,
+      size: finite(answer["size"]) || asked.size || items.length,
+    };
+  };
+
+export const photoPage =
+  (asked: Asked): Reader<MapPage<MapPhoto> & { place?: ReadBy<typeof placeName> }> =>
+  (value) => {
+    const page = mapPage(photo, asked)(value);
+    const named = isRecord(value) ? placeName(value["place"]) : undefined;
+    return page && { ...page, ...(named && { place: named }) };
+  };
+export const placePage = (asked: Asked) => mapPage(place, asked);
+export const countryPage = (asked: Asked) => mapPage(country, asked);

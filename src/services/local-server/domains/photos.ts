@@ -1,0 +1,146 @@
+import { finite, isRecord, list, openRecord, or, type Reader } from "#shared/readers.ts";
+import type { LocalServerCore } from "../core.ts";
+import { call, domain, path, run, withQuery } from "../device-call.ts";
+import { numberOrName } from "./readers.ts";
+import { faceLabels } from "./voice-records.ts";
+import {
+  countryPage,
+  mapClusters,
+  type MapCountry,
+  type MapPage,
+  type MapPlace,
+  photoPage,
+  placePage,
+} from "./photo-map.ts";
+
+type Rows = Record<string, unknown>[];
+type Paged = { limit?: number | undefined; offset?: number | undefined };
+export type AlbumItemsPage = { items: Rows; total: number; has_more: boolean; next_offset?: number };
+export type MapArea = { minLat: number; maxLat: number; minLon: number; maxLon: number; zoom: number; scope?: string };
+type MapPaging = { page?: number; size?: number };
+type PlaceRequest = MapPaging & { view: "country" | "province" | "city"; citySize?: number };
+
+const rows: Reader<Rows> = or(list(openRecord({}), 100_000), []);
+const rowsIn = (value: unknown) => rows(value) ?? [];
+
+/** Devices page an album themselves, or send all of it; the caller gets one page either way. */
+export const albumPage =
+  ({ limit, offset = 0 }: Paged): Reader<AlbumItemsPage> =>
+  (answer) => {
+    if (answer === null || answer === undefined) return { items: [], total: 0, has_more: false };
+    const end = limit === undefined ? undefined : offset + limit;
+    if (!isRecord(answer)) {
+      const all = rowsIn(answer);
+      const items = all.slice(offset, end);
+      const next = offset + items.length;
+      return { items, total: all.length, has_more: next < all.length, next_offset: next };
+    }
+    const { total: saidTotal, has_more: saidMore, next_offset: saidNext } = answer;
+    const isPaged = [saidTotal, saidMore, saidNext].some((said) => said !== undefined && said !== null);
+    const all = rowsIn(answer["items"]);
+    const items = isPaged || limit === undefined ? all : all.slice(offset, end);
+    const next = offset + items.length;
+    const known = finite(saidTotal);
+    const total = known ?? (isPaged ? next : all.length);
+    const reachesLimit = limit !== undefined && items.length >= limit;
+    const more = !isPaged || known !== undefined ? next < total : reachesLimit;
+    return {
+      items,
+      total,
+      has_more: typeof saidMore === "boolean" ? saidMore : more,
+      next_offset: finite(saidNext) ?? next,
+    };
+  };
+
+/** A list by itself, or within a record. */
+const listIn = (answer: unknown, name: string) => (isRecord(answer) ? rowsIn(answer[name]) : rowsIn(answer));
+
+const paging = ({ page, size }: MapPaging) => ({ page, size });
+
+const calls = domain({
+  listAlbumItems: (id: string | number, { limit, offset }: Paged = {}) =>
+    call("GET", withQuery(path`/api/v1/album/${id}/items`, { limit, offset }), { reads: albumPage({ limit, offset }) }),
+  listFaceClusterPhotos: (id: string | number, limit?: number) =>
+    call("GET", withQuery(path`/api/v1/file/face/clusters/${id}/photos`, { limit }), {
+      reads: (answer) => ({
+        cluster_id: (isRecord(answer) ? numberOrName(answer["cluster_id"]) : undefined) ?? id,
+        photos: listIn(answer, "photos"),
+      }),
+    }),
+  reassignAndLinkFacePhotos: (
+    source: string | number,
+    fileIds: readonly (string | number)[],
+    voicePersonId: number,
+    name: string,
+  ) =>
+    call("PUT", path`/api/v1/file/face/clusters/${source}/photos/reassign-and-link`, {
+      body: { file_ids: fileIds.map(String), voice_person_id: voicePersonId, canonical_name: name.trim() },
+      reads: (answer: unknown) => answer ?? null,
+    }),
+  listSceneCategory: ({ category, limit, offset }: Paged & { category: string }) =>
+    call("GET", withQuery("/api/v1/file/index/list-by-category", { category, limit, offset }), {
+      reads: (answer) => {
+        const items = listIn(answer, "items");
+        const said = isRecord(answer) ? answer : {};
+        return {
+          total: finite(said["total"]) ?? items.length,
+          category: typeof said["category"] === "string" ? said["category"] : category,
+          items,
+        };
+      },
+    }),
+  getMapClusters: ({ minLat, maxLat, minLon, maxLon, zoom, scope }: MapArea) => {
+    const area = { min_lat: minLat, max_lat: maxLat, min_lon: minLon, max_lon: maxLon, zoom, scope };
+    return call("GET", withQuery("/api/v1/file/map/clusters", area), { reads: mapClusters });
+  },
+  getMapPhotos: ({ geohashes, ...asked }: MapPaging & { geohashes: readonly string[] }) =>
+    call("GET", withQuery("/api/v1/file/map/photos", { geohash: geohashes.join(";"), ...paging(asked) }), {
+      reads: photoPage(asked),
+    }),
+  getMapPlaces: ({ view, citySize, ...asked }: PlaceRequest) => {
+    const query = { view, ...paging(asked), city_size: view === "country" ? citySize : undefined };
+    const reads: Reader<MapPage<MapCountry> | MapPage<MapPlace>> =
+      view === "country" ? countryPage(asked) : placePage(asked);
+    return call("GET", withQuery("/api/v1/file/map/places", query), { reads });
+  },
+  getMapPlacePhotos: ({
+    country,
+    province,
+    city,
+    ...asked
+  }: MapPaging & { country: string; province: string; city: string }) =>
+    call("GET", withQuery("/api/v1/file/map/places/photos", { country, province, city, ...paging(asked) }), {
+      reads: photoPage(asked),
+    }),
+});
+
+const cluster = openRecord({ id: numberOrName });
+type FaceClusterQuery = Paged & { type?: string; hidden?: boolean };
+
+/** Photos by album, face, scene and place. */
+export const createPhotosDomain = (core: LocalServerCore) => ({
+  ...calls(core),
+  listFaceClusters: async ({ type, hidden, limit, offset }: FaceClusterQuery = {}) => {
+    const address = withQuery("/api/v1/file/face/clusters", { type: type || undefined, hidden, limit, offset });
+    const clusters = await run(
+      core,
+      call("GET", address, { reads: (answer) => listIn(answer, "clusters").flatMap((one) => cluster(one) ?? []) }),
+    );
+    if (type === "pet" || !clusters.length) return { clusters };
+    const cluster_ids = clusters
+      .slice(0, 200)
+      .map(({ id }) => id)
+      .join(",");
+    // The names that the user gave are a help; without them the clusters still have their own.
+    const labels = await run(
+      core,
+      call("GET", withQuery("/api/v1/file/voice/identity-links/face-labels", { cluster_ids }), { reads: faceLabels }),
+    ).catch((): Record<string, string> => ({}));
+    return {
+      clusters: clusters.map((one) => {
+        const name = Object.hasOwn(labels, String(one.id)) ? labels[String(one.id)] : undefined;
+        return name ? { ...one, name } : one;
+      }),
+    };
+  },
+});
