@@ -28,6 +28,8 @@ const FLOWS = [
   "renameChatSession",
   "setConversationPinned",
   "markConversationRead",
+  "setFocusedConversationId",
+  "prefetchNewSession",
   "fetchSessions",
   "fetchSessionsForAgents",
 

@@ -55,6 +55,20 @@ test("what another client does shows at once", async () => {
   await until(() => texts("a")?.at(-1) === "Here, too.");
 });
 
+test("an answer is unread until its conversation is seen", async () => {
+  const { client, device } = await windowOn("a");
+  onTestFinished(() => chat().setFocusedConversationId(null));
+  device.startTurn(id("a"), [{ say: "One." }]);
+  await until(() => row("a")?.isRead === false);
+  chat().setFocusedConversationId(id("a"));
+  const isReadThere = async () => (await client.getChatSession("main", id("a"))).is_read;
+  await until(isReadThere);
+  device.startTurn(id("a"), [{ say: "Two." }]);
+  await until(() => row("a")?.lastMessage === "Two.");
+  await until(isReadThere);
+  expect(row("a")?.isRead).toBe(true);
+});
+
 test("after an absence the list and the open conversation are right again with one request each", async () => {
   const { client, device, asked } = await windowOn("a", "b");
   device.drop({ how: "half-open", socket: "events" });

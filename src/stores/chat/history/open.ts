@@ -27,15 +27,7 @@ export async function loadChatSessionHistory(
   const wantsTail = options.forceTail && !(isInPast && options.preserveActiveConversation);
   const isRight = await (isThere && !wantsTail ? catchUp : loadTail)(agentId, convId, options);
   if (isRight) chatFlows.maybeFlushCronAfterHistory(convId, overflow);
-  if (isRight && !options.preserveActiveConversation) markShownAsRead(agentId, convId);
   return isRight;
-}
-
-/** Who opens a conversation has seen what is new in it. */
-function markShownAsRead(agentId: string, convId: string): void {
-  const { activeConversationId, conversationsByAgent } = useChatStore.getState();
-  const isUnread = conversationsByAgent[agentId]?.some(({ id, isRead }) => id === convId && isRead === false);
-  if (isUnread && activeConversationId === convId) void chatFlows.markConversationRead(agentId, convId);
 }
 
 export async function loadIncrementalHistory(convId: string): Promise<void> {

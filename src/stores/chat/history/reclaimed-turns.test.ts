@@ -5,7 +5,6 @@ import {
   keptReclaimedTurnForSnapshot,
   rememberKeptReclaimedTurn,
   settleKeptReclaimedTurn,
-  takeKeptReclaimedRows,
 } from "./reclaimed-turns.ts";
 
 const ask = (turnId: string): Message => ({ id: `q-${turnId}`, role: "user", content: "?", createdAt: "", turnId });
@@ -37,7 +36,7 @@ test.each<[string, Message[], string | undefined, boolean]>([
   expect(keptReclaimedTurnForSnapshot("c", page, existing, activeTurn)).toBe(isKept ? "t2" : undefined);
 });
 
-test("it is closed as it stands, and can be opened again", () => {
+test("it is closed as it stands", () => {
   rememberKeptReclaimedTurn("c", "t2", 9);
   const [, settled] = settleKeptReclaimedTurn("c", "t2", [ask("t2"), reply("t2")]);
   expect(settled).toMatchObject({
@@ -46,5 +45,4 @@ test("it is closed as it stands, and can be opened again", () => {
     activities: [{ tool: { status: "error", finishedAt: 9, durationMs: 4 } }],
   });
   expect(settled).not.toHaveProperty("streamingContent");
-  expect([takeKeptReclaimedRows("c", "t2"), takeKeptReclaimedRows("c", "t2")]).toEqual([["tool:c1"], []]);
 });

@@ -1,6 +1,4 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { activityIdentity } from "../timeline/row-identity.ts";
-import { rowsOf } from "../timeline/host-rows.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isRunning } from "../timeline/status-rank.ts";
@@ -13,8 +11,6 @@ type KeptTurn = {
   expiresAt: number;
   /** When its last frame came. */
   sealAt?: number;
-  /** Rows that were closed although nobody had heard of their end. */
-  sealedRows: string[];
 };
 
 /**
@@ -24,7 +20,7 @@ const keptReclaimedTurns = new BoundedMap<string, KeptTurn>();
 
 export function rememberKeptReclaimedTurn(convId: string, turnId: string, sealAt?: number): void {
   const expiresAt = Date.now() + KEPT_MS;
-  keptReclaimedTurns.set(convId, { turnId, expiresAt, sealedRows: [], ...(sealAt !== undefined && { sealAt }) });
+  keptReclaimedTurns.set(convId, { turnId, expiresAt, ...(sealAt !== undefined && { sealAt }) });
 }
 
 function keptReclaimedTurnFor(convId: string): KeptTurn | undefined {
@@ -32,14 +28,6 @@ function keptReclaimedTurnFor(convId: string): KeptTurn | undefined {
   if (kept && kept.expiresAt > Date.now()) return kept;
   keptReclaimedTurns.delete(convId);
   return undefined;
-}
-
-/** The turn runs after all: these of its rows have to be opened again. */
-export function takeKeptReclaimedRows(convId: string, turnId: string): string[] {
-  const kept = keptReclaimedTurnFor(convId);
-  if (kept?.turnId !== turnId) return [];
-  keptReclaimedTurns.delete(convId);
-  return kept.sealedRows;
 }
 
 export const clearAllKeptReclaimedTurns = (): void => keptReclaimedTurns.clear();
@@ -72,13 +60,9 @@ export function settleKeptReclaimedTurn(convId: string, turnId: string, messages
   const kept = keptReclaimedTurnFor(convId);
   const open = messages.filter((message) => message.turnId === turnId && isRunning(message));
   if (open.length === 0) return messages;
-  kept?.sealedRows.push(...open.flatMap((host) => rowsOf(host).filter(isOpen).map(activityIdentity)));
   console.warn("[chat] idle resume reload kept reclaimed turn output", convId, turnId, open.length, kept?.sealAt);
   return open.reduce((list, host) => reduce(list, sealed(host, kept?.sealAt)), messages);
 }
-
-const isOpen = (row: ReturnType<typeof rowsOf>[number]) =>
-  row.kind === "tool" ? row.tool.status === "running" : "status" in row && row.status === "streaming";
 
 function sealed({ id, content, streamingContent = "", historyBodyAuthority }: Message, at: number | undefined) {
   const authority = historyBodyAuthority ?? { source: "legacy" as const };

@@ -6,7 +6,7 @@ import { createSession } from "./create.ts";
 import { deleteChatSession, removeConversation } from "./deletion.ts";
 import { fetchSessions, fetchSessionsForAgents } from "./list.ts";
 import { clearPooledNewSessions, prefetchNewSession } from "./new-session-pool.ts";
-import { applyConversationTitle, markConversationActivity } from "./news.ts";
+import { applyConversationTitle, markConversationActivity, setFocusedConversationId } from "./news.ts";
 
 /** A conversation that only this page knows. */
 function createNewConversation(agentId: string): void {
@@ -32,6 +32,7 @@ export const sessionFlows = {
   setConversationPinned,
   markConversationRead,
   markConversationActivity,
+  setFocusedConversationId,
   applyConversationTitle,
   fetchSessions,
   fetchSessionsForAgents,

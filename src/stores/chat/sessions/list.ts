@@ -7,6 +7,7 @@ import { useChatStore } from "../store.ts";
 import { sameData } from "../timeline/changes.ts";
 import { isChatSessionUnavailable } from "./availability.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
+import { markSeenAsRead } from "./news.ts";
 
 const HANG_UP_PAUSE_MS = 250;
 const AT_ONCE = 4;
@@ -24,7 +25,9 @@ export async function fetchSessions(agentId: string): Promise<void> {
   useChatStore.setState((state) => loading(state, agentId, true));
   try {
     const views = await listSessions(connection.client, agentId, isStale);
-    if (views && !isStale()) useChatStore.setState((state) => listPatch(state, agentId, views));
+    if (!views || isStale()) return;
+    useChatStore.setState((state) => listPatch(state, agentId, views));
+    markSeenAsRead();
   } catch (error) {
     if (!isStale()) console.warn("[chat] fetchSessions failed:", error);
   } finally {

@@ -8,17 +8,23 @@ import { agentIdForConversation, turnToUserMsg } from "../turns.ts";
 import { markConversationRead } from "./changes.ts";
 import { conversationPatch } from "./rows.ts";
 
-/** What the user looks at. Undefined as long as no chat view has said anything. */
-let focusedConversationId: string | null | undefined;
+/** Whose newest messages the user sees. */
+let focusedConversationId: string | null = null;
 
-/** The chat view names the conversation whose newest message the user sees; null when it is hidden. */
+/** The chat view names the conversation that it shows; null while it is hidden. */
 export function setFocusedConversationId(convId: string | null): void {
   focusedConversationId = convId;
+  markSeenAsRead();
 }
 
-const isSeen = (convId: string): boolean =>
-  (focusedConversationId === undefined ? useChatStore.getState().activeConversationId : focusedConversationId) ===
-  convId;
+/** What is seen has been read. */
+export function markSeenAsRead(): void {
+  const convId = focusedConversationId;
+  const agentId = convId && agentIdForConversation(convId);
+  const listed = (agentId && useChatStore.getState().conversationsByAgent[agentId]) || [];
+  if (agentId && listed.some(({ id, isRead }) => id === convId && isRead === false))
+    void markConversationRead(agentId, convId);
+}
 
 /** Something was said in a conversation: its row in the list tells of it. */
 export function markConversationActivity(
@@ -29,7 +35,7 @@ export function markConversationActivity(
 ): void {
   if (!agentId || !isRealSessionId(convId)) return;
   const lastMessage = normalizeConversationSubtitle(preview);
-  const isUnread = markUnread && !isSeen(convId);
+  const isUnread = markUnread && focusedConversationId !== convId;
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };
   useChatStore.setState((state) => {
     const listed = state.conversationsByAgent[agentId] ?? [];

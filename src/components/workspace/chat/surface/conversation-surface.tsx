@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { Agent } from "#src/stores/workspace/index.ts";
 import { ChatPanel, type ChatPanelProps } from "../panel/chat-panel.tsx";
 import { ChatAnnouncementBanner, useCloneBootstrapAnnouncement } from "./announcement.tsx";
+import { useSeenConversation } from "./use-seen-conversation.ts";
 
 type ChatConversationSurfaceProps = Omit<ChatPanelProps, "agent"> & {
   agent: Agent;
@@ -16,6 +17,7 @@ export function ChatConversationSurface({
   reserveHeaderSpace = false,
   ...panel
 }: ChatConversationSurfaceProps) {
+  useSeenConversation(panel.conversationId);
   const announcement = useCloneBootstrapAnnouncement(panel.agent);
   return (
     <>
