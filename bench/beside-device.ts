@@ -22,7 +22,15 @@ export async function openWindow(scope: Scope, device: Pick<BenchDevice, "sn" | 
   scope.add(() => void desk[Symbol.asyncDispose]());
   const { shell, folder } = desk;
   const settings = { ...process.env, [SIMULATED_HOME_SETTING]: "1" };
-  const host: Host = startHost({ shell, folder, settings, log: () => {}, edition: "", locale: "en" });
+  const host: Host = startHost({
+    shell,
+    folder,
+    installedPages: folder,
+    settings,
+    log: () => {},
+    edition: "",
+    locale: "en",
+  });
   const start: PageFacts = {
     role: "main",
     platform: shell.platform,

@@ -10,5 +10,7 @@ export const buildSettings = {
   edition: undefined as string | undefined,
   /** Where newer versions of the application lie. */
   updateFeed: "http://127.0.0.1:9/updates",
+  /** Where newer pages lie, and the public keys (PEM) of those who may sign them. */
+  pageUpdates: { servers: ["http://127.0.0.1:9"], keys: [] as string[] },
   supportAddress: "support@morvane.example",
 };

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { Log, Shell, ShellOptions } from "#platform/shell.ts";
 import { cloudsForPages } from "#shared/cloud-addresses.ts";
 import { RefreshLock } from "./auth/refresh-lock.ts";
@@ -9,6 +10,8 @@ import { Relaunch } from "./life/relaunch.ts";
 import { connectorScheme } from "./connectors/callback-address.ts";
 import { buildSettings } from "./build-settings.ts";
 import { type Devices, serveDeviceConnections } from "./device/device-connections.ts";
+import { PageBundles } from "./page-bundle/page-bundles.ts";
+import { updateSource } from "./page-bundle/update-source.ts";
 import { OutsideAddresses } from "./policy/open-outside.ts";
 import { applicationNameLookup } from "./policy/mail-program.ts";
 import { pagePermitted } from "./policy/permissions.ts";
@@ -30,6 +33,8 @@ export type Host = {
   edition: string;
   main: MainWindow;
   devices: Devices;
+  /** The bundle of pages that the windows show, and its updates. */
+  bundles: PageBundles;
   windows: PageWindows;
   refreshLock: RefreshLock;
   outside: OutsideAddresses;
@@ -41,7 +46,11 @@ export type Host = {
 /** Adds one feature to the host; listed in `features.ts`. */
 export type Feature = (host: Host) => void;
 
-type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition"> & { locale: string };
+type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition"> & {
+  locale: string;
+  /** The folder of the pages that came with the application. */
+  installedPages: string;
+};
 
 /** What the shell has to know of the pages' rules before it starts, so before the host does. */
 export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "navigation"> {
@@ -55,7 +64,7 @@ export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "nav
 }
 
 /** Starts every feature over a running shell. The first window is still to be opened. */
-export function startHost({ shell, log, folder, settings, edition, locale }: Start): Host {
+export function startHost({ shell, log, folder, settings, edition, locale, installedPages }: Start): Host {
   const outside = new OutsideAddresses(
     (address) => shell.native.openOutside(address),
     {
@@ -69,7 +78,15 @@ export function startHost({ shell, log, folder, settings, edition, locale }: Sta
   const serve = serveBridge(shell, log);
   const refreshLock = new RefreshLock();
   const windows = new PageWindows(shell, refreshLock, cloudsForPages(settings), log);
-  const main = mainWindowWithCalls(serve, { shell, windows, lock: refreshLock, log });
+  const bundles = new PageBundles({
+    folder: join(folder, "pages"),
+    installed: installedPages,
+    shellVersion: buildSettings.version,
+    source: updateSource({ settings, edition, channel: shell.native.updater?.channel ?? "" }),
+    lock: refreshLock,
+    log,
+  });
+  const main = mainWindowWithCalls(serve, { shell, windows, bundles, lock: refreshLock, log });
   const { devices, end: endDevices } = serveDeviceConnections(serve, { log, settings });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
@@ -92,6 +109,7 @@ export function startHost({ shell, log, folder, settings, edition, locale }: Sta
     edition,
     main,
     devices,
+    bundles,
     windows,
     refreshLock,
     outside,

@@ -8,7 +8,6 @@ import { buildSettings } from "./build-settings.ts";
 import { pageRules, startHost } from "./host.ts";
 import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
 import { createLog } from "./log/log.ts";
-import { servePages } from "./pages/serve-pages.ts";
 
 const log = createLog((line) => process.stderr.write(line));
 let stands = false;
@@ -55,9 +54,17 @@ const shell = await startShell({
   debugging: options["control"] === true,
   bridge: readFileSync(join(built, "bridge/bridge.js"), "utf8"),
 });
-const host = startHost({ shell, log, folder, settings, locale, edition: editionOf(buildSettings, settings) });
+const host = startHost({
+  shell,
+  log,
+  folder,
+  settings,
+  locale,
+  edition: editionOf(buildSettings, settings),
+  installedPages: join(built, "pages"),
+});
 const { main, launches, quit } = host;
-shell.serve("/", servePages(join(built, "pages")));
+shell.serve("/", host.bundles.serve);
 let ending = false;
 shell.on("will-quit", () => (ending = true));
 instance.onLaunch((launch) => {

@@ -1,4 +1,5 @@
 import { RouterProvider } from "@tanstack/react-router";
+import { useEffect } from "react";
 import { createRoot } from "react-dom/client";
 import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
 import { SessionExpiredGuard } from "./components/auth/session-expired-guard.tsx";
@@ -48,12 +49,16 @@ if (["main", "detached-chat", "browser"].includes(role)) startBoundDevices();
 startWorkspace();
 startDesktopTray();
 
-const Page = () => (
-  <KitProvider deviceOnline={useConnectionStore(selectIsConnected)}>
-    <RouterProvider router={router} />
-    <SessionExpiredGuard />
-  </KitProvider>
-);
+function Page() {
+  // Told only once it is drawn: a new version that can't draw itself gives way to the one before.
+  useEffect(() => desktop()?.reportStarted?.(), []);
+  return (
+    <KitProvider deviceOnline={useConnectionStore(selectIsConnected)}>
+      <RouterProvider router={router} />
+      <SessionExpiredGuard />
+    </KitProvider>
+  );
+}
 
 await startLanguage();
 const root = document.getElementById("root");

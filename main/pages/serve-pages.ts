@@ -5,16 +5,22 @@ import { Readable } from "node:stream";
 import type { Serves } from "#platform/shell.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
 
-/** Answers with the files of a page bundle, and with nothing outside its folder. */
-export function servePages(folder: string): Serves {
+/**
+ * Answers with the files of page bundles, and with nothing outside their folders. The first folder that has a file
+ * gives it; the others are for pages that were open before.
+ */
+export function servePages(folders: () => readonly string[]): Serves {
   return async ({ url, method }) => {
     if (method !== "GET" && method !== "HEAD") return new Response(null, { status: 405 });
-    const path = pathIn(folder, new URL(url).pathname);
-    const found = path === undefined ? undefined : await stat(path).catch(() => undefined);
-    if (!path || !found?.isFile()) return new Response(null, { status: 404 });
-    const headers = { ...pageFileHeaders(path), "content-length": String(found.size) };
-    if (method === "HEAD") return new Response(null, { headers });
-    return new Response(Readable.toWeb(createReadStream(path)) as ReadableStream<Uint8Array>, { headers });
+    for (const folder of folders()) {
+      const path = pathIn(folder, new URL(url).pathname);
+      const found = path === undefined ? undefined : await stat(path).catch(() => undefined);
+      if (!path || !found?.isFile()) continue;
+      const headers = { ...pageFileHeaders(path), "content-length": String(found.size) };
+      if (method === "HEAD") return new Response(null, { headers });
+      return new Response(Readable.toWeb(createReadStream(path)) as ReadableStream<Uint8Array>, { headers });
+    }
+    return new Response(null, { status: 404 });
   };
 }
 

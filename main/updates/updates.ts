@@ -1,23 +1,17 @@
 import type { ShellWindow, WindowState } from "#platform/shell.ts";
 import { updateCalls } from "#shared/bridge/update-calls.ts";
-import type { PendingRendererUpdate, UpdatesSnapshot } from "#shared/desktop-update.ts";
+import type { UpdatesSnapshot } from "#shared/desktop-update.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { Feature } from "../host.ts";
 import { AppUpdater } from "./app-updater.ts";
 import { UpdateSchedule } from "./update-schedule.ts";
 
-/** The pages come with the application; nothing replaces them by themselves yet. */
-const pageBundle = {
-  pending: (): PendingRendererUpdate => ({ pending: false }),
-  check: async (): Promise<void> => {},
-};
-
 /** Updates of the application and of its pages: when to look for them, and what pages see and ask of them. */
-export const updates: Feature = ({ serve, shell, main, relaunch, quit, launches, log }) => {
+export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, launches, log }) => {
   // A development build is replaced by its developer.
   const isReplaceable = buildSettings.packaged;
   const isMain = (window: ShellWindow) => window === main.current;
-  const snapshot = (): UpdatesSnapshot => ({ app: app.state, renderer: pageBundle.pending() });
+  const snapshot = (): UpdatesSnapshot => ({ app: app.state, renderer: bundles.pending() });
   const app = new AppUpdater({
     updater: isReplaceable ? shell.native.updater : undefined,
     feed: buildSettings.updateFeed,
@@ -28,20 +22,27 @@ export const updates: Feature = ({ serve, shell, main, relaunch, quit, launches,
       for (const window of shell.windows) onDesktopUpdateChanged(snapshot(), window);
     },
   });
-  const { onDesktopUpdateChanged } = serve(updateCalls, {
+  const { onDesktopUpdateChanged, onPendingRendererUpdateChanged } = serve(updateCalls, {
     getDesktopUpdateSnapshot: snapshot,
     checkForAppUpdate: ({ window }) => (isMain(window) ? app.check() : app.state),
     downloadAppUpdate: ({ window }) => (isMain(window) ? app.download() : app.state),
     installAppUpdate: (_locale, interrupts, { window }) =>
       isMain(window) ? app.install(window, interrupts === true) : app.state,
     installAppUpdateOnQuit: ({ window }) => (isMain(window) ? app.installOnQuit() : app.state),
-    getRendererInfo: () => ({ current: buildSettings.version, shell: buildSettings.version }),
-    getPendingRendererUpdate: pageBundle.pending,
+    getRendererInfo: () => ({ current: bundles.version, shell: buildSettings.version }),
+    getPendingRendererUpdate: () => bundles.pending(),
+    reportStarted: (caller) => bundles.started(caller),
   });
 
+  const checkPages = async () => {
+    await bundles.check();
+    if (bundles.isRevoked && main.current) await bundles.reload(main.current);
+    onPendingRendererUpdateChanged(bundles.pending());
+  };
+
   const schedule = new UpdateSchedule({
-    isEnabled: () => isReplaceable,
-    checks: [pageBundle.check, () => app.check()],
+    isEnabled: () => isReplaceable || bundles.hasSource,
+    checks: [checkPages, () => app.check()],
     log,
   });
   schedule.start();

@@ -2,6 +2,7 @@ import { displayOf, primaryDisplay } from "#platform/displays.ts";
 import type { Bounds, Log, Shell, ShellWindow, WindowState } from "#platform/shell.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
 import { canShowPageShadow, OnboardingWindow, type Presentation } from "../onboarding/onboarding-window.ts";
+import type { PageBundles } from "../page-bundle/page-bundles.ts";
 import { compactForGuide, restoreFromGuide, type CompactRestore } from "./guide-compact.ts";
 import { GuideWindowHandoffs, type GuideIntent } from "./guide-handoffs.ts";
 import { titleBarOverlay, USUAL_WORKSPACE, windowBackground, windowsWorkspaceOptions } from "./looks.ts";
@@ -14,6 +15,7 @@ const PAGE = "/index.html";
 export type MainWindowSurroundings = {
   shell: Shell;
   windows: PageWindows;
+  bundles: Pick<PageBundles, "loadRendererInto">;
   lock: RefreshLock;
   log: Log;
   /** Tell a page what became of its window. */
@@ -164,6 +166,7 @@ export class MainWindow {
       background: this.#background(),
       ...looks,
     });
+    this.#around.bundles.loadRendererInto(window);
     const onboarding = isWorkspace ? undefined : this.#onboardingOf(window);
     this.#window = window;
     this.#surface = surface;

@@ -1,6 +1,6 @@
 import { desktopUpdateSnapshot, pendingRendererUpdate, updatesSnapshot } from "../desktop-update.ts";
 import { flag, optional, record, text } from "../readers.ts";
-import { everyWindow, group, mainWindow, request, subscription } from "./kinds.ts";
+import { everyWindow, group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
 /** Updates of the application and of its pages. What acts answers how things stand after it. */
 export const updateCalls = group("", {
@@ -17,6 +17,8 @@ export const updateCalls = group("", {
   installAppUpdateOnQuit: request({ answers: desktopUpdateSnapshot, from: mainWindow }),
 
   getRendererInfo: request({ answers: record({ current: text(64), shell: text(64) }), from: everyWindow }),
+  /** The page has drawn itself. Without this word a new version of the pages is taken back. */
+  reportStarted: oneWay({ from: mainWindow }),
   getPendingRendererUpdate: request({ answers: pendingRendererUpdate, from: everyWindow }),
   onPendingRendererUpdateChanged: subscription({ gives: pendingRendererUpdate, to: everyWindow }),
 });

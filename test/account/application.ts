@@ -2,7 +2,6 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { startHost } from "#main/host.ts";
-import { servePages } from "#main/pages/serve-pages.ts";
 import { startShell } from "#platform/chromium/start-shell.ts";
 import type { ShellWindow } from "#platform/shell.ts";
 import { root } from "#tools/build.ts";
@@ -25,9 +24,10 @@ export async function startApplication(folder: string, pages: string, settings: 
     settings,
     edition: "",
     locale: "en",
+    installedPages: pages,
     log: (_level, message, detail) => void log.push(`${message} ${detail instanceof Error ? detail.message : ""}`),
   });
-  shell.serve("/", servePages(pages));
+  shell.serve("/", host.bundles.serve);
   const browser = await chromium.connectOverCDP(shell.browser.debugging ?? "");
   return {
     log,

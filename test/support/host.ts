@@ -26,7 +26,15 @@ export function hostForTest({ folder = temporaryFolder(), settings = {}, ...opti
   const logged: string[] = [];
   const log = (level: string, message: string, detail?: unknown) =>
     void logged.push(`${level} ${message} ${detail instanceof Error ? detail.message : ""}`);
-  const host: Host = startHost({ shell, log, folder, settings, edition: "", locale: "en" });
+  const host: Host = startHost({
+    shell,
+    log,
+    folder,
+    settings,
+    edition: "",
+    locale: "en",
+    installedPages: join(folder, "installed-pages"),
+  });
 
   /** Waits for the window's page. */
   async function desktopOf(window: ShellWindow): Promise<DesktopBridge> {

@@ -1,0 +1,44 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { startApplication, userFolder } from "./support/application.ts";
+import { updateServerForTest } from "./support/update-server.ts";
+import { zipOf } from "./support/zip.ts";
+
+test("the application shows newer pages from its second start on, also after it was killed", async () => {
+  const server = await updateServerForTest();
+  const settings = { MORVANE_PAGE_UPDATE_SERVERS: server.address, MORVANE_PAGE_UPDATE_KEYS: server.key };
+  const names = readdirSync("out/pages", { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+  const files = names.map((name) => {
+    const content = readFileSync(name);
+    const isEntry = name === join("out/pages", "index.html");
+    return {
+      name: name.slice("out/pages/".length),
+      content: isEntry ? content.toString().replace("<body>", '<body data-newer="yes">') : content,
+    };
+  });
+  server.offer("9.0.0", zipOf(files));
+
+  const folder = userFolder();
+  const state = () => JSON.parse(readFileSync(join(folder, "pages/state.json"), "utf8")) as unknown;
+  const first = await startApplication(folder, settings);
+  const pending = await (
+    await first.page()
+  ).evaluate(async () => {
+    const { desktop } = globalThis;
+    const ready = new Promise((resolve) => desktop?.onPendingRendererUpdateChanged?.(resolve));
+    const now = await desktop?.getPendingRendererUpdate?.();
+    return now?.pending ? now : ready;
+  });
+  expect(pending).toEqual({ pending: true, version: "9.0.0" });
+  process.kill(first.pid, "SIGKILL");
+  await first.ended;
+
+  const second = await startApplication(folder, settings);
+  const page = await second.page();
+  expect(await page.evaluate(() => document.body.dataset["newer"])).toBe("yes");
+  expect(await page.evaluate(() => globalThis.desktop?.getRendererInfo?.())).toMatchObject({ current: "9.0.0" });
+  await expect.poll(state).toMatchObject({ good: "9.0.0", silentStarts: {} });
+});
