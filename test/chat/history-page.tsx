@@ -38,7 +38,7 @@ function message(conversation: string, at: number): Message {
   return row;
 }
 
-const render = (row: Message) => <MessageBubble message={row} agentId="main" />;
+const render = (row: Message) => <MessageBubble message={row} />;
 const asked = { older: 0 };
 
 type Shown = { conversation: string; messages: Message[]; hasOlder: boolean };

@@ -1,5 +1,10 @@
 import { longAnswer } from "./long-answer.ts";
-import type { Scenario } from "./steps.ts";
+import type { Scenario, Step } from "./steps.ts";
+
+const moveCopies: Step[] = [
+  { tool: "move_to_recycle_bin", args: { files: 312 }, takes: 1200, result: "312 files moved" },
+  { say: "Done. The 312 copies are in the recycle bin and can be restored for 30 days." },
+];
 
 /** What a fresh home holds: three agents, some weeks of conversations, and an answer to each of a few words. */
 export const demoScenario: Scenario = {
@@ -167,10 +172,8 @@ export const demoScenario: Scenario = {
         {
           approve: "I found 312 photos that exist twice, 4.1 GB in all. Shall I move the copies to the recycle bin?",
           on: {
-            approve: [
-              { tool: "move_to_recycle_bin", args: { files: 312 }, takes: 1200, result: "312 files moved" },
-              { say: "Done. The 312 copies are in the recycle bin and can be restored for 30 days." },
-            ],
+            approve: moveCopies,
+            同意: moveCopies,
             else: [{ say: "All right, everything stays where it is." }],
           },
         },

@@ -1,11 +1,12 @@
-import { type Ref, useCallback, useEffect, useImperativeHandle, useRef } from "react";
+import { type Ref, useCallback, useEffect, useImperativeHandle, useMemo, useRef } from "react";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
-import { StatusRail } from "../bubble/status-rail.tsx";
+import { MessageContext } from "../bubble/surroundings.ts";
+import { useConversationRows } from "../bubble/turn-status/use-conversation-rows.ts";
 import { ChatConversationSkeleton } from "./conversation-skeleton.tsx";
 import { ChatHistory, type ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
 import type { useConversationHistory } from "./use-conversation-history.ts";
@@ -24,18 +25,23 @@ export function ConversationView({ agentId, conversationId, history, ref }: Conv
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
   const accountId = useAuthStore(({ userInfo }) => userInfo?.sub);
   const deviceSn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
+  const { rows, replies } = useConversationRows(agentId, conversationId, timelineMessages);
   const renderMessage = useCallback(
-    (message: Message) => <MessageBubble message={message} agentId={agentId} />,
-    [agentId],
+    (message: Message) => <MessageBubble message={message} replies={replies.get(message.id)} />,
+    [replies],
   );
+  const surroundings = useMemo(() => {
+    const scope = accountId && deviceSn ? { accountId, deviceSn, sessionId: conversationId } : undefined;
+    return { agentId, conversationId, scope };
+  }, [agentId, conversationId, accountId, deviceSn]);
   const list = useRef<ChatHistoryHandle>(null);
   useImperativeHandle(ref, () => ({
     toEnd: () => list.current?.toEnd(),
     reveal: (messageId) => list.current?.reveal(messageId) ?? false,
   }));
-  useHighlight(list, timelineMessages);
+  useHighlight(list, rows);
 
-  if (timelineMessages.length === 0) {
+  if (rows.length === 0) {
     if (failure && !isLoading)
       return (
         <DataUnavailableState
@@ -47,16 +53,17 @@ export function ConversationView({ agentId, conversationId, history, ref }: Conv
     return isKnown && !isLoading ? <div className="flex-1" /> : <ChatConversationSkeleton />;
   }
   return (
-    <ChatHistory
-      key={conversationId}
-      ref={list}
-      scope={accountId && deviceSn ? { accountId, deviceSn, sessionId: conversationId } : undefined}
-      messages={timelineMessages}
-      renderMessage={renderMessage}
-      loadOlder={loadOlder}
-      loadNewer={loadNewer}
-      footer={<StatusRail conversationId={conversationId} last={timelineMessages.at(-1)} />}
-    />
+    <MessageContext value={surroundings}>
+      <ChatHistory
+        key={conversationId}
+        ref={list}
+        scope={surroundings.scope}
+        messages={rows}
+        renderMessage={renderMessage}
+        loadOlder={loadOlder}
+        loadNewer={loadNewer}
+      />
+    </MessageContext>
   );
 }
 

@@ -1,0 +1,158 @@
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useMemo, useRef } from "react";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { retryStatusView } from "#src/stores/chat/timeline/views/retry.ts";
+import { isReplyRow, timelineRowsView } from "#src/stores/chat/timeline/views/rows.ts";
+import { foldTurn } from "#src/stores/chat/timeline/views/fold.ts";
+import { workingFeedbackView } from "#src/stores/chat/timeline/views/working.ts";
+import { useChatDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
+import { chatDisclosureTurnKey } from "#src/stores/chat/view-state/turn-key.ts";
+import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import { ProducedLinksContext } from "../../chat-content/markdown/surroundings.ts";
+import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
+import { ItemTimeline } from "../timeline/item-timeline.tsx";
+import { StreamingBodyMarkdown, StreamingInlineThinking } from "../timeline/streaming-body.tsx";
+import type { TurnSurroundings } from "../timeline/surroundings.ts";
+import { MessageActions } from "./message-actions.tsx";
+import { MessageCards } from "./message-cards.tsx";
+import { Said } from "./said.tsx";
+import { useMessageContext } from "./surroundings.ts";
+import { answerText, hasHostBody } from "./turn-body.ts";
+import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
+import { useToday } from "./use-today.ts";
+import { WorkLine } from "./work-line.tsx";
+
+const renderReply = (message: Message): ReactNode => (
+  <div className="-mr-(--column-inset) py-2">
+    <Said message={message} />
+  </div>
+);
+
+type AgentTurnProps = { message: Message; replies: readonly Message[] };
+
+/** What an agent did and said in one turn. */
+export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
+  const { agentId, conversationId: sessionId, scope } = useMessageContext();
+  const ownsActiveTurn = useChatStore(
+    ({ turnIdBySession }) => stored.turnId !== undefined && turnIdBySession.get(sessionId ?? "") === stored.turnId,
+  );
+  const message = useMemo(() => retryStatusView(stored, ownsActiveTurn), [stored, ownsActiveTurn]);
+  const { id: messageId, turnId, activities } = message;
+  const terminal = isTerminal(message);
+  const turnKey = chatDisclosureTurnKey(message);
+  const disclosure = useChatDisclosure(scope, turnKey, "turn", !terminal);
+  const hasStreamed = useChatStore(({ streamingByMsgId }) => Boolean(streamingByMsgId[messageId]?.trim()));
+
+  const hostText = message.content || message.streamingContent || "";
+  // The card says why it failed; some devices say the same as the answer.
+  const isOnlyError = hostText.trim() === message.errorRecovery?.reason;
+  const hostBody = hasHostBody(message) && !isOnlyError && (hasStreamed || hostText.trim() !== "");
+  const model = useMemo(() => timelineRowsView({ hostBody: false, replies }, activities), [replies, activities]);
+  const files = useMemo(() => producedFilesView(message.chatAttachments), [message.chatAttachments]);
+  const softReveal = useMemo(() => ({ scope: turnKey, active: !terminal }), [turnKey, terminal]);
+  const turn: TurnSurroundings = useMemo(
+    () => ({ terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal, renderReply }),
+    [terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal],
+  );
+
+  const region = useId();
+  const heading = useRef<HTMLButtonElement>(null);
+  const isPublic = hostBody || model.rows.length > 0 || messageHasPublicTurnSurface(message);
+  const hidesSteps = foldTurn(model.rows, terminal, true, true).hidden.some((row) => !isReplyRow(row));
+  const canFold = isPublic && (hidesSteps || message.activitiesTruncated === true);
+  const isWaiting = Boolean(message.awaitingApproval ?? message.awaitingClarify);
+  const feedback = terminal || isWaiting ? undefined : workingFeedbackView("rows", model, hostBody);
+  const toggle = () => {
+    const { highlightMessageId, clearHighlight } = useChatStore.getState();
+    if (disclosure.expanded && highlightMessageId === messageId) clearHighlight();
+    disclosure.setExpanded(!disclosure.expanded);
+  };
+  const hasHeading = !terminal || canFold || message.turnStartedAt !== undefined;
+
+  return (
+    <article className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>
+      {hasHeading && (
+        <WorkLine
+          ref={heading}
+          message={message}
+          phase={isPublic ? "worked" : "working"}
+          terminal={terminal}
+          isWorking={!terminal && !isWaiting}
+          isLit={feedback?.kind === "turn-head"}
+          fold={canFold ? { expanded: disclosure.expanded, controls: region, onToggle: toggle } : undefined}
+          marker={
+            isPublic ? undefined : (
+              <ChatUxPaintMarker kind="confirmed_thinking_paint" turnId={turnId} sessionId={sessionId} />
+            )
+          }
+        />
+      )}
+      <ProducedLinksContext value={files}>
+        <InspectedRegion id={region} protect={(reason) => disclosure.protect(reason)}>
+          <ItemTimeline
+            model={model}
+            expanded={disclosure.expanded}
+            hostText={hostText}
+            feedback={feedback}
+            turn={turn}
+          />
+          {hostBody && (
+            <>
+              <StreamingInlineThinking messageId={messageId} fallback={hostText} softReveal={softReveal} />
+              <StreamingBodyMarkdown
+                messageId={messageId}
+                fallback={hostText}
+                streaming={!terminal}
+                agentId={agentId}
+                softReveal={softReveal}
+                paintMarker={<ChatUxPaintMarker kind="answer" turnId={turnId} sessionId={sessionId} actualAnswerText />}
+              />
+            </>
+          )}
+        </InspectedRegion>
+      </ProducedLinksContext>
+      <MessageCards message={message} files={files} />
+      {terminal && <AnswerActions message={message} />}
+    </article>
+  );
+}
+
+const INSPECTING_KEYS = new Set(["Tab", "Enter", " ", "ArrowDown", "ArrowUp", "PageDown", "PageUp", "Home", "End"]);
+
+type InspectedRegionProps = { id: string; protect: (reason: string) => void; children: ReactNode };
+
+/** Whoever reads in the steps of a turn, or marks text there, keeps them open when the turn ends. */
+function InspectedRegion({ id, protect, children }: InspectedRegionProps) {
+  const onKeyDownCapture = ({ key }: KeyboardEvent) => {
+    if (INSPECTING_KEYS.has(key)) protect("focus");
+  };
+  const onPointerUpCapture = ({ currentTarget }: PointerEvent<HTMLElement>) => {
+    const selection = getSelection();
+    if (!selection || selection.isCollapsed || !selection.toString().trim()) return;
+    if (currentTarget.contains(selection.anchorNode) && currentTarget.contains(selection.focusNode))
+      protect("selection");
+  };
+  return (
+    <div id={id} onKeyDownCapture={onKeyDownCapture} onPointerUpCapture={onPointerUpCapture}>
+      {children}
+    </div>
+  );
+}
+
+function AnswerActions({ message }: { message: Message }) {
+  const { agentId, conversationId, entryId } = useMessageContext();
+  const isBusy = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId ?? ""));
+  const today = useToday();
+  const text = answerText(message);
+  const at = message.turnFinishedAt ?? Date.parse(message.createdAt);
+  const regenerate = () => {
+    // A second click finds the turn of the first one.
+    if (conversationId && useChatStore.getState().turnIdBySession.has(conversationId)) return;
+    void useChatStore.getState().retryAgentReply(message.id, agentId, entryId);
+  };
+  if (!text.trim() || message.errorRecovery) return null;
+  return (
+    <MessageActions content={text} isAgent onRegenerate={isBusy ? undefined : regenerate} time={{ at, asOf: today }} />
+  );
+}

@@ -1,0 +1,52 @@
+import { Crosshair, Paperclip } from "lucide-react";
+import { isRecord } from "#shared/readers.ts";
+import { t, useTranslation } from "#src/i18n/index.ts";
+import type { ChatContextEntry, Message } from "#src/stores/chat/timeline/records.ts";
+
+type Chip = { text: string; element: boolean };
+
+const MAX_ELEMENT_TEXT = 24;
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+/** What went along with a message, in a few words. */
+export function contextChipLabel({ kind, ref }: ChatContextEntry): Chip | undefined {
+  const place = isRecord(ref) ? ref : {};
+  if (kind === "app_sidebar") {
+    const picked = isRecord(place["element"]) ? place["element"] : {};
+    const tag = textOf(picked["tag"]);
+    const text = textOf(picked["text"]).slice(0, MAX_ELEMENT_TEXT);
+    const element = tag && `<${tag}>${text && ` "${text}"`}`;
+    const label = [textOf(place["app_name"]), element].filter(Boolean).join(" · ");
+    return label ? { text: label, element: element !== "" } : undefined;
+  }
+  if (kind === "app_creation") return { text: t("chat:createApp.button"), element: false };
+  const items = place["items"];
+  if (kind === "context_library" && !(Array.isArray(items) && items.length > 0)) return undefined;
+  return { text: t("chat:context.label"), element: false };
+}
+
+export function MessageContextChips({ message }: { message: Message }) {
+  useTranslation("chat");
+  const chips = (message.context ?? []).flatMap((entry) => contextChipLabel(entry) ?? []);
+  if (chips.length === 0) return null;
+  return (
+    <div data-chat-context-chips="" className="flex w-90 max-w-full flex-wrap justify-end gap-2">
+      {chips.map(({ text, element }, at) => {
+        const Icon = element ? Crosshair : Paperclip;
+        return <MessageChip key={`${text} ${at}`} icon={<Icon aria-hidden />} label={text} />;
+      })}
+    </div>
+  );
+}
+
+/** Something that hangs on a message. */
+export const MessageChip = ({ icon, label }: { icon: React.ReactNode; label: string }) => (
+  <span
+    data-chat-context-chip=""
+    title={label}
+    className="flex h-8 max-w-60 items-center gap-2 rounded-[10px] border border-line-strong pr-3 pl-2.5 text-footnote text-secondary [&>svg]:size-3.5 [&>svg]:shrink-0 [&>svg]:stroke-[1.75] [&>svg]:text-rest"
+  >
+    {icon}
+    <span className="truncate">{label}</span>
+  </span>
+);

@@ -1,0 +1,93 @@
+import { Check, Copy, type LucideIcon, Quote, RefreshCw } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
+import { formatMessageTimestamp } from "./message-timestamp.ts";
+
+const COPIED_MS = 2000;
+
+/** The message's own time, and the time that decides how much of it is told. */
+export type MessageTime = { at: number; asOf: number };
+
+/** What a copied message reads like elsewhere. */
+export const buildMessageActionText = (content: string): string => cleanTimelineText(content).trim();
+
+type MessageActionsProps = {
+  content: string;
+  isAgent: boolean;
+  onRegenerate?: (() => void) | undefined;
+  onQuote?: (() => void) | undefined;
+  time?: MessageTime | undefined;
+};
+
+export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }: MessageActionsProps) {
+  const { t } = useTranslation("chat");
+  const [isCopied, setCopied] = useState(false);
+  const timers = useRef(new Set<ReturnType<typeof setTimeout>>());
+  useEffect(() => {
+    const running = timers.current;
+    return () => running.forEach(clearTimeout);
+  }, []);
+  const copy = () => {
+    navigator.clipboard
+      ?.writeText(buildMessageActionText(content))
+      .catch((error: unknown) => console.warn("[chat] the clipboard took nothing:", error));
+    setCopied(true);
+    timers.current.add(setTimeout(() => setCopied(false), COPIED_MS));
+  };
+  return (
+    <div
+      data-message-actions=""
+      className={cn("flex h-6.5 items-center gap-0.5 text-rest", isAgent ? "-ml-1.5" : "flex-row-reverse")}
+    >
+      <Action
+        icon={isCopied ? Check : Copy}
+        label={t(isCopied ? "copied" : "copy")}
+        className={isCopied ? "text-success" : undefined}
+        onClick={copy}
+      />
+      {onQuote && <Action icon={Quote} label={t("quote.action")} onClick={onQuote} />}
+      {isAgent && onRegenerate && <Action icon={RefreshCw} label={t("regenerate")} onClick={onRegenerate} />}
+      {time && <MessageTimestamp time={time} isAgent={isAgent} />}
+    </div>
+  );
+}
+
+type ActionProps = { icon: LucideIcon; label: string; className?: string | undefined; onClick: () => void };
+
+const Action = ({ icon: Icon, label, className, onClick }: ActionProps) => (
+  <IconTooltip label={label}>
+    <button
+      type="button"
+      aria-label={label}
+      className={cn(
+        "grid size-6.5 cursor-pointer place-items-center rounded-chip transition-colors hover:bg-fill-hover hover:text-primary",
+        className,
+      )}
+      onClick={onClick}
+    >
+      <Icon className="size-3.5" strokeWidth={1.75} aria-hidden />
+    </button>
+  </IconTooltip>
+);
+
+/** Shows while its message has the pointer or the focus. A bubble inside an agent's message has a time of its own. */
+export function MessageTimestamp({ time, isAgent = true }: { time: MessageTime; isAgent?: boolean }) {
+  const label = formatMessageTimestamp(time.at, time.asOf, uiLocale());
+  if (!label) return null;
+  return (
+    <time
+      dateTime={new Date(time.at).toISOString()}
+      className={cn(
+        "text-caption whitespace-nowrap text-tertiary tabular-nums opacity-0 transition-opacity",
+        isAgent
+          ? "ml-2 group-focus-within/agent:opacity-100 group-hover/agent:opacity-100 group-has-[[data-message-bubble]:focus-within]/agent:opacity-0 group-has-[[data-message-bubble]:hover]/agent:opacity-0"
+          : "mr-2 group-focus-within/said:opacity-100 group-hover/said:opacity-100",
+      )}
+    >
+      {label}
+    </time>
+  );
+}

@@ -1,0 +1,65 @@
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { sessionBelongsToAgent } from "#src/stores/chat/converters/conversation.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
+
+/** Under what the user has answered. A right may only be given there. */
+export type FilePermissionReplyScope = {
+  sessionId: string;
+  agentId: string;
+  accountId: string | undefined;
+  sessionEpoch: string;
+  connection: object;
+};
+
+export type PermissionAction = "allowed" | "denied";
+
+const belongs = (sessionId: string, agentId: string) =>
+  sessionBelongsToAgent(sessionId, agentId, useChatStore.getState().conversationsByAgent[agentId]);
+
+export function captureFilePermissionReplyScope(sessionId: string): FilePermissionReplyScope | undefined {
+  const { currentAgentId: agentId } = useWorkspaceStore.getState();
+  const { result: connection } = useConnectionStore.getState();
+  if (!agentId || !connection || !belongs(sessionId, agentId)) return undefined;
+  const accountId = useAuthStore.getState().userInfo?.sub;
+  return { sessionId, agentId, accountId, sessionEpoch: getSessionEpoch(), connection };
+}
+
+/** A new connection to the same device counts as another one. */
+export function isFilePermissionReplyScopeCurrent(scope: FilePermissionReplyScope): boolean {
+  return (
+    useChatStore.getState().activeConversationId === scope.sessionId &&
+    useConnectionStore.getState().result === scope.connection &&
+    useWorkspaceStore.getState().currentAgentId === scope.agentId &&
+    belongs(scope.sessionId, scope.agentId) &&
+    useAuthStore.getState().userInfo?.sub === scope.accountId &&
+    getSessionEpoch() === scope.sessionEpoch
+  );
+}
+
+type PermissionResponse = {
+  paths: readonly string[];
+  action: PermissionAction;
+  agentId: string;
+  client: Pick<LocalServerClient, "grantPermission" | "denyPermission">;
+  /** Throws when the answer no longer holds. */
+  assertScope: () => void;
+  sendReply: () => Promise<unknown>;
+};
+
+/** Changes the agent's rights, one path after the other, and tells the agent. Whatever fails ends it there. */
+export async function applyFilePermissionResponse(response: PermissionResponse): Promise<void> {
+  const { paths, action, agentId, client, assertScope, sendReply } = response;
+  for (const path of paths) {
+    assertScope();
+    await (action === "allowed"
+      ? client.grantPermission(path, "subtree", { agentId })
+      : client.denyPermission(path, { agentId }));
+    assertScope();
+  }
+  assertScope();
+  await sendReply();
+}

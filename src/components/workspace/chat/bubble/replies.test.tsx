@@ -1,0 +1,59 @@
+import { render } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { expect, onTestFinished, test } from "vitest";
+import { isRecord } from "#shared/readers.ts";
+import type { Scenario } from "#sim/device/scenario/steps.ts";
+import { chatFlows } from "#src/stores/chat/flows.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { until } from "#test/support/until.ts";
+import { MessageBubble } from "./message-bubble.tsx";
+import { MessageContext } from "./surroundings.ts";
+import { useConversationRows } from "./turn-status/use-conversation-rows.ts";
+
+const CONV = "morvane:u1:main:a";
+const surroundings = { agentId: "main", conversationId: CONV };
+const chat = () => useChatStore.getState();
+
+function Conversation() {
+  const messages = useChatStore(({ messagesByConv }) => messagesByConv[CONV]) ?? [];
+  const { rows, replies } = useConversationRows("main", CONV, messages);
+  return (
+    <MessageContext value={surroundings}>
+      {rows.map((row) => (
+        <MessageBubble key={row.id} message={row} replies={replies.get(row.id)} />
+      ))}
+    </MessageContext>
+  );
+}
+
+async function open(turns: Scenario["turns"]) {
+  const home = await chatForTest({ sessions: [{ agent: "main", id: CONV }], turns });
+  useWorkspaceStore.setState({ currentAgentId: "main" });
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  await chat().loadChatSessionHistory("main", CONV);
+  chat().setActiveConversation(CONV);
+  onTestFinished(chatFlows.startChatConnection());
+  await until(() => chatFlows.getChatClient().isConnected());
+  const sent = (type: string) =>
+    home.world.journal.entries.flatMap(({ frame }) =>
+      frame?.type === type && isRecord(frame.data) ? [frame.data["text"]] : [],
+    );
+  return { ...home, sent, view: render(<Conversation />) };
+}
+
+test("an approval is given once, however often its button is pressed, and stands in its turn", async () => {
+  const { view, sent } = await open([
+    { steps: [{ approve: "Delete 3 files?", on: { approve: [{ say: "Deleted." }], else: [{ say: "Kept." }] } }] },
+  ]);
+  void chat().sendMessage("Tidy up", "main");
+  const approve = await view.findByRole("button", { name: "Approve" });
+  approve.click();
+  approve.click();
+  await userEvent.dblClick(approve);
+  await view.findByText("Deleted.");
+  expect(sent("chat.answer")).toEqual(["Approve"]);
+  expect(view.container.textContent).toMatch(/Tidy up.*Delete 3 files\?.*Approve.*Deleted\./s);
+  expect(view.queryByTestId("approval-prompt")).toBeNull();
+});

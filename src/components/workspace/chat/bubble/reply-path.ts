@@ -1,0 +1,132 @@
+import { t } from "#src/i18n/index.ts";
+import type { RecommendationActionWord } from "#src/services/local-server/creation/payload.ts";
+import type { SendOptions } from "#src/stores/chat/send/options.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { getChatComposerState, type TurnIntent } from "#src/stores/chat/turn-intent.ts";
+import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { parseChatInputSendResult } from "../send-result.ts";
+import {
+  applyFilePermissionResponse,
+  captureFilePermissionReplyScope,
+  isFilePermissionReplyScopeCurrent,
+  type PermissionAction,
+} from "./permission-reply.ts";
+import type { MessageSurroundings } from "./surroundings.ts";
+
+/** A failure in words for the user, which the card shows as they are. */
+export class ReplyError extends Error {}
+
+type PreparedReply = { assertScope: () => void; send: (text: string) => Promise<true> };
+
+/** The one way on which the cards and prompts of a message answer its agent. */
+export function replyPath(message: Message, { conversationId, entryId, onSend }: MessageSurroundings) {
+  async function sendAgentReply(text: string, options: SendOptions = {}): Promise<true> {
+    if (!(onSend ? await askHost(text, options) : await askChat(text, options)))
+      throw new ReplyError(t("chat:card.actionFailed"));
+    return true;
+  }
+
+  const askHost = async (text: string, options: SendOptions) =>
+    parseChatInputSendResult(await onSend!(text, options)).accepted;
+
+  async function askChat(text: string, options: SendOptions): Promise<boolean> {
+    const { currentAgentId } = useWorkspaceStore.getState();
+    if (!currentAgentId) throw new ReplyError(t("chat:bubble.noAgentSelected"));
+    const { promise, resolve, reject } = Promise.withResolvers<boolean>();
+    useChatStore
+      .getState()
+      .sendMessage(text, currentAgentId, [], {
+        ...(entryId && { entryId }),
+        ...options,
+        // It stands in the conversation, and what becomes of it is told there. To ask again would send it twice.
+        onAccepted: () => resolve(true),
+      })
+      .then(() => resolve(false), reject);
+    return promise;
+  }
+
+  function refuse(text = t("chat:card.actionFailed")): never {
+    tellUser("error", text);
+    throw new ReplyError(text);
+  }
+
+  /** To be called at the click, before anything is waited for. */
+  function prepareCardReply(): PreparedReply {
+    const { result: connection } = useConnectionStore.getState();
+    const assertScope = () => {
+      const isHere = conversationId !== null && useChatStore.getState().activeConversationId === conversationId;
+      if (!isHere || useConnectionStore.getState().result !== connection) refuse();
+    };
+    assertScope();
+    const intent = answerIntent(message, conversationId!, refuse);
+    return {
+      assertScope,
+      send: async (text) => {
+        assertScope();
+        return sendAgentReply(text, intent && { intent, includePendingAttachments: false, quotes: [] });
+      },
+    };
+  }
+
+  function preparePermissionReply(): PreparedReply & { agentId: string } {
+    const reply = prepareCardReply();
+    const scope = captureFilePermissionReplyScope(conversationId!);
+    const assertScope = () => {
+      reply.assertScope();
+      if (!scope || !isFilePermissionReplyScopeCurrent(scope)) refuse();
+    };
+    assertScope();
+    return { ...reply, agentId: scope!.agentId, assertScope };
+  }
+
+  async function respondToPermission(paths: readonly string[] | undefined, action: PermissionAction): Promise<void> {
+    const { assertScope, agentId, send } = preparePermissionReply();
+    if (!paths) throw new ReplyError(t("chat:bubble.permExpired"));
+    const client = getCurrentLocalServerClient();
+    if (!client) throw new ReplyError(t("chat:bubble.localServerOff"));
+    const text = t(action === "allowed" ? "chat:bubble.fileAllowed" : "chat:bubble.fileDenied");
+    await applyFilePermissionResponse({ paths, action, agentId, client, assertScope, sendReply: () => send(text) });
+  }
+
+  const answerRecommendation = (proposalId: string, action: RecommendationActionWord, text: string) =>
+    sendAgentReply(text, {
+      ...(entryId && { entryId }),
+      action: "creation_recommendation",
+      skipHostContext: true,
+      includePendingAttachments: false,
+      quotes: [],
+      context: [{ kind: "creation_recommendation", ref: { proposal_id: proposalId, action } }],
+    });
+
+  return { sendAgentReply, prepareCardReply, respondToPermission, answerRecommendation };
+}
+export type ReplyPath = ReturnType<typeof replyPath>;
+
+/** While the agent waits for an answer, only the message that asked can give one. */
+function answerIntent(
+  message: Message,
+  conversationId: string,
+  refuse: (text?: string) => never,
+): TurnIntent | undefined {
+  const { messagesByConv, turnIdBySession, currentTurnId } = useChatStore.getState();
+  const messages = messagesByConv[conversationId] ?? [];
+  const turnId = turnIdBySession.size > 0 ? turnIdBySession.get(conversationId) : currentTurnId;
+  const composer = getChatComposerState(turnId, messages);
+  if (composer.mode !== "answer") return undefined;
+  const { questionItemId } = composer;
+  if (!questionItemId) return refuse(t("chat:composerIntent.restoringQuestion"));
+  const waiting = messages.findLast(
+    (one) =>
+      one.role === "agent" &&
+      one.turnId === composer.turnId &&
+      one.agentStatus !== "done" &&
+      one.agentStatus !== "error" &&
+      !one.aborted &&
+      (one.awaitingApproval ?? one.awaitingClarify),
+  );
+  if (waiting?.id !== message.id || waiting.awaitingQuestionItemId !== questionItemId) return refuse();
+  return { kind: "answer", turnId: composer.turnId, questionItemId };
+}

@@ -1,0 +1,83 @@
+import { CircleAlert, Quote } from "lucide-react";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { getChatComposerState } from "#src/stores/chat/turn-intent.ts";
+import { MessageChip, MessageContextChips } from "./context-chips.tsx";
+import { MessageActions } from "./message-actions.tsx";
+import { useMessageContext } from "./surroundings.ts";
+import { useToday } from "./use-today.ts";
+
+/** What the user said, with all that went along. */
+export function Said({ message }: { message: Message }) {
+  const { t } = useTranslation("chat");
+  const { agentId, entryId, conversationId } = useMessageContext();
+  const { content, attachments = [], quotes = [], userStatus } = message;
+  const today = useToday();
+  const at = Date.parse(message.createdAt);
+  return (
+    <div data-message-bubble="" className="group/said grid justify-items-end gap-2 pl-(--column-inset)">
+      <MessageContextChips message={message} />
+      {(attachments.length > 0 || quotes.length > 0) && (
+        <div className="flex w-full flex-wrap justify-end gap-2">
+          {quotes.map(({ text }, index) => (
+            <MessageChip key={`${index} ${text}`} icon={<Quote aria-hidden />} label={text} />
+          ))}
+          {attachments.map(({ name, clientId, path }, index) => (
+            <MessageChip
+              key={clientId ?? path ?? `${index} ${name}`}
+              icon={<FileTypeIcon name={name} size={14} />}
+              label={name}
+            />
+          ))}
+        </div>
+      )}
+      {content.trim() !== "" && (
+        <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
+          {content}
+        </p>
+      )}
+      {userStatus === "sending" && (
+        <p className="motion-wait text-caption text-tertiary" role="status">
+          {t("bubble.sending")}
+        </p>
+      )}
+      {userStatus === "failed" ? (
+        <p className="flex items-center gap-1.5 text-caption text-error" role="status">
+          <CircleAlert className="size-3.5" strokeWidth={1.75} aria-hidden />
+          {t("bubble.notSent")}
+          <button
+            type="button"
+            className="cursor-pointer font-medium underline underline-offset-3"
+            onClick={() => void useChatStore.getState().retryMessage(message.id, agentId, entryId)}
+          >
+            {t("bubble.sendAgain")}
+          </button>
+        </p>
+      ) : (
+        <div className="-mt-1.5 -mr-1.5 -mb-5 opacity-0 transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100">
+          <MessageActions content={content} isAgent={false} time={Number.isNaN(at) ? undefined : { at, asOf: today }} />
+        </div>
+      )}
+      <ParkedSteerNotice message={message} convId={conversationId} />
+    </div>
+  );
+}
+
+/** The device keeps a message that changes a turn's course until the turn's own question is answered. */
+export function ParkedSteerNotice({ message, convId }: { message: Message; convId: string | null }) {
+  const { t } = useTranslation("chat");
+  const { steerAckedAt, steerTurnId, userStatus } = message;
+  const isPending = Boolean(steerAckedAt && steerTurnId) && (userStatus === "sent" || userStatus === "sending");
+  const isParked = useChatStore(({ turnIdBySession, messagesByConv }) => {
+    if (!isPending || !convId || turnIdBySession.get(convId) !== steerTurnId) return false;
+    return getChatComposerState(steerTurnId, messagesByConv[convId]).mode === "answer";
+  });
+  if (!isParked) return null;
+  return (
+    <p data-testid="parked-steer-notice" className="text-caption text-tertiary" role="status">
+      {t("queue.steerParked")}
+    </p>
+  );
+}

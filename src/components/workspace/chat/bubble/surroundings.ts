@@ -1,0 +1,22 @@
+import { createContext, useContext } from "react";
+import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
+import type { SendOptions } from "#src/stores/chat/send/options.ts";
+import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
+import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
+import type { ChatInputSendResult } from "../send-result.ts";
+
+/** What all messages of a panel share. */
+export type MessageSurroundings = {
+  agentId: string;
+  conversationId: string | null;
+  /** Under this the view is remembered; without it only as long as it is shown. */
+  scope?: ChatViewScope | undefined;
+  entryId?: ChatEntryId | undefined;
+  /** The host sends instead of the chat. */
+  onSend?: ((text: string, options?: SendOptions) => Promise<ChatInputSendResult>) | undefined;
+  /** Ways out of a failure that lead out of the chat. */
+  onErrorRecoveryAction?: ((action: RecoveryAction, label: string) => void) | undefined;
+};
+
+export const MessageContext = createContext<MessageSurroundings>({ agentId: "", conversationId: null });
+export const useMessageContext = (): MessageSurroundings => useContext(MessageContext);

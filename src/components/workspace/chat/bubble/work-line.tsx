@@ -1,0 +1,118 @@
+import { ChevronRight } from "lucide-react";
+import { type ReactNode, type Ref, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Mark } from "#src/components/ui/mark.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { formatDuration, turnDurationView } from "#src/stores/chat/timeline/views/duration.ts";
+import { ChatShimmerText } from "../motion/shimmer.tsx";
+import { useChatTicker } from "../motion/ticker.ts";
+
+const TICKS_PER_DOT = 9;
+
+/** The text with one, two and three dots in turn. */
+export function DynamicWorkingLabel({ label }: { label: string }) {
+  const { ticks } = useChatTicker();
+  const [first] = useState(ticks);
+  return <WorkingLabel label={label} dots={1 + (Math.floor((ticks - first) / TICKS_PER_DOT) % 3)} />;
+}
+
+const WorkingLabel = ({ label, dots }: { label: string; dots: number }) => (
+  <span role="img" aria-label={`${label}...`} className="inline-flex">
+    <ChatShimmerText active aria-hidden data-chat-working-label="">
+      {label}
+    </ChatShimmerText>
+    <span aria-hidden data-chat-working-dots="" className="w-[1.5em] text-left">
+      {".".repeat(dots)}
+    </span>
+  </span>
+);
+
+const clockOf = (message: Message, terminal: boolean) => ({
+  terminal,
+  startedAt: message.turnStartedAt,
+  finishedAt: message.turnFinishedAt,
+  clockOffsetMs: message.turnClockOffsetMs,
+});
+
+/** How long the turn worked, or has worked so far. */
+export function WorkedDuration({ message, terminal }: { message: Message; terminal: boolean }) {
+  if (!terminal && !message.turnFinishedAt && message.turnStartedAt) return <LiveWorkedDuration message={message} />;
+  return <Duration ms={turnDurationView(clockOf(message, terminal), 0).ms} />;
+}
+
+function LiveWorkedDuration({ message }: { message: Message }) {
+  const clock = clockOf(message, false);
+  // Whole seconds are all that shows.
+  const seconds = useChatTicker(({ now }) => Math.round((turnDurationView(clock, now).ms ?? 0) / 1000));
+  return <Duration ms={seconds * 1000} />;
+}
+
+const Duration = ({ ms }: { ms: number | undefined }) =>
+  ms === undefined ? null : (
+    <span data-chat-worked-duration="" className="tabular-nums">
+      {formatDuration(ms)}
+    </span>
+  );
+
+type WorkLineProps = {
+  message: Message;
+  phase: "working" | "worked";
+  terminal: boolean;
+  /** The agent has work to do, rather than a question to the user. */
+  isWorking: boolean;
+  /** The light passes over this line, and over nothing else of the turn. */
+  isLit: boolean;
+  /** Undefined when there is nothing to unfold. */
+  fold?: { expanded: boolean; controls: string; onToggle: () => void } | undefined;
+  marker?: ReactNode;
+  ref?: Ref<HTMLButtonElement>;
+};
+
+/** Heads a turn: that it is at work, or how long it took. */
+export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, marker, ref }: WorkLineProps) {
+  const { t } = useTranslation("chat");
+  const content = (
+    <>
+      {marker}
+      <Mark state={isWorking ? "working" : "rest"} />
+      {phase === "working" ? (
+        <DynamicWorkingLabel label={t("session.working")} />
+      ) : (
+        <span className="inline-flex gap-1">
+          <ChatShimmerText active={isLit}>{t(terminal ? "activity.elapsed" : "activity.worked")}</ChatShimmerText>
+          <WorkedDuration message={message} terminal={terminal} />
+        </span>
+      )}
+    </>
+  );
+  const data = { "data-chat-working-indicator": "", "data-chat-work-phase": phase };
+  const look = cn(
+    "flex h-9.5 w-full items-center gap-2.5 text-small font-medium text-secondary",
+    phase === "worked" && "border-b border-line",
+  );
+  if (!fold)
+    return (
+      <div {...data} className={look}>
+        {content}
+      </div>
+    );
+  return (
+    <button
+      ref={ref}
+      type="button"
+      {...data}
+      aria-expanded={fold.expanded}
+      aria-controls={fold.controls}
+      className={cn(look, "cursor-pointer hover:text-primary")}
+      onClick={fold.onToggle}
+    >
+      {content}
+      <ChevronRight
+        aria-hidden
+        strokeWidth={1.75}
+        className={cn("size-3.5 text-rest transition-transform", fold.expanded && "rotate-90")}
+      />
+    </button>
+  );
+}
