@@ -3,7 +3,7 @@ export type DisplayPathSegment = { raw: string; display: string };
 export type DisplayPathOptions = {
   userRoot?: string;
   agentRoot?: string;
-  agents?: { id: string; name: string }[];
+  agents?: readonly { id: string; name: string }[];
   currentAgentId?: string;
   agentsLabel?: string;
   myFilesLabel?: string;

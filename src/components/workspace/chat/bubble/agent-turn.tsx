@@ -20,6 +20,7 @@ import { Said } from "./said.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { answerText, hasHostBody } from "./turn-body.ts";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
+import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
 import { WorkLine } from "./work-line.tsx";
 
@@ -145,6 +146,7 @@ function AnswerActions({ message }: { message: Message }) {
   const isBusy = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId ?? ""));
   const today = useToday();
   const text = answerText(message);
+  const quote = useQuote(message, text);
   const at = message.turnFinishedAt ?? Date.parse(message.createdAt);
   const regenerate = () => {
     // A second click finds the turn of the first one.
@@ -153,6 +155,12 @@ function AnswerActions({ message }: { message: Message }) {
   };
   if (!text.trim() || message.errorRecovery) return null;
   return (
-    <MessageActions content={text} isAgent onRegenerate={isBusy ? undefined : regenerate} time={{ at, asOf: today }} />
+    <MessageActions
+      onQuote={quote}
+      content={text}
+      isAgent
+      onRegenerate={isBusy ? undefined : regenerate}
+      time={{ at, asOf: today }}
+    />
   );
 }

@@ -1,14 +1,27 @@
 import { useMemo } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
-import { ApprovalPrompt } from "./approval-prompt.tsx";
+import { AsyncTaskCard } from "../cards/async-task-card.tsx";
+import { CanvasPreview } from "../cards/canvas-preview.tsx";
+import * as read from "../cards/card-data.ts";
+import { CronSummaryCard } from "../cards/cron-summary-card.tsx";
+import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../cards/decisions.tsx";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
+import { FileReferenceLink } from "../cards/file-reference-link.tsx";
+import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
-import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
-import { replyPath } from "./reply-path.ts";
+import { ApprovalPrompt } from "./approval-prompt.tsx";
+import { MessageChoices } from "./message-choices.tsx";
+import { MessageInboundMedia } from "./inbound-media.tsx";
+import { RecommendationReply } from "./recommendation-reply.tsx";
+import { reasonOfReply, type ReplyPath, replyPath } from "./reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
+import { bodyText } from "./turn-body.ts";
 
 type MessageCardsProps = { message: Message; files: ProducedFile[] };
 
@@ -16,32 +29,73 @@ type MessageCardsProps = { message: Message; files: ProducedFile[] };
 export function MessageCards({ message, files }: MessageCardsProps) {
   const surroundings = useMessageContext();
   const replies = useMemo(() => replyPath(message, surroundings), [message, surroundings]);
-  const { todoList, errorRecovery } = message;
+  const terminal = isTerminal(message);
+  // Both are written in one go at the end of a text.
+  const cron = useMemo(() => (terminal ? parseCronFence(bodyText(message))?.summary : undefined), [message, terminal]);
+  const { todoList, errorRecovery, media } = message;
+  const task = read.asyncTask(message.asyncTask);
+  const subTasks = read.subTasks(message.subTasks);
+  const canvas = read.canvasPreview(message.canvasPreview);
+  const references = read.fileReferences(message.fileReferences);
   return (
     <div className="-ml-(--column-inset) grid gap-3 not-empty:py-2">
+      {cron && <CronSummaryCard data={cron} />}
       {todoList && todoList.items.length > 0 && (
-        <TodoListCard data={todoList} interrupted={message.aborted === true} settled={isTerminal(message)} />
+        <TodoListCard data={todoList} interrupted={message.aborted} settled={terminal} />
       )}
+      {task && <AsyncTaskCard data={task} />}
+      {subTasks && subTasks.length > 0 && <SubTaskIndicator subTasks={subTasks} />}
+      {canvas && <CanvasPreview data={canvas} />}
+      {media && <MessageInboundMedia media={media} align="left" />}
+      {references && <FileReferenceLink references={references} />}
       {files.length > 0 && <ProducedFilesList files={files} />}
+      <Decisions message={message} replies={replies} />
       <ApprovalPrompt message={message} replies={replies} />
+      {terminal && <RecommendationReply message={message} replies={replies} />}
+      <MessageChoices message={message} replies={replies} />
       {errorRecovery && !message.aborted && <Recovery message={message} />}
     </div>
   );
 }
 
+function Decisions({ message, replies }: { message: Message; replies: ReplyPath }) {
+  const { t } = useTranslation("chat");
+  const permission = read.permissionRequest(message.permissionRequest);
+  const deletion = read.deleteConfirm(message.deleteConfirm);
+  const change = read.workspaceChange(message.workspaceChange);
+  const actions = {
+    confirm: () => replies.prepareCardReply().send(t("approval.approve")),
+    cancel: () => replies.prepareCardReply().send(t("approval.refuse")),
+  };
+  return (
+    <>
+      {permission && (
+        <PermissionPrompt
+          request={permission}
+          onRespond={(action) => replies.respondToPermission(permission.paths, action)}
+          reasonOf={reasonOfReply}
+        />
+      )}
+      {deletion && <DeleteConfirmCard data={deletion} actions={actions} reasonOf={reasonOfReply} />}
+      {change && <WorkspaceChangeCard data={change} actions={actions} reasonOf={reasonOfReply} />}
+    </>
+  );
+}
+
 function Recovery({ message }: { message: Message }) {
-  const { agentId, entryId, onErrorRecoveryAction } = useMessageContext();
+  const { agentId, conversationId, entryId, onErrorRecoveryAction } = useMessageContext();
   const recovery = message.errorRecovery!;
   const { cta } = recovery;
+  const tryAgain = () => {
+    // A second click finds the turn of the first one.
+    const { turnIdBySession, retryAgentReply } = useChatStore.getState();
+    if (!turnIdBySession.has(conversationId ?? "")) void retryAgentReply(message.id, agentId, entryId);
+  };
   return (
     <ErrorRecoveryCard
       recovery={recovery}
       onAction={onErrorRecoveryAction && cta && (() => onErrorRecoveryAction(cta.kind, cta.label))}
-      onRetry={
-        recovery.errorType === "unrecoverable"
-          ? undefined
-          : () => void useChatStore.getState().retryAgentReply(message.id, agentId, entryId)
-      }
+      onRetry={recovery.errorType === "unrecoverable" ? undefined : tryAgain}
     />
   );
 }

@@ -19,6 +19,9 @@ import type { MessageSurroundings } from "./surroundings.ts";
 /** A failure in words for the user, which the card shows as they are. */
 export class ReplyError extends Error {}
 
+export const reasonOfReply = (error: unknown): string | undefined =>
+  error instanceof ReplyError ? error.message : undefined;
+
 type PreparedReply = { assertScope: () => void; send: (text: string) => Promise<true> };
 
 /** The one way on which the cards and prompts of a message answer its agent. */

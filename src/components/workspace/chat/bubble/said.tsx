@@ -5,8 +5,10 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { getChatComposerState } from "#src/stores/chat/turn-intent.ts";
 import { MessageChip, MessageContextChips } from "./context-chips.tsx";
+import { MessageInboundMedia } from "./inbound-media.tsx";
 import { MessageActions } from "./message-actions.tsx";
 import { useMessageContext } from "./surroundings.ts";
+import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
 
 /** What the user said, with all that went along. */
@@ -15,6 +17,7 @@ export function Said({ message }: { message: Message }) {
   const { agentId, entryId, conversationId } = useMessageContext();
   const { content, attachments = [], quotes = [], userStatus } = message;
   const today = useToday();
+  const quote = useQuote(message, content);
   const at = Date.parse(message.createdAt);
   return (
     <div data-message-bubble="" className="group/said grid justify-items-end gap-2 pl-(--column-inset)">
@@ -33,6 +36,7 @@ export function Said({ message }: { message: Message }) {
           ))}
         </div>
       )}
+      {message.media && <MessageInboundMedia media={message.media} align="right" />}
       {content.trim() !== "" && (
         <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
           {content}
@@ -57,7 +61,12 @@ export function Said({ message }: { message: Message }) {
         </p>
       ) : (
         <div className="-mt-1.5 -mr-1.5 -mb-5 opacity-0 transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100">
-          <MessageActions content={content} isAgent={false} time={Number.isNaN(at) ? undefined : { at, asOf: today }} />
+          <MessageActions
+            content={content}
+            isAgent={false}
+            onQuote={quote}
+            time={Number.isNaN(at) ? undefined : { at, asOf: today }}
+          />
         </div>
       )}
       <ParkedSteerNotice message={message} convId={conversationId} />

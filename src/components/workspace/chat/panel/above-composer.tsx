@@ -4,6 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { ChosenQuotes } from "../bubble/chosen-quotes.tsx";
 import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
 
@@ -35,6 +36,7 @@ export function AboveComposer({ agent, conversationId, waiting, focusComposer }:
     );
   return (
     <>
+      {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {conversationId && waiting.length > 0 && (
         <WaitingMessages conversationId={conversationId} messages={waiting} onEdit={focusComposer} />

@@ -1,0 +1,46 @@
+import { useMemo } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
+import { cachedActionAttempts } from "#src/services/local-server/creation/attempts.ts";
+import { parseCreationRecommendationEnvelope } from "#src/services/local-server/creation/envelope.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { windowGaps } from "#src/stores/chat/timeline/window.ts";
+import { CreationRecommendationCard } from "../cards/creation-recommendation-card.tsx";
+import type { ReplyPath } from "./reply-path.ts";
+import { useMessageContext } from "./surroundings.ts";
+import { bodyText } from "./turn-body.ts";
+
+/** The agent's proposal to create something, with the user's last answer to it. */
+export function RecommendationReply({ message, replies }: { message: Message; replies: ReplyPath }) {
+  const { t } = useTranslation("chat");
+  const { conversationId } = useMessageContext();
+  const recommendation = useMemo(
+    () => parseCreationRecommendationEnvelope(bodyText(message), { allowExpired: true }).recommendation,
+    [message],
+  );
+  const attempt = useChatStore(({ messagesByConv }) => {
+    const messages = recommendation && messagesByConv[conversationId ?? ""];
+    if (!messages) return undefined;
+    const attempts = cachedActionAttempts(messages, windowGaps(messages).newerAfter !== undefined);
+    return attempts.findLast(({ proposalId }) => proposalId === recommendation.proposalId);
+  });
+  if (!recommendation) return null;
+  const { proposalId, title: name } = recommendation;
+  return (
+    <CreationRecommendationCard
+      recommendation={recommendation}
+      attempt={attempt}
+      onCreate={() =>
+        replies.answerRecommendation(proposalId, "create", t("creationRecommendation.createMessage", { name }))
+      }
+      onDismiss={() =>
+        replies.answerRecommendation(proposalId, "dismiss", t("creationRecommendation.dismissMessage", { name }))
+      }
+      onSetMuted={(muted) =>
+        muted
+          ? replies.answerRecommendation(proposalId, "mute_session", t("creationRecommendation.muteSessionMessage"))
+          : replies.answerRecommendation(proposalId, "unmute_session", t("creationRecommendation.unmuteSessionMessage"))
+      }
+    />
+  );
+}

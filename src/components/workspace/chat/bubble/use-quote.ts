@@ -1,0 +1,24 @@
+import { t } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { buildMessageActionText } from "./message-actions.tsx";
+import { useMessageContext } from "./surroundings.ts";
+
+/** Takes a message's text along with the next one, and puts the cursor where that is written. */
+export function useQuote(message: Message, content: string): (() => void) | undefined {
+  const { conversationId } = useMessageContext();
+  const text = buildMessageActionText(content);
+  if (!conversationId || !text) return undefined;
+  return () => {
+    const { addPendingQuote, requestComposerFocus } = useChatStore.getState();
+    const outcome = addPendingQuote(conversationId, {
+      role: message.role === "user" ? "user" : "assistant",
+      text,
+      localMsgId: message.id,
+      ...(message.turnId && { turnId: message.turnId }),
+    });
+    if (outcome === "limit" || outcome === "unsupported") tellUser("warning", t("chat:quote.noMore"));
+    else requestComposerFocus(conversationId);
+  };
+}

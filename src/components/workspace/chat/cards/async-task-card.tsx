@@ -1,0 +1,55 @@
+import { CircleCheck, Circle, Hourglass, LoaderCircle } from "lucide-react";
+import { useEffect, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
+import { ChatCard } from "../../chat-content/card/chat-card.tsx";
+import type { AsyncTask } from "./card-data.ts";
+
+const SECOND = 1000;
+
+/** A task that goes on for a long time beside the conversation. */
+export function AsyncTaskCard({ data }: { data: AsyncTask }) {
+  const { t } = useTranslation("chat");
+  const { title, status, stages, resultSummary } = data;
+  const isRunning = status === "running";
+  const elapsed = useElapsed(data.elapsedMs ?? 0, isRunning);
+  return (
+    <ChatCard
+      icon={<Hourglass className="size-4" strokeWidth={1.75} />}
+      title={title}
+      headerRight={`${t(isRunning ? "asyncTask.ran" : "asyncTask.elapsed")} ${formatDuration(elapsed)}`}
+      className={cn(status === "cancelled" && "opacity-60")}
+    >
+      <ul className="grid gap-1.5">
+        {stages.map(({ label, status: stage }, at) => (
+          <li
+            key={`${at} ${label}`}
+            className={cn(
+              "flex items-center gap-2.5 [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:stroke-[1.75]",
+              stage === "in-progress" && "font-medium text-primary",
+              stage === "pending" && "text-tertiary",
+            )}
+          >
+            {stage === "completed" && <CircleCheck aria-hidden />}
+            {stage === "in-progress" && <LoaderCircle aria-hidden className="motion-turn" />}
+            {stage === "pending" && <Circle aria-hidden />}
+            {label}
+          </li>
+        ))}
+      </ul>
+      {resultSummary && <p className="mt-2 text-footnote">{resultSummary}</p>}
+      {status === "cancelled" && <p className="mt-2 text-footnote text-tertiary">{t("asyncTask.cancelled")}</p>}
+    </ChatCard>
+  );
+}
+
+function useElapsed(start: number, isRunning: boolean): number {
+  const [elapsed, setElapsed] = useState(start);
+  useEffect(() => {
+    if (!isRunning) return undefined;
+    const timer = setInterval(() => setElapsed((ms) => ms + SECOND), SECOND);
+    return () => clearInterval(timer);
+  }, [isRunning]);
+  return elapsed;
+}

@@ -1,0 +1,43 @@
+import { filledText, finite, list, mapped, oneOf, optional, or, type ReadBy, record, text } from "#shared/readers.ts";
+
+/** Cards come as free records of the device; here they are read once. What can't be read isn't drawn. */
+const paths = list(filledText());
+const somePaths = mapped(paths, (read) => (read.length > 0 ? read : undefined));
+const status = optional(text());
+
+export const permissionRequest = record({ paths: somePaths });
+export type PermissionRequest = ReadBy<typeof permissionRequest>;
+
+export const deleteConfirm = record({ paths: somePaths, status });
+export type DeleteConfirm = ReadBy<typeof deleteConfirm>;
+
+export const workspaceChange = record({
+  title: optional(filledText()),
+  description: optional(filledText()),
+  paths: or(paths, []),
+  status,
+});
+export type WorkspaceChange = ReadBy<typeof workspaceChange>;
+
+export const asyncTask = record({
+  title: filledText(),
+  status: text(),
+  elapsedMs: optional(finite),
+  stages: or(list(record({ label: text(), status: oneOf("completed", "in-progress", "pending") })), []),
+  resultSummary: optional(filledText()),
+});
+export type AsyncTask = ReadBy<typeof asyncTask>;
+
+export const subTasks = list(
+  record({ id: filledText(), label: text(), status: text(), errorReason: optional(filledText()) }),
+);
+export type SubTask = ReadBy<typeof subTasks>[number];
+
+export const canvasPreview = record({ title: optional(filledText()), htmlContent: filledText(Infinity) });
+export type Canvas = ReadBy<typeof canvasPreview>;
+
+export const fileReferences = list(record({ path: filledText() }));
+
+const chip = record({ id: filledText(), label: filledText() });
+/** Some devices send only the words. */
+export const chips = list((value) => (typeof value === "string" && value ? { id: value, label: value } : chip(value)));

@@ -1,0 +1,56 @@
+import { useRef, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+
+export type Chip = { id: string; label: string };
+
+type ChoiceChipsProps = {
+  chips: readonly Chip[];
+  /** The label that the conversation tells was chosen. */
+  chosen?: string | undefined;
+  /** True once the choice is taken. Whoever gives this tells the user when it isn't. */
+  onSelect: (chip: Chip) => Promise<boolean>;
+};
+
+/** What the user may want to say next. */
+export const SuggestionChips = (props: ChoiceChipsProps) => <Chips {...props} idle="border border-line-strong" />;
+
+/** The answers that the agent has thought of. */
+export const OptionChips = (props: ChoiceChipsProps) => <Chips {...props} idle="bg-fill" className="mt-1" />;
+
+type Look = { idle: string; className?: string };
+
+function Chips({ chips, chosen, onSelect, idle, className }: ChoiceChipsProps & Look) {
+  const [taken, setTaken] = useState<string>();
+  // A second click can come before anything is drawn.
+  const isTaken = useRef(false);
+  const picked = taken ?? chips.find(({ label }) => label === chosen)?.id;
+  const choose = async (chip: Chip) => {
+    if (isTaken.current || picked !== undefined) return;
+    isTaken.current = true;
+    setTaken(chip.id);
+    const isAccepted = await onSelect(chip).catch(() => false);
+    if (isAccepted) return;
+    isTaken.current = false;
+    setTaken(undefined);
+  };
+  return (
+    <div className={cn("flex flex-wrap gap-2", className)}>
+      {chips.map((chip) => (
+        <button
+          key={chip.id}
+          type="button"
+          disabled={picked !== undefined}
+          aria-pressed={picked === chip.id}
+          onClick={() => void choose(chip)}
+          className={cn(
+            "min-h-8 cursor-pointer rounded-composer px-3.5 py-1 text-left text-footnote font-medium transition disabled:cursor-default",
+            picked === chip.id ? "bg-brand text-on-brand" : cn(idle, "enabled:hover:bg-fill-hover"),
+            picked !== undefined && picked !== chip.id && "opacity-30",
+          )}
+        >
+          {chip.label}
+        </button>
+      ))}
+    </div>
+  );
+}

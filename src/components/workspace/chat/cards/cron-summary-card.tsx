@@ -1,0 +1,56 @@
+import { Clock } from "lucide-react";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { CronSummary } from "#src/utils/chat-text/cron-fences.ts";
+import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule-time.ts";
+import { CHAT_CARD_WIDTH_CLASS } from "../../chat-content/card/chat-card.tsx";
+
+type CronSummaryCardProps = { data: CronSummary; onOpen?: (() => void) | undefined };
+
+/** Which scheduled task a message comes from. */
+export function CronSummaryCard({ data, onOpen }: CronSummaryCardProps) {
+  const { t } = useTranslation("schedule");
+  if (data.source === "calendar") return <CalendarReminderCard data={data} />;
+  const canOpen = Boolean(data.jobId?.trim() && onOpen);
+  const label = canOpen ? data.name : `${data.name} · ${t("a11y.tasksUnavailable")}`;
+  return (
+    <button
+      type="button"
+      title={label}
+      aria-label={label}
+      aria-haspopup={canOpen ? "dialog" : undefined}
+      aria-disabled={!canOpen}
+      onClick={canOpen ? onOpen : undefined}
+      className="flex h-8 max-w-full items-center gap-2 justify-self-start rounded-composer border border-line-strong px-3 text-footnote aria-disabled:cursor-default"
+    >
+      <Clock className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
+      <span className="truncate">{data.name}</span>
+    </button>
+  );
+}
+
+const ONCE = /^\s*(?:once at\s+\S.*|once in\s+\d+\s*[mh]|\d{4}-\d{2}-\d{2}T\d{2}:\d{2}.*)\s*$/i;
+
+/** When it is due, in the zone that the user thinks in. A time that can't be read stands as it came. */
+export function reminderTime({ schedule, scheduledAt, nextRunAt, timezone }: CronSummary): string | undefined {
+  const instant = scheduledAt ?? nextRunAt;
+  if (!instant) return undefined;
+  const time = Date.parse(instant);
+  if (Number.isNaN(time)) return instant;
+  const zone = ONCE.test(schedule) ? deviceTimezone() : timezone || deviceTimezone();
+  return formatInstantInZone(time, zone, { withZone: true });
+}
+
+function CalendarReminderCard({ data }: { data: CronSummary }) {
+  const { t } = useTranslation("chat");
+  const time = reminderTime(data);
+  return (
+    <section className={`${CHAT_CARD_WIDTH_CLASS} rounded-card border border-line-strong bg-elevated px-4 py-3`}>
+      <p className="flex items-center gap-2 border-b border-line pb-2 text-caption text-tertiary">
+        <Clock className="size-3.5" strokeWidth={1.75} aria-hidden />
+        {t("calendarReminder")}
+      </p>
+      <h3 className="mt-2.5 line-clamp-2 text-small font-semibold">{data.name}</h3>
+      {time && <p className="mt-1 text-footnote text-secondary tabular-nums">{time}</p>}
+    </section>
+  );
+}

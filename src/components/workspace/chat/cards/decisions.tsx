@@ -1,0 +1,78 @@
+import { FolderKey, FolderPen, Trash2 } from "lucide-react";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { DeleteConfirm, PermissionRequest, WorkspaceChange } from "./card-data.ts";
+import { ConcernedPaths, DecisionCard } from "./decision-card.tsx";
+
+type Answer = () => Promise<unknown>;
+type Answers = { confirm?: Answer; cancel?: Answer };
+type ReasonOf = (error: unknown) => string | undefined;
+
+type PermissionPromptProps = {
+  request: PermissionRequest;
+  onRespond: (action: "allowed" | "denied") => Promise<unknown>;
+  reasonOf?: ReasonOf;
+};
+
+/** An agent wants to reach files that aren't its own. */
+export function PermissionPrompt({ request: { paths }, onRespond, reasonOf }: PermissionPromptProps) {
+  const { t } = useTranslation("chat");
+  return (
+    <DecisionCard
+      icon={<FolderKey className="size-4" strokeWidth={1.75} />}
+      title={t("permission.title")}
+      labels={{ confirm: t("permission.allow"), cancel: t("permission.deny") }}
+      outcomes={{ confirm: t("permission.allowed"), cancel: t("permission.denied") }}
+      onAction={{ confirm: () => onRespond("allowed"), cancel: () => onRespond("denied") }}
+      reasonOf={reasonOf}
+    >
+      <p>{t("permission.note", { count: paths.length })}</p>
+      <ConcernedPaths paths={paths} />
+    </DecisionCard>
+  );
+}
+
+type DeleteConfirmCardProps = { data: DeleteConfirm; actions: Answers; reasonOf?: ReasonOf };
+
+/** An agent wants to delete files. */
+export function DeleteConfirmCard({ data: { paths, status }, actions, reasonOf }: DeleteConfirmCardProps) {
+  const { t } = useTranslation("chat");
+  const count = paths.length;
+  return (
+    <DecisionCard
+      icon={<Trash2 className="size-4" strokeWidth={1.75} />}
+      title={t("deleteConfirm.title", { count })}
+      labels={{ confirm: t("deleteConfirm.delete", { count }), cancel: t("deleteConfirm.keep", { count }) }}
+      outcomes={{ confirm: t("deleteConfirm.confirmed"), cancel: t("deleteConfirm.kept") }}
+      decided={decisionOf(status)}
+      onAction={actions}
+      reasonOf={reasonOf}
+    >
+      <ConcernedPaths paths={paths} />
+    </DecisionCard>
+  );
+}
+
+type WorkspaceChangeCardProps = { data: WorkspaceChange; actions: Answers; reasonOf?: ReasonOf };
+
+/** An agent wants to change its own surroundings. */
+export function WorkspaceChangeCard({ data, actions, reasonOf }: WorkspaceChangeCardProps) {
+  const { t } = useTranslation("chat");
+  const { title, description, paths, status } = data;
+  return (
+    <DecisionCard
+      icon={<FolderPen className="size-4" strokeWidth={1.75} />}
+      title={title ?? t("workspaceChange.title")}
+      labels={{ confirm: t("workspaceChange.confirm"), cancel: t("workspaceChange.cancel") }}
+      outcomes={{ confirm: t("workspaceChange.confirmed"), cancel: t("workspaceChange.cancelled") }}
+      decided={decisionOf(status)}
+      onAction={actions}
+      reasonOf={reasonOf}
+    >
+      {description && <p>{description}</p>}
+      {paths.length > 0 && <ConcernedPaths paths={paths} />}
+    </DecisionCard>
+  );
+}
+
+const decisionOf = (status: string | undefined) =>
+  status === "confirmed" ? "confirm" : status === "cancelled" ? "cancel" : undefined;

@@ -1,0 +1,35 @@
+import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { formatProducedFileDisplayFolder } from "#src/utils/chat-text/device-display-path.ts";
+
+/** Files of the device that a reply speaks of. */
+export function FileReferenceLink({ references }: { references: readonly { path: string }[] }) {
+  const preview = useFilePreview();
+  const agents = useWorkspaceStore((state) => state.agents);
+  const currentAgentId = useWorkspaceStore((state) => state.currentAgentId);
+  return references.map(({ path }) => {
+    const cut = path.lastIndexOf("/");
+    const filename = path.slice(cut + 1) || path;
+    return (
+      <button
+        key={path}
+        type="button"
+        disabled={!preview}
+        onClick={() => preview?.openFilePreview(path, { filename })}
+        className="flex w-full max-w-[420px] items-center gap-2.5 rounded-card border border-line-strong px-4 py-2 text-left enabled:cursor-pointer enabled:hover:bg-fill-hover"
+      >
+        <FileTypeIcon name={filename} />
+        <span className="grid min-w-0">
+          <span className="truncate text-small font-medium">{filename}</span>
+          <span className="truncate text-caption text-tertiary">
+            {formatProducedFileDisplayFolder(path.slice(0, Math.max(cut, 0)), {
+              agents,
+              ...(currentAgentId && { currentAgentId }),
+            })}
+          </span>
+        </span>
+      </button>
+    );
+  });
+}
