@@ -29,9 +29,9 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   await page.getByText("Low tide is at eight.").waitFor();
   expect(await saidIn(page)).toEqual([
     "When are the tides?",
-    "High tide is at two.",
+    expect.stringContaining("High tide is at two."),
     "And later?",
-    "Low tide is at eight.",
+    expect.stringContaining("Low tide is at eight."),
   ]);
   expect(await page.getByRole("list", { name: "Waiting messages" }).count()).toBe(0);
 

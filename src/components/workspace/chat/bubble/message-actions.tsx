@@ -73,7 +73,7 @@ const Action = ({ icon: Icon, label, className, onClick }: ActionProps) => (
   </IconTooltip>
 );
 
-/** Shows while its message has the pointer or the focus. A bubble inside an agent's message has a time of its own. */
+/** Shows while its message has the pointer or the focus; otherwise it isn't marked along with the text, either. A bubble inside an agent's message has a time of its own. */
 export function MessageTimestamp({ time, isAgent = true }: { time: MessageTime; isAgent?: boolean }) {
   const label = formatMessageTimestamp(time.at, time.asOf, uiLocale());
   if (!label) return null;
@@ -81,10 +81,10 @@ export function MessageTimestamp({ time, isAgent = true }: { time: MessageTime; 
     <time
       dateTime={new Date(time.at).toISOString()}
       className={cn(
-        "text-caption whitespace-nowrap text-tertiary tabular-nums opacity-0 transition-opacity",
+        "text-caption whitespace-nowrap text-tertiary tabular-nums invisible opacity-0 transition-[opacity,visibility]",
         isAgent
-          ? "ml-2 group-focus-within/agent:opacity-100 group-hover/agent:opacity-100 group-has-[[data-message-bubble]:focus-within]/agent:opacity-0 group-has-[[data-message-bubble]:hover]/agent:opacity-0"
-          : "mr-2 group-focus-within/said:opacity-100 group-hover/said:opacity-100",
+          ? "ml-2 group-focus-within/agent:visible group-focus-within/agent:opacity-100 group-hover/agent:visible group-hover/agent:opacity-100 group-has-[[data-message-bubble]:focus-within]/agent:opacity-0 group-has-[[data-message-bubble]:hover]/agent:opacity-0"
+          : "mr-2 group-focus-within/said:visible group-focus-within/said:opacity-100 group-hover/said:visible group-hover/said:opacity-100",
       )}
     >
       {label}

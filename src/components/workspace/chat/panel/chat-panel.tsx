@@ -21,6 +21,7 @@ import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import type { SendFromComposer } from "../composer/use-sending.ts";
 import type { ChatInputSendResult } from "../send-result.ts";
 import { AboveComposer } from "./above-composer.tsx";
+import { BeginningConversation, useIsBeginning } from "./beginning-conversation.tsx";
 import { ConversationView } from "./conversation-view.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
@@ -54,7 +55,8 @@ export function ChatPanel(props: ChatPanelProps) {
   const history = useConversationHistory(agent.id, conversationId, anchorMessageId);
   const draftKey = useDraftKeyOf(agent.id, conversationId);
   const send = useSend(props, list);
-  const landing = props.landing === true && (conversationId === null || history.isEmpty);
+  const isBeginning = useIsBeginning(agent.id) && conversationId === null;
+  const landing = props.landing === true && !isBeginning && (conversationId === null || history.isEmpty);
   const movedFrom = useRef<number>(null);
   useImperativeHandle(composerRef, () => composer.current!);
 
@@ -67,12 +69,16 @@ export function ChatPanel(props: ChatPanelProps) {
     movedFrom.current = null;
   }, [landing]);
 
-  const onSent = (sentTo: string | undefined) => {
+  const onSend: SendFromComposer = (text, options) => {
     if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
+    return send(text, options);
+  };
+  const onSent = (sentTo: string | undefined) => {
     if (sentTo) onConversationAccepted?.(sentTo);
   };
   let above: ReactNode = <div className="flex-1" />;
   if (landing) above = <LandingGreeting />;
+  else if (isBeginning) above = <BeginningConversation agentId={agent.id} />;
   else if (conversationId)
     above = <ConversationView ref={list} agentId={agent.id} conversationId={conversationId} history={history} />;
   return (
@@ -92,7 +98,7 @@ export function ChatPanel(props: ChatPanelProps) {
             draftKey={draftKey}
             conversationId={conversationId}
             landing={landing}
-            onSend={send}
+            onSend={onSend}
             onSent={onSent}
           />
         </div>
