@@ -1,13 +1,19 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
+import type { HomeOptions } from "#sim/home.ts";
 import { openProfile } from "./pages.ts";
 import { homeForTest } from "./simulated-home.ts";
 
 export type ChatPage = Awaited<ReturnType<typeof chatPage>>;
 
 /** The first page of a new chat, as a signed-in user of a simulated home sees it in a browser. */
-export async function chatPage(scenario: Partial<Scenario>, options: BrowserContextOptions = {}) {
+export async function chatPage(
+  scenario: Partial<Scenario>,
+  options: BrowserContextOptions = {},
+  { keep }: Pick<HomeOptions, "keep"> = {},
+) {
   const home = await homeForTest({
+    ...(keep !== undefined && { keep }),
     pages: "out/pages",
     port: 0,
     scenario: { name: "chat", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [], ...scenario },

@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
+import { basename, dirname, extname, join } from "node:path";
 
 export const RECYCLE = ".recycle";
 
@@ -80,6 +80,8 @@ export async function* walk(folder: string | undefined, path: string): AsyncGene
 export async function createFolder(folder: string | undefined, path: string): Promise<FileEntry | undefined> {
   const real = realPath(folder, path);
   if (real === undefined) return undefined;
+  // Folders of agents come about with their first file.
+  await mkdir(dirname(real), { recursive: true });
   await mkdir(real);
   return entryOf(folder, path);
 }

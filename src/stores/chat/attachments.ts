@@ -19,4 +19,4 @@ export const notifyChatAttachmentLimit = (added: number): void =>
   tellUser("warning", t("chat:attachmentLimit", { count: added }));
 
 /** Whether the composer still sends the file to the device. */
-export const isAttachmentUploading = ({ status }: MessageAttachment): boolean => status === "uploading";
+export const isAttachmentUploading = ({ uploadStatus }: MessageAttachment): boolean => uploadStatus === "uploading";

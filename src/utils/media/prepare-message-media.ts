@@ -1,3 +1,7 @@
+import { t } from "#src/i18n/index.ts";
+import { guessMimeFromName, isSvg } from "./image-names.ts";
+import { validateImageSize, validateOriginalImageSize } from "./image-size.ts";
+
 /** A picture as it travels in a message. */
 export type MediaReference = { uri: string; mime: string };
 
@@ -7,12 +11,93 @@ export type MediaUploader = {
   getThumbnailUrl: (path: string, size: number) => string;
 };
 
-/** The pictures among the files, for the agent to look at. They can't be fetched yet; the agent gets their paths. */
-export function prepareMessageMedia<File extends { type: string; name: string }>(
+type SentFile = { type: string; name: string; path?: string; size?: number; mimeType?: string };
+
+/** "dataurl" puts the picture itself into the message, "upload" its address on the device. */
+type MediaMode = "dataurl" | "upload";
+type MediaOptions = { mode?: MediaMode; uploader?: MediaUploader | undefined };
+
+const MOST_IMAGES = 4;
+const DATAURL_THUMB_SIZE = 1440;
+const THUMB_FETCH_TIMEOUT_MS = 15_000;
+
+/** The pictures among the files, for the agent to look at. One that can't be had doesn't hold up the others. */
+export async function prepareMessageMedia<File extends SentFile>(
   files: readonly File[],
-  _options: { mode: "dataurl"; uploader: MediaUploader },
+  { mode = "dataurl", uploader }: MediaOptions = {},
 ): Promise<{ media: MediaReference[]; errors: { attachment: File; message: string }[] }> {
-  const pictures = files.filter(({ type }) => type === "image");
-  const errors = pictures.map((attachment) => ({ attachment, message: `${attachment.name}: not fetched` }));
-  return Promise.resolve({ media: [], errors });
+  if (mode === "upload" && !uploader) throw new Error("upload mode needs an uploader");
+  const media: MediaReference[] = [];
+  const errors: { attachment: File; message: string }[] = [];
+  for (const attachment of files.filter(({ type }) => type === "image")) {
+    try {
+      if (media.length === MOST_IMAGES) throw new Error(t("common:media.imageCountLimit", { max: MOST_IMAGES }));
+      media.push(await processImageAttachment(attachment, mode, uploader));
+    } catch (error) {
+      errors.push({ attachment, message: error instanceof Error ? error.message : String(error) });
+    }
+  }
+  return { media, errors };
+}
+
+export async function processImageAttachment(
+  { name, path, size, mimeType }: SentFile,
+  mode: MediaMode,
+  uploader: MediaUploader | undefined,
+): Promise<MediaReference> {
+  if (!uploader) throw new Error(`${name}: no uploader`);
+  if (!path) throw new Error(`${name}: ${mode === "upload" ? "upload mode needs the file uploaded first" : "no path"}`);
+  if (mode === "upload")
+    return { uri: uploader.getViewUrl(path), mime: mimeType ?? guessMimeFromName(name) ?? "image/jpeg" };
+
+  refuse(size ? validateOriginalImageSize(size) : undefined);
+  const picture = await fetchPicture(
+    name,
+    isSvg(mimeType, name) ? uploader.getViewUrl(path) : uploader.getThumbnailUrl(path, DATAURL_THUMB_SIZE),
+  );
+  refuse(validateImageSize(picture.size));
+  const mime = normalizeEncodedImageMime(picture.type);
+  if (!mime) throw new Error(`${name}: invalid thumbnail content type`);
+  return { uri: `data:${mime};base64,${await blobToBase64(picture)}`, mime };
+}
+
+function refuse(problem: string | undefined): void {
+  if (problem) throw new Error(problem);
+}
+
+async function fetchPicture(name: string, address: string): Promise<Blob> {
+  const signal = AbortSignal.timeout(THUMB_FETCH_TIMEOUT_MS);
+  try {
+    const response = await fetch(address, { signal, cache: "no-store" });
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    const type = response.headers.get("content-type") ?? "";
+    return new Blob([await response.arrayBuffer()], { type });
+  } catch (error) {
+    if (!signal.aborted) throw error;
+    throw new Error(`${name}: thumbnail fetch timeout (${THUMB_FETCH_TIMEOUT_MS / 1000}s)`, { cause: error });
+  }
+}
+
+const ENCODED = ["image/jpeg", "image/png", "image/gif", "image/webp", "image/svg+xml", "image/heic", "image/heif"];
+const OTHER_NAMES: Readonly<Record<string, string>> = { "image/jpg": "image/jpeg", "image/pjpeg": "image/jpeg" };
+
+function normalizeEncodedImageMime(contentType: string): string | undefined {
+  const type = contentType.split(";")[0]?.trim().toLowerCase() ?? "";
+  const name = OTHER_NAMES[type] ?? type;
+  return ENCODED.includes(name) ? name : undefined;
+}
+
+/** The browser encodes beside the page, which a large picture would otherwise hold up. */
+export function blobToBase64(bytes: Blob): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const reader = new FileReader();
+  reader.addEventListener("error", () => reject(reader.error ?? new Error("the picture can't be read")));
+  reader.addEventListener("load", () => {
+    const address = typeof reader.result === "string" ? reader.result : "";
+    const comma = address.indexOf(",");
+    if (comma < 0) reject(new Error("the picture can't be read"));
+    else resolve(address.slice(comma + 1));
+  });
+  reader.readAsDataURL(bytes);
+  return promise;
 }

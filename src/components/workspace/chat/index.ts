@@ -1,4 +1,3 @@
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 
 type FileTarget = { path: string; name: string; fileType: 1 | 2 };
@@ -9,8 +8,5 @@ export const toContextAttachment = (
   thumbnailOf: (path: string) => string,
 ): MessageAttachment => ({ type: fileType === 1 ? "image" : "video", name, path, url: thumbnailOf(path) });
 
-/** Removes from the device what the composer itself had uploaded. It can't upload anything yet. */
-export const discardComposerAttachments = (
-  _client: LocalServerClient,
-  _attachments: readonly MessageAttachment[],
-): void => {};
+export { discardComposerAttachments } from "./composer/uploads/discard.ts";
+export { hasUploadingComposerAttachments } from "./composer/uploads/uploads.ts";

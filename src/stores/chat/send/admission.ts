@@ -7,7 +7,7 @@ import { isGuideWelcomeTrigger } from "../guide-welcome.ts";
 import { hasQueueRoom, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { Message, QuotedRef } from "../timeline/records.ts";
+import type { Message, MessageAttachment, QuotedRef } from "../timeline/records.ts";
 import { pendingTurnId, turnPatch } from "../turns.ts";
 import { keepUnsent } from "./unsent.ts";
 
@@ -33,7 +33,12 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
     tellUser("warning", t("chat:queueFull"));
     return undefined;
   }
-  const admitted: Message = { ...message, userStatus: waits ? "queued" : "sending" };
+  const attachments = message.attachments?.map(withoutOwner);
+  const admitted: Message = {
+    ...message,
+    ...(attachments && { attachments }),
+    userStatus: waits ? "queued" : "sending",
+  };
   useChatStore.setState({
     messagesByConv: {
       ...state.messagesByConv,
@@ -68,6 +73,9 @@ function withoutFailedWelcome(messages: Message[], message: Message): Message[] 
     isGuideWelcomeTrigger(one);
   return messages.filter((one) => !isEarlierTry(one));
 }
+
+/** A message needs its files, so a composer that gets them back may not remove them from the device any more. */
+const withoutOwner = ({ ownedByComposer: _owner, ...attachment }: MessageAttachment): MessageAttachment => attachment;
 
 /** The same file may lie in another composer, and stays there. */
 function consumedAttachments(state: ChatState, message: Message, sourceKey: string | null | undefined) {

@@ -1,16 +1,23 @@
+import { Plus } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type Ref, useImperativeHandle, useRef } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { getComposerText, setComposerText, useComposerText } from "./composer-text.ts";
 import { Editor } from "./editor.tsx";
+import { openChatFilePicker } from "./file-picker.ts";
 import { composerKeyAction } from "./key-map.ts";
 import { ModeChip } from "./mode-chip.tsx";
 import { useCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
 import { SendButtons } from "./send-buttons.tsx";
 import { typedMode } from "./slash-commands.ts";
 import { SlashSuggestions } from "./slash-suggestions.tsx";
+import { ToolButton } from "./tool-button.tsx";
+import { PendingAttachments } from "./uploads/pending-attachments.tsx";
+import { removeFromComposer, retryUpload } from "./uploads/uploads.ts";
+import { useComposerFiles } from "./uploads/use-composer-files.ts";
 import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
 import { type SendFromComposer, useSending } from "./use-sending.ts";
 import { useSlashCommands } from "./use-slash-commands.ts";
@@ -68,6 +75,12 @@ export function ChatInput(props: ChatInputProps) {
       onSent(sentTo);
     },
   });
+  const files = useComposerFiles({
+    draftKey,
+    agentId: currentAgent.id,
+    canTake: !isReadOnly,
+    onReady: () => void send(text),
+  });
   const commands = useSlashCommands({
     text: isReadOnly ? "" : text,
     agentId: currentAgent.id,
@@ -84,16 +97,17 @@ export function ChatInput(props: ChatInputProps) {
     const isMode = typed !== undefined && selectComposerMode(typed.mode);
     setComposerText(draftKey, isMode ? typed.text : value);
     commands.restart();
+    files.stopWaiting();
   };
   const steer = () => {
     if (!steerEntryAllowed({ awaiting: state.mode === "answer" })) notify.info(t("turnIntent.awaitingInteraction"));
-    else if (canSteer && state.mode === "queue" && state.turnId)
+    else if (canSteer && state.mode === "queue" && state.turnId && files.areReady())
       void send(text, { intent: { kind: "steer", turnId: state.turnId } });
   };
   const submit = () => {
     const [first] = commands.suggestions;
     if (first) void commands.run(first.id);
-    else if (!isReadOnly) void send(text);
+    else if (!isReadOnly && text.trim() !== "" && files.areReady()) void send(text);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const action = composerKeyAction(event.nativeEvent, {
@@ -123,7 +137,11 @@ export function ChatInput(props: ChatInputProps) {
     // A press beside the text means the text; the keyboard gets there by itself.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events jsx-a11y/no-static-element-interactions
     <div
-      className="relative cursor-text rounded-composer bg-elevated px-2 pt-3 pb-2 shadow-composer"
+      className={cn(
+        "relative cursor-text rounded-composer bg-elevated px-2 pt-3 pb-2 shadow-composer",
+        files.isOver && "outline-2 outline-accent",
+      )}
+      {...files.dropTarget}
       onClick={({ target, currentTarget }: MouseEvent) => target === currentTarget && focusEditor()}
     >
       {commands.suggestions.length > 0 && (
@@ -135,6 +153,11 @@ export function ChatInput(props: ChatInputProps) {
           onDismiss={commands.dismiss}
         />
       )}
+      <PendingAttachments
+        attachments={files.attachments}
+        onRemove={removeFromComposer}
+        onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
+      />
       <Editor
         ref={editor}
         text={text}
@@ -143,8 +166,12 @@ export function ChatInput(props: ChatInputProps) {
         roomy={landing}
         onText={handleInput}
         onKeyDown={onKeyDown}
+        onPaste={files.onPaste}
       />
       <div className="mt-2 -ml-0.75 flex h-8 items-center gap-0.5">
+        <ToolButton label={t("composer.attach")} disabled={isReadOnly} onClick={() => openChatFilePicker(files.add)}>
+          <Plus />
+        </ToolButton>
         {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
         <span className="flex-1" />
         <SendButtons
@@ -152,6 +179,7 @@ export function ChatInput(props: ChatInputProps) {
           turnId={state.mode === "send" ? undefined : (state.turnId ?? "pending")}
           canSend={text.trim() !== "" && !isReadOnly}
           willWait={state.mode === "queue"}
+          isAwaitingFiles={files.isAwaited}
           onSend={submit}
         />
       </div>

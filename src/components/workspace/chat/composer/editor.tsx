@@ -1,4 +1,4 @@
-import type { ChangeEvent, KeyboardEvent, Ref } from "react";
+import type { ChangeEvent, ClipboardEvent, KeyboardEvent, Ref } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 
 type EditorProps = {
@@ -9,11 +9,12 @@ type EditorProps = {
   roomy: boolean;
   onText: (text: string) => void;
   onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void;
+  onPaste: (event: ClipboardEvent<HTMLTextAreaElement>) => void;
   ref: Ref<HTMLTextAreaElement>;
 };
 
 /** Where the message is written. It grows with the text. */
-export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, ref }: EditorProps) => (
+export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, ref }: EditorProps) => (
   <textarea
     ref={ref}
     data-chat-composer=""
@@ -28,5 +29,6 @@ export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, 
     value={text}
     onChange={({ target }: ChangeEvent<HTMLTextAreaElement>) => onText(target.value)}
     onKeyDown={onKeyDown}
+    onPaste={onPaste}
   />
 );

@@ -1,4 +1,4 @@
-import { ArrowUp, Square } from "lucide-react";
+import { ArrowUp, LoaderCircle, Square } from "lucide-react";
 import { useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
@@ -14,18 +14,23 @@ type SendButtonsProps = {
   canSend: boolean;
   /** The message will wait for the running turn. */
   willWait: boolean;
+  /** The message goes out as soon as its files are on the device. */
+  isAwaitingFiles: boolean;
   onSend: () => void;
 };
 
 /** Stop stands alone as long as nothing is written. */
-export function SendButtons({ conversationId, turnId, canSend, willWait, onSend }: SendButtonsProps) {
+export function SendButtons(props: SendButtonsProps) {
+  const { conversationId, turnId, canSend, willWait, isAwaitingFiles, onSend } = props;
   const { t } = useTranslation("chat");
+  const label = isAwaitingFiles ? "composer.sendWithFiles" : willWait ? "composer.sendLater" : "composer.send";
+  const Icon = isAwaitingFiles ? LoaderCircle : ArrowUp;
   return (
     <div className="ml-1.5 flex gap-1.5">
       {conversationId && turnId && <StopButton key={turnId} conversationId={conversationId} />}
       {(canSend || !turnId) && (
         <IconTooltipButton
-          label={t(willWait ? "composer.sendLater" : "composer.send")}
+          label={t(label)}
           aria-disabled={!canSend}
           data-chat-send=""
           className={cn(
@@ -34,7 +39,7 @@ export function SendButtons({ conversationId, turnId, canSend, willWait, onSend 
           )}
           onClick={onSend}
         >
-          <ArrowUp className="size-4.5" strokeWidth={2} aria-hidden />
+          <Icon className={cn("size-4.5", isAwaitingFiles && "motion-turn")} strokeWidth={2} aria-hidden />
         </IconTooltipButton>
       )}
     </div>

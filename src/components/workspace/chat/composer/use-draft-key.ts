@@ -1,9 +1,10 @@
 import { type RefObject, useEffect, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { moveComposerText } from "./composer-text.ts";
+import { moveComposerFiles } from "./uploads/use-composer-files.ts";
 
 /**
- * The draft that the composer shows. When the first message has made a chat, what was typed since goes on in that
+ * The draft that the composer shows. When the first message has made a chat, what was typed and chosen since goes on in that
  * chat, before the page shows it.
  */
 export function useDraftKey(given: string | undefined) {
@@ -15,6 +16,7 @@ export function useDraftKey(given: string | undefined) {
   }, [draftKey]);
   const carryOnIn = (key: string) => {
     moveComposerText(draftKey, key);
+    moveComposerFiles(draftKey, key);
     setSuccessor({ of: given, key });
   };
   return { draftKey, carryOnIn };

@@ -78,7 +78,7 @@ test("lists the conversations of all agents by day, and shows where an agent wor
 
 test("opening one keeps the rest of the address, and waits for nothing but an upload", async () => {
   const router = await renderInRouter(<RailWorkspaceFeed />, "/workspace/files?settings=account&prompt=x");
-  useChatStore.setState({ pendingAttachments: [{ type: "file", name: "a.pdf", status: "uploading" }] });
+  useChatStore.setState({ pendingAttachments: [{ type: "file", name: "a.pdf", uploadStatus: "uploading" }] });
   await userEvent.click(row("Same id"));
   expect([router.state.location.pathname, useChatStore.getState().activeConversationId]).toEqual([
     "/workspace/files",

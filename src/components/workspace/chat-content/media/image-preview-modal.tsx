@@ -1,0 +1,87 @@
+import { ChevronLeft, ChevronRight, X } from "lucide-react";
+import { type KeyboardEvent, useState } from "react";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+
+/** An address, and one to try when nothing comes from it. */
+export type PreviewImage = string | { src: string; fallback?: string | undefined };
+
+type ImagePreviewModalProps = {
+  images: readonly PreviewImage[];
+  initialIndex?: number;
+  open: boolean;
+  onClose: () => void;
+};
+
+/** Pictures in their full size, one at a time. */
+export function ImagePreviewModal({ images, initialIndex = 0, open, onClose }: ImagePreviewModalProps) {
+  const { t } = useTranslation("chat");
+  if (!open || images.length === 0) return null;
+  const first = Math.min(Math.max(initialIndex, 0), images.length - 1);
+  return (
+    <ViewerOverlay open ariaLabel={t("imagePreview.title")} onClose={onClose} className="bg-canvas">
+      <Pictures key={first} images={images} first={first} onClose={onClose} />
+    </ViewerOverlay>
+  );
+}
+
+const control =
+  "grid size-10 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill-hover hover:text-primary disabled:invisible";
+
+function Pictures({ images, first, onClose }: { images: readonly PreviewImage[]; first: number; onClose: () => void }) {
+  const { t } = useTranslation("chat");
+  const [at, setAt] = useState(first);
+  const go = (to: number) => images[to] !== undefined && setAt(to);
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    if (key === "ArrowLeft") go(at - 1);
+    if (key === "ArrowRight") go(at + 1);
+  };
+  const image = images[at] ?? "";
+  return (
+    // The arrow keys work wherever the focus is inside.
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions
+    <div className="flex min-h-0 flex-1 flex-col" onKeyDown={onKeyDown}>
+      <div className="flex shrink-0 justify-end p-3">
+        <IconTooltipButton label={t("imagePreview.close")} className={control} onClick={onClose}>
+          <X className="size-4.5" strokeWidth={1.75} aria-hidden />
+        </IconTooltipButton>
+      </div>
+      <div className="flex min-h-0 flex-1 items-center gap-3 px-3 pb-8">
+        <IconTooltipButton
+          label={t("imagePreview.previous")}
+          className={control}
+          disabled={at === 0}
+          onClick={() => go(at - 1)}
+        >
+          <ChevronLeft className="size-4.5" strokeWidth={1.75} aria-hidden />
+        </IconTooltipButton>
+        <Picture key={at} {...(typeof image === "string" ? { src: image } : image)} />
+        <IconTooltipButton
+          label={t("imagePreview.next")}
+          className={control}
+          disabled={at === images.length - 1}
+          onClick={() => go(at + 1)}
+        >
+          <ChevronRight className="size-4.5" strokeWidth={1.75} aria-hidden />
+        </IconTooltipButton>
+      </div>
+    </div>
+  );
+}
+
+function Picture({ src, fallback }: { src: string; fallback?: string | undefined }) {
+  const { t } = useTranslation("chat");
+  const [failures, setFailures] = useState(0);
+  const address = [src, fallback].filter(Boolean)[failures];
+  if (!address) return <p className="flex-1 text-center text-secondary">{t("imagePreview.unavailable")}</p>;
+  return (
+    <img
+      src={address}
+      alt=""
+      decoding="async"
+      className="mx-auto max-h-full min-w-0 rounded-control object-contain"
+      onError={() => setFailures(failures + 1)}
+    />
+  );
+}

@@ -1,0 +1,128 @@
+import { File, FileAudio, FileVideo, Folder, X } from "lucide-react";
+import { useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { Progress } from "#src/components/ui/progress.tsx";
+import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-content/index.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { AttachmentStatusOverlay, RetryUploadButton, UploadErrorTooltip } from "./upload-state.tsx";
+
+type Actions = { onRemove: () => void; onRetry?: (() => void) | undefined; onPreview: (url: string) => void };
+
+const ICONS: Readonly<Record<string, typeof File>> = { audio: FileAudio, video: FileVideo, folder: Folder };
+
+/** A file that goes with the next message. */
+export function PendingAttachmentItem({ attachment, ...actions }: Actions & { attachment: MessageAttachment }) {
+  const failed = attachment["uploadStatus"] === "failed";
+  const Item = attachment.type === "image" ? PictureItem : FileItem;
+  const item = <Item {...actions} attachment={attachment} uploading={attachment["uploadStatus"] === "uploading"} />;
+  if (!failed) return item;
+  const error = attachment["uploadError"];
+  return <UploadErrorTooltip error={typeof error === "string" ? error : undefined}>{item}</UploadErrorTooltip>;
+}
+
+type ItemProps = Actions & { attachment: MessageAttachment; uploading: boolean };
+
+function PictureItem({ attachment, uploading, onRemove, onRetry, onPreview }: ItemProps) {
+  // Another address may show what the last one didn't.
+  const [brokenUrl, setBrokenUrl] = useState<string>();
+  const failed = attachment["uploadStatus"] === "failed";
+  return (
+    <span className="group relative block size-12 rounded-control bg-fill">
+      {!failed && (
+        <PendingImagePreviewButton
+          attachment={attachment}
+          dimmed={uploading}
+          broken={!attachment.url || brokenUrl === attachment.url}
+          onBroken={() => setBrokenUrl(attachment.url)}
+          onPreview={onPreview}
+        />
+      )}
+      <AttachmentStatusOverlay uploading={uploading} failed={failed} onRetry={onRetry} />
+      <RemoveButton
+        name={attachment.name}
+        className="absolute -top-1.5 -right-1.5 bg-primary text-elevated opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+        onRemove={onRemove}
+      />
+    </span>
+  );
+}
+
+type PendingImagePreviewButtonProps = {
+  attachment: MessageAttachment;
+  dimmed: boolean;
+  broken: boolean;
+  onBroken: () => void;
+  onPreview: (url: string) => void;
+};
+
+export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps) {
+  const { attachment, dimmed, broken, onBroken, onPreview } = props;
+  const { t } = useTranslation("chat");
+  const unavailable = usePreviewUnavailableNotice(broken ? t("imagePreview.unavailable") : undefined);
+  return (
+    <button
+      type="button"
+      aria-label={t("pending.previewImage", { name: attachment.name })}
+      className="relative block size-full cursor-pointer overflow-hidden rounded-control"
+      onClick={() => onPreview(attachment.url ?? "")}
+      {...unavailable?.buttonProps}
+    >
+      {!broken && (
+        <img
+          src={attachment.url}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          className={cn("size-full object-cover", dimmed && "opacity-45")}
+          onError={onBroken}
+        />
+      )}
+      {unavailable?.notice}
+    </button>
+  );
+}
+
+function FileItem({ attachment, uploading, onRemove, onRetry }: ItemProps) {
+  const { t } = useTranslation("chat");
+  const { name, type, size, contextLibraryType } = attachment;
+  const failed = attachment["uploadStatus"] === "failed";
+  const progress = attachment["uploadProgress"];
+  const Icon = ICONS[contextLibraryType ?? type] ?? File;
+  return (
+    <span className="flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line-strong pr-1.5 pl-3">
+      <Icon className={cn("size-4 shrink-0", failed ? "text-error" : "text-rest")} strokeWidth={1.75} aria-hidden />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate text-footnote">{name}</span>
+        {uploading ? (
+          <Progress
+            value={typeof progress === "number" ? progress : 0}
+            ariaLabel={t("pending.uploading", { name })}
+            className="mt-1 mb-1 w-24"
+          />
+        ) : (
+          <span className={cn("block truncate text-caption", failed ? "text-error" : "text-tertiary")}>
+            {failed ? t("pending.notUploaded") : size !== undefined && formatBytes(size)}
+          </span>
+        )}
+      </span>
+      {failed && <RetryUploadButton onRetry={onRetry} />}
+      <RemoveButton name={name} className="text-rest hover:bg-fill hover:text-primary" onRemove={onRemove} />
+    </span>
+  );
+}
+
+function RemoveButton({ name, className, onRemove }: { name: string; className: string; onRemove: () => void }) {
+  const { t } = useTranslation("chat");
+  return (
+    <IconTooltipButton
+      label={t("pending.remove", { name })}
+      className={cn("grid size-5 shrink-0 cursor-pointer place-items-center rounded-full transition", className)}
+      onClick={onRemove}
+    >
+      <X className="size-3.5" strokeWidth={2} aria-hidden />
+    </IconTooltipButton>
+  );
+}

@@ -1,0 +1,101 @@
+import { afterEach, expect, test } from "vitest";
+import { useContractMismatchStore } from "#src/services/local-server/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { connectionTo } from "#test/support/connection-result.ts";
+import {
+  discardUploadsWhenReadOnly,
+  hasUploadingComposerAttachments,
+  removeFromComposer,
+  retryUpload,
+  uploadToComposer,
+} from "./uploads.ts";
+
+afterEach(() => {
+  showNoticesWith(notify);
+  for (const store of [useChatStore, useConnectionStore, useContractMismatchStore])
+    (store.setState as (state: unknown, replace: true) => void)(store.getInitialState(), true);
+});
+
+/** A device that keeps files waiting until it is told to answer, and refuses those called "bad". */
+function device() {
+  const sent: string[] = [];
+  const trashed: string[] = [];
+  const notices: string[] = [];
+  const waiting = new Map<string, () => void>();
+  const refused = new Set(["bad.txt"]);
+  const tell = (text: string) => notices.push(text);
+  showNoticesWith({ info: tell, warning: tell, error: tell });
+  const client = {
+    getFileDetail: () => Promise.resolve({ is_dir: true }),
+    getViewUrl: (path: string) => `view:${path}`,
+    getThumbnailUrl: (path: string, size: number) => `small:${path}:${size}`,
+    deleteFile: (paths: string[]) => Promise.resolve(trashed.push(...paths)),
+    uploadFile: async (folder: string, file: File, { onUploadProgress }: { onUploadProgress: (n: number) => void }) => {
+      sent.push(file.name);
+      onUploadProgress(1);
+      if (file.name.startsWith("slow")) await new Promise<void>((resolve) => waiting.set(file.name, resolve));
+      if (refused.has(file.name)) throw new Error("disk full");
+      return { path: `${folder}/${file.name}`, filename: `kept-${file.name}`, size: file.size };
+    },
+  };
+  useConnectionStore.setState({ result: connectionTo("SN1", client), phase: "connected" });
+  return { sent, trashed, notices, refused, answer: (name: string) => waiting.get(name)?.() };
+}
+
+const file = (name: string, type = "text/plain") => new File(["x"], name, { type });
+const shown = () =>
+  useChatStore.getState().pendingAttachments.map(({ name, uploadStatus, url }) => [name, uploadStatus, url]);
+const FOLDER = "/volume1/agents/orvell/main/uploads";
+
+test("files arrive side by side; the one that doesn't can be tried again", async () => {
+  const { notices, refused } = device();
+  await uploadToComposer("main", [file("a.txt"), file("bad.txt"), file("b.svg", "image/svg+xml")]);
+  expect([shown(), notices, hasUploadingComposerAttachments()]).toEqual([
+    [
+      ["kept-a.txt", "uploaded", ""],
+      ["bad.txt", "failed", ""],
+      ["kept-b.svg", "uploaded", `view:${FOLDER}/b.svg`],
+    ],
+    ["2 of the files arrived, 1 didn’t."],
+    false,
+  ]);
+  refused.clear();
+  await retryUpload("main", useChatStore.getState().pendingAttachments[1]!);
+  expect(shown()[1]).toEqual(["kept-bad.txt", "uploaded", ""]);
+});
+
+test("a pasted picture has a name of its own on the device and keeps the old one here", async () => {
+  const { sent } = device();
+  await uploadToComposer("main", [file("image.png", "image/png")], "clipboard");
+  expect(sent[0]).toMatch(/^pasted-.+\.png$/);
+  expect(shown()).toEqual([["image.png", "uploaded", `small:${FOLDER}/${sent[0]}:250`]]);
+});
+
+test("what is removed on its way doesn't come back, nor stay on the device", async () => {
+  const { trashed, notices, answer } = device();
+  const uploading = uploadToComposer("main", [file("slow.txt")]);
+  await expect.poll(() => useChatStore.getState().pendingAttachments[0]?.["uploadProgress"]).toBe(1);
+  removeFromComposer(0);
+  answer("slow.txt");
+  await uploading;
+  expect([shown(), trashed, notices]).toEqual([[], [`${FOLDER}/slow.txt`], []]);
+});
+
+test("a chat that can only be read gives up the files of all composers, but no one else's", async () => {
+  const { trashed } = device();
+  await uploadToComposer("main", [file("a.txt")]);
+  const library = { type: "file", name: "mine.pdf", path: "/volume1/data/mine.pdf" };
+  const parked = { ...library, path: "/parked", ownedByComposer: true, uploadStatus: "uploaded" };
+  useChatStore.setState({ composerAttachmentsByKey: { other: [library, parked] } });
+  const end = discardUploadsWhenReadOnly();
+  useContractMismatchStore.setState({ mismatch: { serverContractVersion: 9 } as never });
+  end();
+  expect([shown(), useChatStore.getState().composerAttachmentsByKey, trashed]).toEqual([
+    [],
+    {},
+    [`${FOLDER}/a.txt`, "/parked"],
+  ]);
+});

@@ -1,0 +1,132 @@
+import { t } from "#src/i18n/index.ts";
+import {
+  isContractMismatchActive,
+  type LocalServerClient,
+  useContractMismatchStore,
+} from "#src/services/local-server/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { busySources } from "#src/utils/busy-sources.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import {
+  createUploadingAttachment,
+  getUploadedAttachment,
+  isLocalAttachment,
+  type LocalAttachment,
+  uploadingFields,
+  type UploadSource,
+} from "./attachment.ts";
+import { composerList } from "./composer-list.ts";
+import { discardComposerAttachments } from "./discard.ts";
+import { ensureAgentUploadsDir } from "./uploads-folder.ts";
+
+/** By attachment: what is on its way to the device. */
+const running = new Map<string, { abort: AbortController; hasLeft: boolean }>();
+const PROGRESS_STEPS = 12;
+
+export const hasUploadingComposerAttachments = (): boolean => running.size > 0;
+busySources.set("composerUploads", hasUploadingComposerAttachments);
+
+type Outcome = "uploaded" | "failed" | "gone";
+type Target = { client: LocalServerClient; agentId: string };
+
+function targetOf(agentId: string): Target | undefined {
+  const client = isContractMismatchActive() ? undefined : getCurrentLocalServerClient();
+  return client && agentId ? { client, agentId } : undefined;
+}
+
+/** Puts files into the composer that is shown, and sends them to the device at once. */
+export async function uploadToComposer(agentId: string, given: readonly File[], source?: UploadSource): Promise<void> {
+  const target = targetOf(agentId);
+  const files = given.filter(({ size }) => size >= 0);
+  if (!target || files.length === 0) return;
+  const attachments = files.map((file) => createUploadingAttachment(file, source));
+  useChatStore.getState().addPendingAttachments(attachments);
+  const folder = ensureAgentUploadsDir(target.client, agentId);
+  const outcomes = await Promise.all(attachments.map((one) => upload(target.client, one, folder)));
+
+  const count = (wanted: Outcome) => outcomes.filter((outcome) => outcome === wanted).length;
+  const [success, failed] = [count("uploaded"), count("failed")];
+  if (failed > 0 && success > 0) tellUser("warning", t("chat:pending.uploadPartial", { success, failed }));
+  else if (failed > 0) tellUser("error", t("chat:pending.uploadFailed"));
+}
+
+export async function retryUpload(agentId: string, attachment: MessageAttachment): Promise<void> {
+  const target = targetOf(agentId);
+  if (!target || !isLocalAttachment(attachment) || !attachment.file || running.has(attachment.clientId)) return;
+  const again = { ...attachment, ...uploadingFields(attachment.file) };
+  composerList.update(attachment.clientId, again);
+  const outcome = await upload(target.client, again, ensureAgentUploadsDir(target.client, agentId));
+  if (outcome === "failed") tellUser("error", t("chat:pending.uploadFailed"));
+}
+
+/** A removal at any moment wins: the attachment never comes back, and its file doesn't stay on the device. */
+async function upload(client: LocalServerClient, attachment: LocalAttachment, to: Promise<string>): Promise<Outcome> {
+  const { clientId, file, url, name, uploadSource } = attachment;
+  const isWanted = () => running.get(clientId) === entry && composerList.find(clientId) !== undefined;
+  const entry = { abort: new AbortController(), hasLeft: false };
+  running.set(clientId, entry);
+  try {
+    const folder = await to;
+    if (!file || !isWanted()) return "gone";
+    const uploaded = await client.uploadFile(folder, file, {
+      signal: entry.abort.signal,
+      onUploadProgress: (share) => {
+        entry.hasLeft = share >= 1;
+        showProgress(clientId, share);
+      },
+    });
+    const fields = getUploadedAttachment(client, file, uploaded, uploadSource && name);
+    if (!isWanted()) {
+      discardComposerAttachments(client, [{ ...attachment, ...fields }]);
+      return "gone";
+    }
+    composerList.update(clientId, fields);
+    return "uploaded";
+  } catch (error) {
+    if (!isWanted()) return "gone";
+    console.warn("[chat-upload] upload failed", error);
+    const uploadError = t("chat:pending.uploadFailed");
+    composerList.update(clientId, { url: "", uploadStatus: "failed", uploadError, uploadProgress: undefined });
+    return "failed";
+  } finally {
+    if (url) URL.revokeObjectURL(url);
+    if (running.get(clientId) === entry) running.delete(clientId);
+  }
+}
+
+/** In few steps, as each one draws the composer anew. */
+function showProgress(clientId: string, share: number): void {
+  const uploadProgress = Math.floor(share * PROGRESS_STEPS) / PROGRESS_STEPS;
+  const shown = composerList.find(clientId)?.["uploadProgress"];
+  if (uploadProgress !== (shown ?? 0)) composerList.update(clientId, { uploadProgress });
+}
+
+/** Takes an attachment out of the composer that is shown, wherever its file is by now. */
+export function removeFromComposer(index: number): void {
+  const { pendingAttachments, removePendingAttachment } = useChatStore.getState();
+  const attachment = pendingAttachments[index];
+  if (!attachment) return;
+  removePendingAttachment(index);
+  const upload = running.get(attachment.clientId ?? "");
+  // The device may have all of a file that has left; then its answer names what is to be removed there.
+  if (upload && !upload.hasLeft) upload.abort.abort();
+  discardComposerAttachments(getCurrentLocalServerClient(), [attachment]);
+}
+
+/** A chat that can only be read sends nothing any more, in none of the window's composers. */
+function discardAll(): void {
+  const aborted = [...running.values()];
+  running.clear();
+  for (const { abort } of aborted) abort.abort();
+  discardComposerAttachments(getCurrentLocalServerClient(), composerList.takeAll());
+}
+
+/** From now on, until the result is called. */
+export function discardUploadsWhenReadOnly(): () => void {
+  if (isContractMismatchActive()) discardAll();
+  return useContractMismatchStore.subscribe(({ mismatch }, before) => {
+    if (mismatch && mismatch !== before.mismatch) discardAll();
+  });
+}

@@ -1,0 +1,91 @@
+import { type ClipboardEvent, type DragEvent, useEffect, useEffectEvent, useState } from "react";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
+import { isAttachmentUploading } from "#src/stores/chat/attachments.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { discardComposerAttachments } from "./discard.ts";
+import { discardUploadsWhenReadOnly, uploadToComposer } from "./uploads.ts";
+
+type ComposerFiles = {
+  draftKey: string | undefined;
+  agentId: string;
+  /** False when the chat can only be read. */
+  canTake: boolean;
+  /** Everything is there that a message had to wait for. */
+  onReady: () => void;
+};
+
+/** The files of a composer, and the ways that they come into it. */
+export function useComposerFiles({ draftKey, agentId, canTake, onReady }: ComposerFiles) {
+  const attachments = useChatStore(({ pendingAttachments }) => pendingAttachments);
+  const [isOver, setOver] = useState(false);
+  const [awaitedIn, setAwaitedIn] = useState<string>();
+  // Whoever turns to another chat has changed their mind.
+  if (awaitedIn !== undefined && awaitedIn !== draftKey) setAwaitedIn(undefined);
+  useEffect(discardUploadsWhenReadOnly, []);
+  useEffect(() => {
+    if (!draftKey) return;
+    const evicted = useChatStore.getState().swapComposerAttachments(draftKey);
+    discardComposerAttachments(getCurrentLocalServerClient(), evicted);
+  }, [draftKey]);
+
+  /** Whether a message can take the files along. One that can't goes out as soon as they have arrived. */
+  const areReady = (): boolean => {
+    const { pendingAttachments } = useChatStore.getState();
+    const isUploading = pendingAttachments.some(isAttachmentUploading);
+    const isAnyMissing = pendingAttachments.some(({ uploadStatus }) => uploadStatus === "failed");
+    setAwaitedIn(isUploading ? draftKey : undefined);
+    if (isAnyMissing && !isUploading) notify.warning(t("chat:pending.failedFirst"), { id: "chat-files-failed" });
+    return !isUploading && !isAnyMissing;
+  };
+  const onArrival = useEffectEvent(() => {
+    if (awaitedIn !== undefined && areReady()) onReady();
+  });
+  useEffect(
+    () =>
+      useChatStore.subscribe(({ pendingAttachments: now }, { pendingAttachments: before }) => {
+        if (now !== before && before.some(isAttachmentUploading) && !now.some(isAttachmentUploading)) onArrival();
+      }),
+    [],
+  );
+
+  const hasFiles = ({ dataTransfer }: DragEvent) => canTake && dataTransfer.types.includes("Files");
+  return {
+    attachments,
+    isOver: isOver && canTake,
+    areReady,
+    isAwaited: awaitedIn !== undefined,
+    stopWaiting: () => setAwaitedIn(undefined),
+    add: (files: readonly File[]) => void uploadToComposer(agentId, files),
+    onPaste: (event: ClipboardEvent) => {
+      const files = [...event.clipboardData.files];
+      // Office programs put a picture of copied words beside them.
+      if (!canTake || files.length === 0 || event.clipboardData.types.includes("text/plain")) return;
+      event.preventDefault();
+      void uploadToComposer(agentId, files, "clipboard");
+    },
+    dropTarget: {
+      onDragOver: (event: DragEvent) => {
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        setOver(true);
+      },
+      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false);
+      },
+      onDrop: (event: DragEvent) => {
+        setOver(false);
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        void uploadToComposer(agentId, [...event.dataTransfer.files]);
+      },
+    },
+  };
+}
+
+/** What was chosen since goes on in the chat that a first message has made. */
+export function moveComposerFiles(from: string | undefined, to: string): void {
+  const { takeComposerAttachments, stageComposerAttachment } = useChatStore.getState();
+  if (from && from !== to) for (const one of takeComposerAttachments(from)) stageComposerAttachment(to, one);
+}

@@ -1,0 +1,38 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { chatPage } from "#test/support/chat-page.ts";
+
+const png = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+test("chosen files are on the device before the message, which takes a picture along", async () => {
+  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
+  onTestFinished(() => rm(keep, { recursive: true }));
+  const { page, composer, frames } = await chatPage({}, {}, { keep });
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Attach files" }).click();
+  await (
+    await chooser
+  ).setFiles([
+    { name: "Lake.png", mimeType: "image/png", buffer: png },
+    { name: "Bill.pdf", mimeType: "application/pdf", buffer: Buffer.alloc(5_000_000) },
+  ]);
+  await composer.fill("Which lake is that?");
+  // It waits by itself for what is still on its way.
+  await page.keyboard.press("Enter");
+  await page.waitForURL(/conversationId=/);
+  await expect.poll(() => frames("chat.send").length).toBe(1);
+  const folder = "/volume1/agents/orvell/main/uploads";
+  expect(frames("chat.send")[0]).toMatchObject({
+    attachments: [
+      { type: "image", name: "Lake.png", path: `${folder}/Lake.png` },
+      { type: "file", name: "Bill.pdf", path: `${folder}/Bill.pdf`, size: 5_000_000 },
+    ],
+    media: 1,
+  });
+  expect(await page.getByRole("list", { name: "Files for this message" }).count()).toBe(0);
+});
