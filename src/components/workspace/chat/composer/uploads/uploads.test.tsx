@@ -91,7 +91,7 @@ test("a chat that can only be read gives up the files of all composers, but no o
   const parked = { ...library, path: "/parked", ownedByComposer: true, uploadStatus: "uploaded" };
   useChatStore.setState({ composerAttachmentsByKey: { other: [library, parked] } });
   const end = discardUploadsWhenReadOnly();
-  useContractMismatchStore.setState({ mismatch: { serverContractVersion: 9 } as never });
+  useContractMismatchStore.setState({ mismatch: { serverContractVersion: 9 } });
   end();
   expect([shown(), useChatStore.getState().composerAttachmentsByKey, trashed]).toEqual([
     [],
