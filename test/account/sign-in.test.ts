@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { startApplication, userFolder } from "../support/application.ts";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
@@ -199,6 +199,7 @@ test("signing out in one window ends the session in all, and the next sign-in re
 test("in a plain browser WeChat's page reports to the window that opened it", async () => {
   const home = await homeForTest({ pages, port: 0 });
   const profile = await openProfile({ baseURL: "https://tolv.example/" });
+  onTestFinished(() => profile.unrouteAll({ behavior: "ignoreErrors" }));
   // The same pages under an address that WeChat may call.
   await profile.route("https://tolv.example/**", async (route) => {
     const address = route

@@ -97,7 +97,8 @@ test("a page that is loaded anew in the middle of an answer shows all of it once
   await chat().loadChatSessionHistory("main", A);
   await until(() => readable().length > 5);
   world.holds.release("mid");
-  await until(() => reply()?.agentStatus === "done");
+  // The question comes with the stored page, which may be the later one.
+  await until(() => reply()?.agentStatus === "done" && messages().length > 1);
   expect([readable(), grows(seen), messages().length]).toEqual([TIDES + SPRING, true, 2]);
 });
 
