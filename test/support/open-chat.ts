@@ -27,6 +27,7 @@ export async function openChat(scenario: Partial<Scenario> = {}) {
   await useChatStore.getState().loadChatSessionHistory("main", A);
   useChatStore.getState().setActiveConversation(A);
   onTestFinished(chatFlows.startBackgroundLines());
+  onTestFinished(chatFlows.sendQueuesOnConnection());
   onTestFinished(chatFlows.startChatConnection());
   await until(() => chatFlows.getChatClient().isConnected());
   const frames = (type: string) => home.world.journal.entries.filter(({ frame }) => frame?.type === type);

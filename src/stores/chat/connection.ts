@@ -33,12 +33,7 @@ const connection = new ChatConnection({
   epoch: () => Number(getSessionEpoch()),
   take: (sessionId) => chatFlows.stopBackgroundTurnObserver(sessionId),
   onFrame: (event, sessionId) => chatFlows.applyChatEvent(event, { sessionId, by: "server" }),
-  onStatus: (socketStatus) => {
-    useConnectionStore.setState({ socketStatus });
-    if (socketStatus !== "connected") return;
-    // What found no way to the device has one again.
-    for (const convId of Object.keys(useChatStore.getState().messageQueue)) chatFlows.drainNextQueued(convId);
-  },
+  onStatus: (socketStatus) => useConnectionStore.setState({ socketStatus }),
 });
 
 /** The socket follows what is shown from now on. The result lets go of it. */

@@ -4,7 +4,6 @@ import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { randomFrom } from "#test/support/random.ts";
 import { startEventsConnection } from "./account-events/index.ts";
-import { chatFlows } from "./flows.ts";
 import { startStreamLivenessSupervisor } from "./liveness.ts";
 import { useChatStore } from "./store.ts";
 
@@ -33,20 +32,21 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
     const random = randomFrom(seed);
     const { device, world, client } = await openChat({ turns: [{ when: "slow", steps: slow, repeat: true }] });
     if (random(4) > 0) onTestFinished(startEventsConnection());
-    onTestFinished(chatFlows.sendQueuesOnConnection());
     onTestFinished(startStreamLivenessSupervisor());
     vi.useFakeTimers({ shouldAdvanceTime: true });
-    const sent: { text: string; convId: string }[] = [];
-    const takenBack = new Set<string>();
+    const sent: string[] = [];
+    const withdrawn = new Set<string>();
+    /** The device may have had time to answer them. */
+    const stopped = new Set<string>();
     const settle = async (turns: number) => {
       for (let turn = 0; turn < turns; turn++) await new Promise((resolve) => void setImmediate(resolve));
     };
     /** What leaves the conversation through the user is theirs again. */
-    const takeBack = async (convId: string, act: () => unknown) => {
+    const takeBack = async (texts: Set<string>, convId: string, act: () => unknown) => {
       const before = messagesOf(convId);
       await act();
       const left = new Set(messagesOf(convId).map(({ id }) => id));
-      for (const { id, content } of before) if (!left.has(id)) takenBack.add(content);
+      for (const { id, content } of before) if (!left.has(id)) texts.add(content);
     };
 
     for (let step = 0; step < STEPS; step++) {
@@ -56,7 +56,7 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
       const acts: (() => unknown)[] = [
         ...Array.from({ length: 4 }, () => () => {
           const text = `${random(2) ? "slow" : "quick"} ${step}`;
-          sent.push({ text, convId });
+          sent.push(text);
           const aside = { targetConversationId: convId, preserveActiveConversation: true, quotes: null };
           void chat().sendMessage(text, "main", [], aside);
         }),
@@ -64,8 +64,8 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
         () => world.holds.release("slow"),
         () => chat().setActiveConversation(convId),
         () => one && chat().steerQueuedMessage(convId, one.id),
-        () => one && takeBack(convId, () => chat().cancelQueuedMessage(convId, one.id)),
-        () => takeBack(convId, () => chat().cancelCurrentTurn(convId)),
+        () => one && takeBack(withdrawn, convId, () => chat().cancelQueuedMessage(convId, one.id)),
+        () => takeBack(stopped, convId, () => chat().cancelCurrentTurn(convId)),
         () => device.startTurn(convId, [{ hold: "slow" }, { say: "News" }]),
         () =>
           device.drop({
@@ -98,11 +98,12 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
         if (kind === "steer" && status !== "superseded" && isRecord(steer)) ran.push(String(steer["text"]));
       }
     }
-    const kept = sent.filter(({ text }) => !takenBack.has(text));
+    const kept = sent.filter((text) => !withdrawn.has(text) && !stopped.has(text)).toSorted();
     const shown = [A, B].flatMap((convId) => messagesOf(convId).filter(({ role }) => role === "user"));
+    const settled = (texts: string[]) => texts.filter((text) => !stopped.has(text)).toSorted();
     expect([A, B].filter(isOpen)).toEqual([]);
-    expect(ran.filter((text) => !takenBack.has(text)).toSorted()).toEqual(kept.map(({ text }) => text).toSorted());
-    expect(shown.map(({ content }) => content).toSorted()).toEqual(kept.map(({ text }) => text).toSorted());
+    expect(settled(ran)).toEqual(kept);
+    expect(settled(shown.map(({ content }) => content))).toEqual(kept);
     expect(ran.length).toBe(new Set(ran).size);
   },
 );

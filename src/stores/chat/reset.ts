@@ -1,6 +1,7 @@
 import { chatFlows } from "./flows.ts";
 import { useDelegationStateStore } from "./delegation-state.ts";
 import { forgetEndedTurns } from "./endings/ended-turns.ts";
+import { forgetTurnActivity } from "./endings/silent-turns.ts";
 import { forgetConsumedReplyAcks } from "./events/replies.ts";
 import { useGoalStateStore } from "./goal-state.ts";
 import { clearAllKeptReclaimedTurns } from "./history/reclaimed-turns.ts";
@@ -23,6 +24,7 @@ function scrub(): void {
   useGoalStateStore.getState().reset();
   useDelegationStateStore.getState().reset();
   forgetEndedTurns();
+  forgetTurnActivity();
   forgetConsumedReplyAcks();
   clearAllKeptReclaimedTurns();
   useChatStore.setState(({ connectorAuthorityEpoch }) => emptyChatState(connectorAuthorityEpoch + 1));

@@ -159,7 +159,6 @@ test.each([
 
 test("a waiting message that finds no way to the device leaves once there is one again", async () => {
   const { texts, begin, device, world } = await page();
-  onTestFinished(chatFlows.sendQueuesOnConnection());
   await begin();
   await send("two");
   device.drop({ how: "cut", refuse: 1 });

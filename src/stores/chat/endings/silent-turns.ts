@@ -64,3 +64,8 @@ export function reclaimStaleTurnForConv(convId: string): boolean {
   forgetTurn(convId, turnId);
   return true;
 }
+
+export function forgetTurnActivity(): void {
+  lastActivityAt.clear();
+  resumedAt.clear();
+}

@@ -11,8 +11,6 @@ import { releaseCurrentTurnAndDrain } from "./turn-end.ts";
 import { applyTurnFrame, forgetFrames } from "./turn-frames.ts";
 
 const frames: Partial<Record<ChatFrameType, Apply>> = {
-  // The socket lives; that says nothing of any turn.
-  heartbeat: () => {},
   capabilities: applyCapabilities,
   "chat.send.ack": applySendAck,
   "turn.resume.ack": applyResumeAnswer,

@@ -50,8 +50,8 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   // Without the number that the timeline tells repetitions by, they have to stay out.
   if (!isFresh && event.fanout_seq === undefined) return;
   if (isFresh) notifyTurnObserver(event);
-  // What the page says itself, or what names no turn, proves nothing.
-  if (event.turn_id && by === "server") chatFlows.confirmPendingDelivery(turnId, { sessionId });
+  // What the page says itself proves nothing.
+  if (by === "server") chatFlows.confirmPendingDelivery(turnId, { sessionId });
 
   const hasEnded = isTurnRecentlyEnded(turnId);
   const known = replyOfTurn(sessionId, turnId);
