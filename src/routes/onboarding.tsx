@@ -1,5 +1,4 @@
 import { createRoute, lazyRouteComponent, redirect } from "@tanstack/react-router";
-import { NotBuiltYet } from "#src/components/onboarding/not-built-yet.tsx";
 import { readWelcomeSearch } from "#src/components/onboarding/welcome/welcome-search.ts";
 import { setRegion } from "#src/utils/session/index.ts";
 import { rootRoute } from "./root.tsx";
@@ -19,5 +18,8 @@ export const welcomeRoute = createRoute({
 export const setupRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/onboarding/setup",
-  component: NotBuiltYet,
+  beforeLoad: ({ context }) => {
+    if (!context.entry.isLoggedIn()) throw redirect({ to: "/onboarding/welcome", replace: true });
+  },
+  component: lazyRouteComponent(() => import("#src/components/onboarding/no-device-page.tsx"), "NoDevicePage"),
 });

@@ -112,7 +112,10 @@ test("WeChat signs in through a window of its own", async () => {
   await page.getByRole("textbox", { name: "Mobile number" }).fill("137 0000 0000");
   await page.keyboard.press("Enter");
   await expect.poll(() => home.clouds.CN.outbox.length).toBe(2);
-  await page.getByRole("textbox", { name: "Code" }).fill(home.clouds.CN.outbox[1]?.code ?? "");
+  await page.getByRole("textbox", { name: "Code" }).waitFor();
+  await page.keyboard.type("000000");
+  await page.getByText("This code isn’t right").waitFor();
+  await page.keyboard.type(home.clouds.CN.outbox[1]?.code ?? "");
   await page.waitForURL(/#\/onboarding\/setup$/);
 });
 

@@ -1,4 +1,4 @@
-import { Check, Globe } from "lucide-react";
+import { Globe } from "lucide-react";
 import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -23,7 +23,6 @@ export function RegionMenu({ region, onChange }: RegionMenuProps) {
           </span>
         ),
         selected: choice === region,
-        extra: choice === region && <Check aria-hidden />,
       }))}
       onSelect={(key) => onChange(key as Region)}
     >

@@ -29,6 +29,11 @@ export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps
   const field = useFaultFocus(fault, "code");
   const id = useId();
   const atCode = fault?.at === "code";
+  const resend = () => {
+    // A countdown takes the place of the button.
+    field.current?.focus();
+    step.onResend();
+  };
   return (
     <Step
       title={t("signIn.enterCode")}
@@ -62,7 +67,7 @@ export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps
         {cooldown ? (
           <span className="tabular-nums">{t("signIn.resendIn", { seconds: cooldown })}</span>
         ) : (
-          <StepLink busy={busy === "sending"} onClick={step.onResend}>
+          <StepLink busy={busy === "sending"} onClick={resend}>
             {t("signIn.resend")}
           </StepLink>
         )}

@@ -4,8 +4,10 @@ import type { DemoAccount } from "#shared/demo-accounts.ts";
 import { normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import type { SignIn } from "./use-sign-in.ts";
 
+type DemoHintProps = { signIn: SignIn; account: DemoAccount; onFilled: () => void };
+
 /** Lets a stranger into a simulated home: says what the current step needs, and fills it in. */
-export function DemoHint({ signIn, account }: { signIn: SignIn; account: DemoAccount }) {
+export function DemoHint({ signIn, account, onFilled }: DemoHintProps) {
   const { t } = useTranslation("auth");
   const entersCode = signIn.sentTo !== undefined;
   if (entersCode && normalizeCnPhone(signIn.identifier) !== normalizeCnPhone(account.identifier)) {
@@ -19,6 +21,7 @@ export function DemoHint({ signIn, account }: { signIn: SignIn; account: DemoAcc
     }
     signIn.setIdentifier(account.identifier);
     signIn.setPassword(account.password);
+    onFilled();
   };
   return (
     <p className="mt-8 text-footnote text-tertiary">

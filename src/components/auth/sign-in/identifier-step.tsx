@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { ReactNode, Ref } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
@@ -12,14 +12,19 @@ type IdentifierStepProps = {
   onForgotPassword: () => void;
   /** Other ways of signing in. */
   providers?: ReactNode;
+  submitRef: Ref<HTMLButtonElement>;
 };
 
 /** Who signs in, and the password unless a code takes its place. */
-export function IdentifierStep({ signIn, onForgotPassword, providers }: IdentifierStepProps) {
+export function IdentifierStep({ signIn, onForgotPassword, providers, submitRef }: IdentifierStepProps) {
   const { t } = useTranslation("auth");
   const { fault, isPhone, work, cooldown } = signIn;
   const withPassword = signIn.mode === "password";
   const [identifier, password] = [useFaultFocus(fault, "identifier"), useFaultFocus(fault, "password")];
+  const changeMode = () => {
+    signIn.setMode(withPassword ? "code" : "password");
+    identifier.current?.focus();
+  };
   return (
     <Step
       title={t("signIn.title")}
@@ -47,6 +52,8 @@ export function IdentifierStep({ signIn, onForgotPassword, providers }: Identifi
             <PasswordInput
               {...control}
               ref={password}
+              // oxlint-disable-next-line jsx-a11y/no-autofocus -- what is still missing is typed next
+              autoFocus={signIn.identifier !== ""}
               name="password"
               autoComplete="current-password"
               value={signIn.password}
@@ -57,6 +64,7 @@ export function IdentifierStep({ signIn, onForgotPassword, providers }: Identifi
       )}
       <StepFault fault={fault} />
       <Button
+        ref={submitRef}
         type="submit"
         size="lg"
         busy={work === "password" || work === "sending"}
@@ -72,9 +80,7 @@ export function IdentifierStep({ signIn, onForgotPassword, providers }: Identifi
       </Button>
       {providers}
       <StepLinks>
-        <StepLink onClick={() => signIn.setMode(withPassword ? "code" : "password")}>
-          {t(withPassword ? "signIn.useCode" : "signIn.usePassword")}
-        </StepLink>
+        <StepLink onClick={changeMode}>{t(withPassword ? "signIn.useCode" : "signIn.usePassword")}</StepLink>
         {withPassword && <StepLink onClick={onForgotPassword}>{t("signIn.forgotPassword")}</StepLink>}
       </StepLinks>
     </Step>

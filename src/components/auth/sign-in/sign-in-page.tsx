@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
@@ -45,6 +45,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
   const onSignedIn = useFinishSignIn(region, redirectTo);
   const signIn = useSignIn({ region, place, start, consent, onSignedIn });
   const demo = demoAccount(region);
+  const submit = useRef<HTMLButtonElement>(null);
 
   const openPasswordRecovery = async () => {
     if (region === "CN" && !(await consent.requestConsent())) return;
@@ -70,6 +71,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
       {signIn.sentTo === undefined ? (
         <IdentifierStep
           signIn={signIn}
+          submitRef={submit}
           onForgotPassword={() => void openPasswordRecovery()}
           providers={
             region === "CN"
@@ -95,7 +97,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
           }
         />
       )}
-      {demo && <DemoHint signIn={signIn} account={demo} />}
+      {demo && <DemoHint signIn={signIn} account={demo} onFilled={() => submit.current?.focus()} />}
       <ConsentDialog region={region} consent={consent} />
     </Gate>
   );

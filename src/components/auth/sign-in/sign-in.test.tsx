@@ -3,7 +3,9 @@ import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { AuthProxyError } from "#src/services/account/index.ts";
 import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
+import { CodeStep } from "./code-step.tsx";
 import { failureText, sendFailureText, type SignInPlace } from "./failure-texts.ts";
 
 afterEach(cleanup);
@@ -28,6 +30,39 @@ test.each([
   fireEvent.paste(field, { clipboardData: { getData: () => pasted } });
   await Promise.resolve();
   expect([field.value, field.selectionEnd]).toEqual([result, caret]);
+});
+
+const nothing = () => {};
+
+test("a code that is sent again can be typed at once", () => {
+  const texts = { sentTo: "demo@example.com", submit: "Sign in", other: null };
+  const asked = { code: "", cooldown: 0, busy: undefined, fault: undefined };
+  render(<CodeStep {...texts} {...asked} onCode={nothing} onVerify={nothing} onResend={nothing} />);
+  const again = screen.getByRole("button", { name: "Send it again" });
+  again.focus();
+  fireEvent.click(again);
+  expect(document.activeElement).toBe(screen.getByRole("textbox", { name: "Code" }));
+});
+
+test("a double click on a provider starts, and only a further click gives up", () => {
+  function Provider() {
+    const [isWaiting, setWaiting] = useState(false);
+    const texts = { icon: null, label: "Continue", waiting: "Waiting" };
+    return (
+      <ProviderButton
+        {...texts}
+        {...{ isWaiting }}
+        onStart={() => setWaiting(true)}
+        onCancel={() => setWaiting(false)}
+      />
+    );
+  }
+  render(<Provider />);
+  const button = screen.getByRole("button");
+  for (const detail of [1, 2]) fireEvent.click(button, { detail });
+  screen.getByText("Waiting");
+  fireEvent.click(button, { detail: 1 });
+  screen.getByText("Continue");
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 
@@ -15,12 +15,17 @@ type ProviderButtonProps = {
 /** Signs in on the page of an outside provider. Pressed again, it ends the wait for the answer. */
 export function ProviderButton({ icon, label, waiting, isWaiting, onStart, onCancel }: ProviderButtonProps) {
   const { t } = useTranslation();
+  const press = ({ detail }: MouseEvent) => {
+    if (!isWaiting) onStart();
+    // The second half of a double click still means the start.
+    else if (detail < 2) onCancel();
+  };
   return (
     <Button
       variant={isWaiting ? "secondary" : "outline"}
       size="lg"
       className={isWaiting ? "justify-between px-4 text-footnote" : undefined}
-      onClick={isWaiting ? onCancel : onStart}
+      onClick={press}
     >
       {isWaiting ? (
         <>

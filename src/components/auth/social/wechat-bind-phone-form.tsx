@@ -12,7 +12,7 @@ import { formatCnPhone, isCnPhone } from "#src/utils/account-identifiers.ts";
 import { CodeStep } from "../sign-in/code-step.tsx";
 import { Step, StepFault, StepLink, StepLinks } from "../sign-in/step.tsx";
 import { useCodeSendState } from "../sign-in/use-code-send-state.ts";
-import { isQuiet } from "../sign-in/use-sign-in.ts";
+import { type Fault, isQuiet } from "../sign-in/use-sign-in.ts";
 
 type WechatBindPhoneFormProps = {
   /** Undefined when the sign-in is over already. */
@@ -27,7 +27,9 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
   const [phone, setPhone] = useState("");
   const [code, setCode] = useState("");
   const [sentTo, setSentTo] = useState("");
-  const [error, setError] = useState(() => (pending ? "" : new WechatAuthError("TICKET_INVALID").message));
+  const [fault, setFault] = useState<Fault | undefined>(() =>
+    pending ? undefined : { at: "all", text: new WechatAuthError("TICKET_INVALID").message },
+  );
   const [busy, setBusy] = useState(false);
   const codes = useCodeSendState();
   const cooldown = codes.cooldownFor(phone);
@@ -36,11 +38,13 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
     if (busy || !pending) return;
     const mark = (now: boolean) => (setBusy(now), onBusy(now));
     mark(true);
-    setError("");
+    setFault(undefined);
     try {
       await action(pending);
     } catch (failure) {
-      if (!isQuiet(failure)) setError(failure instanceof Error ? failure.message : t("wechat.errors.failed"));
+      const text = failure instanceof Error ? failure.message : t("wechat.errors.failed");
+      const isWrongCode = failure instanceof WechatAuthError && failure.code === "SMS_CODE_INVALID";
+      if (!isQuiet(failure)) setFault({ at: isWrongCode ? "code" : "all", text });
     } finally {
       mark(false);
     }
@@ -52,6 +56,7 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
       let pause = 0;
       try {
         pause = (await sendWechatPhoneCode(current, phone)).cooldownSeconds;
+        setCode("");
         setSentTo(phone);
       } catch (failure) {
         if (failure instanceof WechatAuthError) pause = failure.retryAfterSeconds;
@@ -66,7 +71,6 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
       await onSuccess(sentTo);
     });
 
-  const fault = error ? ({ at: "all", text: error } as const) : undefined;
   if (sentTo) {
     return (
       <CodeStep

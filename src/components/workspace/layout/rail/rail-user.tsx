@@ -1,13 +1,12 @@
 import { LogOut, RefreshCw, Settings } from "lucide-react";
 import { lazy, Suspense, useEffect, useEffectEvent } from "react";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
+import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { useAccountDisplay } from "#src/components/profile/account/account-display.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
@@ -82,22 +81,4 @@ function useAccountActions(checkForUpdates: () => void, isRestarting: boolean) {
     };
   }, []);
   return act;
-}
-
-function useSignOut() {
-  const { t } = useTranslation("auth");
-  const confirm = useConfirm();
-  return async () => {
-    const isSure = await confirm({
-      title: t("signOut.title"),
-      description: t("signOut.text"),
-      confirmLabel: t("signOut.action"),
-      cancelLabel: t("signOut.stay"),
-    });
-    if (!isSure) return;
-    await useAuthStore
-      .getState()
-      .logout()
-      .catch(() => notify.error(t("signOut.failed")));
-  };
 }
