@@ -75,15 +75,16 @@ function reserveNext(
     patch: {
       ...left,
       ...turnPatch(state, convId, pendingTurnId(next.id)),
-      ...messagePatch(
-        state,
-        convId,
-        (message) => message === first,
-        () => next,
-      ),
+      messagesByConv: { ...state.messagesByConv, [convId]: withNext(messages, first, next) },
       ...(resume && { pausedQueues }),
     },
   };
+}
+
+/** It was written while another turn ran. Now it follows that turn's answer, before what still waits. */
+function withNext(messages: readonly Message[], first: Message, next: Message): Message[] {
+  const others = messages.filter((message) => message !== first);
+  return others.toSpliced(others.findLastIndex(({ userStatus }) => userStatus !== "queued") + 1, 0, next);
 }
 
 /** A message that had just left the queue didn't get out: it is the next one again. */

@@ -46,6 +46,16 @@ test("one message leaves at a time, and one that didn't get out is the next agai
   expect([queue(), chat().isTyping, left.length]).toEqual([["m1", "m2"], false, 1]);
 });
 
+test("what leaves the queue stands behind the answer that it has waited for", () => {
+  waiting(user("m1", { userStatus: "read" }), user("m2"), user("m3"));
+  useChatStore.setState({
+    messagesByConv: { [A]: [...chat().messagesByConv[A]!, { ...user("r1"), role: "agent", userStatus: undefined }] },
+    messageQueue: { [A]: ["m2", "m3"] },
+  } as never);
+  chatFlows.drainNextQueued(A);
+  expect(chat().messagesByConv[A]?.map(({ id }) => id)).toEqual(["m1", "m3", "r1", "m2"]);
+});
+
 test("a queue waits for whatever holds its conversation", () => {
   const turns = useTurnStateStore.getState();
   const [pause, steer] = [{ pausedQueues: { [A]: true } }, { steerPendingAt: 1, userStatus: "sending" as const }];
@@ -91,7 +101,11 @@ test("a message that was put into a turn leaves with the queue unless the turn t
   const left = waiting(user("m1", steered), user("m2", steered), user("m3"));
   useChatStore.setState(({ messagesByConv }) => ({ messagesByConv: { [A]: [...(messagesByConv[A] ?? []), host] } }));
   chatFlows.drainNextQueued(A);
-  expect([left, queue(), statuses().slice(0, 3)]).toEqual([["m2"], ["m3"], ["m1 sent", "m2 queued", "m3 queued"]]);
+  expect([left, queue(), statuses()]).toEqual([
+    ["m2"],
+    ["m3"],
+    ["m1 sent", "m3 queued", "reply undefined", "m2 queued"],
+  ]);
 });
 
 test("what is taken back stands in its conversation's composer; what can't be kept there isn't taken back", () => {
