@@ -72,3 +72,5 @@ if (root) {
   );
 }
 await startChat();
+const { installChatUxSessionLifecycle } = await import("./components/workspace/chat/panel/lease.ts");
+installChatUxSessionLifecycle(router.history);

@@ -26,7 +26,7 @@ useChatStore.setState({
 });
 
 function Page() {
-  const history = useConversationHistory("main", SESSION, undefined);
+  const history = useConversationHistory("main", SESSION);
   return (
     <main style={{ display: "flex", flexDirection: "column", height: "100vh" }}>
       <ConversationView agentId="main" conversationId={SESSION} history={history} />

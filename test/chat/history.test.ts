@@ -5,6 +5,7 @@ import { Scope } from "#shared/scope.ts";
 import { serveComponentPage } from "#test/support/component-page.ts";
 import { openProfile } from "#test/support/pages.ts";
 import type { HistoryPage } from "./history-page.tsx";
+import { scrolled, view } from "./view.ts";
 
 const scope = new Scope();
 let address: string;
@@ -26,31 +27,6 @@ const show = (page: Page, ...given: Parameters<HistoryPage["show"]>) =>
 /** Two frames: what the first one changed is drawn with the second. */
 const settled = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
-
-/** Until the view has stood still for some frames. */
-const scrolled = (page: Page) =>
-  page.evaluate(async () => {
-    const scroller = document.querySelector("[data-chat-history]")!;
-    for (let [still, top] = [0, scroller.scrollTop]; still < 12; still = scroller.scrollTop === top ? still + 1 : 0) {
-      top = scroller.scrollTop;
-      await new Promise(requestAnimationFrame);
-    }
-  });
-
-/** What the reader sees: the place of a row, by default of the first one in view, and how far the end is away. */
-const view = (page: Page, id?: string) =>
-  page.evaluate((id) => {
-    const scroller = document.querySelector("[data-chat-history]")!;
-    const { top, height } = scroller.getBoundingClientRect();
-    const rows = [...document.querySelectorAll("[data-chat-message-row]")];
-    const row = rows.find((row) => (id ? row.id === id : row.getBoundingClientRect().bottom > top + 1));
-    return {
-      row: row?.id ?? "",
-      at: row ? row.getBoundingClientRect().top - top : Number.NaN,
-      toEnd: scroller.scrollHeight - scroller.scrollTop - height,
-      drawn: rows.length,
-    };
-  }, id);
 
 const stream = async (page: Page, conversation: string, pieces: number) => {
   for (let piece = 1; piece <= pieces; piece++) {

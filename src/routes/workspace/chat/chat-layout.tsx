@@ -17,13 +17,13 @@ import { useMarkRead, useSelection } from "./selection.ts";
 /** The chat pages. They share one panel, so that a new chat turns into a conversation without a change of screen. */
 export function ChatLayout() {
   const { agentId } = useParams({ strict: false });
-  const { conversationId = null, anchorMessageId } = useSearch({ from: "/workspace/chat" });
+  const { conversationId = null, anchorMessageId, prompt } = useSearch({ from: "/workspace/chat" });
   const agents = useWorkspaceStore((state) => state.agents);
   const isLoaded = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.loadingAgents);
   const hasNoDevice = useNoDeviceBound();
   const isWide = useBreakpoint("md");
   const navigate = useNavigate();
-  const { openConversation, openNewSession, leave } = useChatNavigation();
+  const { openConversation, openNewSession, dropPrompt, leave } = useChatNavigation();
 
   const agent = agentId ? agents.find(({ id }) => id === agentId) : resolveLandingAgent(agents);
   useSelection(agent?.id, conversationId);
@@ -72,10 +72,11 @@ export function ChatLayout() {
         conversationId={conversationId}
         landing
         anchorMessageId={anchorMessageId}
+        landingPrompt={prompt}
+        onLandingPromptConsumed={dropPrompt}
         header={agentId && header}
-        onConversationAccepted={(id) => {
-          if (id !== conversationId) void openConversation(agent.id, id);
-        }}
+        reserveHeaderSpace
+        onConversationAccepted={(id) => void openConversation(agent.id, id)}
       />
     </ModuleFrame>
   );

@@ -1,22 +1,36 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useCallback } from "react";
+import { shownConversation } from "#src/components/workspace/layout/feed/use-shown-conversation.ts";
 import { withoutChatPlace } from "#src/components/workspace/layout/handoffs/chat-place.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
 /** The ways between the chat pages. What else the address says, such as open settings, stays. */
 export function useChatNavigation() {
   const navigate = useNavigate();
+  const router = useRouter();
   const openConversation = useCallback(
-    (agentId: string, conversationId: string | null | undefined, { replace = false } = {}) =>
-      navigate({
+    async (agentId: string, conversationId: string | null | undefined, { replace = false } = {}) => {
+      if (conversationId && conversationId === shownConversation(router.state.location)) return;
+      await navigate({
         to: "/workspace/chat/$agentId",
         params: { agentId },
         search: (now: object) => ({ ...withoutChatPlace(now), ...(conversationId && { conversationId }) }),
         replace,
+      });
+    },
+    [navigate, router],
+  );
+  const leave = useCallback(() => void navigate({ to: "/workspace/chat", search: {}, replace: true }), [navigate]);
+
+  const dropPrompt = useCallback(
+    () =>
+      void navigate({
+        to: ".",
+        search: (now: object): Record<string, unknown> => ({ ...now, prompt: undefined }),
+        replace: true,
       }),
     [navigate],
   );
-  const leave = useCallback(() => void navigate({ to: "/workspace/chat", search: {}, replace: true }), [navigate]);
 
   /** Another chat with the same agent. It opens when the device has made it. */
   const openNewSession = useCallback(
@@ -37,5 +51,5 @@ export function useChatNavigation() {
     },
     [openConversation],
   );
-  return { openConversation, openNewSession, leave };
+  return { openConversation, openNewSession, dropPrompt, leave };
 }

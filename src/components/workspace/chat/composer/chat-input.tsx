@@ -138,7 +138,7 @@ export function ChatInput(props: ChatInputProps) {
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events jsx-a11y/no-static-element-interactions
     <div
       className={cn(
-        "relative cursor-text rounded-composer bg-elevated px-2 pt-3 pb-2 shadow-composer",
+        "cursor-text rounded-composer bg-elevated px-2 pt-3 pb-2 shadow-composer",
         files.isOver && "outline-2 outline-accent",
       )}
       {...files.dropTarget}

@@ -18,6 +18,7 @@ export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, 
   <textarea
     ref={ref}
     data-chat-composer=""
+    data-route-focus-anchor=""
     aria-label={placeholder}
     rows={1}
     className={cn(

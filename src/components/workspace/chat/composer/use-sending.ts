@@ -1,5 +1,7 @@
 import { useState } from "react";
 import { Turns } from "#shared/in-turn.ts";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
@@ -42,8 +44,9 @@ export function useSending({ draftKey, state, mode, onSend, onArrived }: Sending
     const settle = sendFromComposer(draftKey, text, isWritten);
     const result = await line
       .take("", () => onSend(text, options))
-      .catch((error: unknown) => {
-        console.warn("[chat] send failed:", error);
+      .catch((cause: unknown) => {
+        console.warn("[chat] send failed:", cause);
+        notify.error(t("chat:composer.notSent"), { id: "chat-not-sent", cause });
         return false;
       });
     const { accepted, conversationId } = parseChatInputSendResult(result);

@@ -6,6 +6,7 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useRef,
+  useState,
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
@@ -19,14 +20,17 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import type { SendFromComposer } from "../composer/use-sending.ts";
-import type { ChatInputSendResult } from "../send-result.ts";
+import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AboveComposer } from "./above-composer.tsx";
-import { BeginningConversation, useIsBeginning } from "./beginning-conversation.tsx";
 import { ConversationView } from "./conversation-view.tsx";
+import { FirstMessage } from "./first-message.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
+import { useLandingPrompt } from "./landing/landing-prompt.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
+import { acquireChatUxSessionLease } from "./lease.ts";
 import { slideFrom } from "./move-dock.ts";
 import { passSendGate } from "./send-gate.ts";
+import { useViewScope } from "./use-view-scope.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
 
 export type ChatPanelProps = {
@@ -39,6 +43,9 @@ export type ChatPanelProps = {
   entryId?: ChatEntryId;
   /** What goes along with every message. */
   context?: () => ChatSendContext;
+  /** A text for the composer of a new chat, that another feature has offered. */
+  landingPrompt?: string | undefined;
+  onLandingPromptConsumed?: () => void;
   /** Message of the history to begin at. */
   anchorMessageId?: number | undefined;
   /** A message stands in a conversation, which may be a new one. */
@@ -52,40 +59,51 @@ export function ChatPanel(props: ChatPanelProps) {
   const list = useRef<ChatHistoryHandle>(null);
   const dock = useRef<HTMLDivElement>(null);
   const composer = useRef<ChatInputHandle>(null);
-  const history = useConversationHistory(agent.id, conversationId, anchorMessageId);
+  const scope = useViewScope(conversationId);
+  const history = useConversationHistory(agent.id, conversationId, anchorMessageId, scope);
   const draftKey = useDraftKeyOf(agent.id, conversationId);
-  const send = useSend(props, list);
-  const isBeginning = useIsBeginning(agent.id) && conversationId === null;
-  const landing = props.landing === true && !isBeginning && (conversationId === null || history.isEmpty);
+  const [first, setFirst] = useState<string>();
+  // Only a chat that doesn't exist yet has a first message that no conversation shows.
+  if (first !== undefined && conversationId !== null) setFirst(undefined);
+  const landing = props.landing === true && first === undefined && (conversationId === null || history.isEmpty);
   const movedFrom = useRef<number>(null);
+  const send = useSend(props, list, (text) => {
+    if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
+    if (conversationId === null) setFirst((shown) => shown ?? text);
+  });
   useImperativeHandle(composerRef, () => composer.current!);
 
+  useEffect(() => (conversationId ? acquireChatUxSessionLease(conversationId) : undefined), [conversationId]);
   useEffect(
     () => useWorkspaceStore.getState().retainAgentModelContext(agent.id, conversationId),
     [agent.id, conversationId],
   );
+  useLandingPrompt(props.landingPrompt, agent.id, composer, props.onLandingPromptConsumed);
   useLayoutEffect(() => {
     if (!landing && dock.current && movedFrom.current !== null) slideFrom(dock.current, movedFrom.current);
     movedFrom.current = null;
   }, [landing]);
 
-  const onSend: SendFromComposer = (text, options) => {
-    if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
-    return send(text, options);
-  };
-  const onSent = (sentTo: string | undefined) => {
-    if (sentTo) onConversationAccepted?.(sentTo);
-  };
   let above: ReactNode = <div className="flex-1" />;
   if (landing) above = <LandingGreeting />;
-  else if (isBeginning) above = <BeginningConversation agentId={agent.id} />;
+  else if (first !== undefined) above = <FirstMessage agentId={agent.id} text={first} />;
   else if (conversationId)
-    above = <ConversationView ref={list} agentId={agent.id} conversationId={conversationId} history={history} />;
+    above = (
+      <ConversationView
+        key={conversationId}
+        ref={list}
+        agentId={agent.id}
+        conversationId={conversationId}
+        scope={scope}
+        history={history}
+        isSearched={anchorMessageId !== undefined}
+      />
+    );
   return (
     <section data-chat-panel="" className={cn("flex min-h-0 flex-1 flex-col", landing && "overflow-y-auto")}>
       {above}
       <div ref={dock} className={cn("relative shrink-0 px-6", !landing && "pb-4")}>
-        <div className="mx-auto max-w-(--column)">
+        <div className="relative mx-auto max-w-(--column)">
           <AboveComposer
             agent={agent}
             conversationId={conversationId}
@@ -98,8 +116,12 @@ export function ChatPanel(props: ChatPanelProps) {
             draftKey={draftKey}
             conversationId={conversationId}
             landing={landing}
-            onSend={onSend}
-            onSent={onSent}
+            onSend={async (text, options) => {
+              const result = await send(text, options);
+              if (!parseChatInputSendResult(result).accepted) setFirst(undefined);
+              return result;
+            }}
+            onSent={(sentTo) => sentTo && onConversationAccepted?.(sentTo)}
           />
         </div>
       </div>
@@ -118,12 +140,14 @@ function useDraftKeyOf(agentId: string, conversationId: string | null): string |
 function useSend(
   { agent, conversationId, entryId, context }: ChatPanelProps,
   list: RefObject<ChatHistoryHandle | null>,
+  onLeaving: (text: string) => void,
 ): SendFromComposer {
   const { reviewCloudConsent } = useCloudAiConsentGate();
   return async (text, options) => {
     const sourceIsCurrent = captureChatSendSource(conversationId);
     const gate = { agentId: agent.id, conversationId, isCurrent: sourceIsCurrent, reviewCloudConsent };
     if (!(await passSendGate(gate))) return false;
+    onLeaving(text);
 
     const { promise, resolve, reject } = Promise.withResolvers<ChatInputSendResult>();
     const onAccepted = (sentTo: string, messageId: string) => {
@@ -136,6 +160,7 @@ function useSend(
       .getState()
       .sendMessage(text, agent.id, undefined, {
         ...options,
+        ...(conversationId !== null && { targetConversationId: conversationId }),
         ...(entryId && { entryId }),
         ...(context && { context: context() }),
         includePendingAttachments: true,

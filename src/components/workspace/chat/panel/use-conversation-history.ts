@@ -2,17 +2,26 @@ import { useEffect, useMemo } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { windowGaps } from "#src/stores/chat/timeline/window.ts";
+import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
+import { readChatScrollMemory } from "#src/stores/chat/view-state/scroll-memory.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { partitionQueuedMessagesForComposer } from "../composer/queue/partition.ts";
 import { useHistoryLoadFeedback } from "./use-history-load-feedback.ts";
 
 const NO_MESSAGES: Message[] = [];
 
+/** The message at which the user has left a conversation, unless that was its end. */
+export function readingPlaceOf(scope: ChatViewScope | undefined): string | undefined {
+  const position = readChatScrollMemory(scope);
+  return position?.following === false ? position.anchor?.messageId : undefined;
+}
+
 /** What the conversation consists of, loaded anew whenever it is shown and whenever the device comes back. */
 export function useConversationHistory(
   agentId: string,
   conversationId: string | null,
-  anchorMessageId: number | undefined,
+  anchorMessageId?: number,
+  scope?: ChatViewScope,
 ) {
   const messages = useChatStore(({ messagesByConv }) => messagesByConv[conversationId ?? ""]);
   const queue = useChatStore(({ messageQueue }) => messageQueue[conversationId ?? ""]);
@@ -21,17 +30,18 @@ export function useConversationHistory(
   const loadWithFeedback = useHistoryLoadFeedback(`${agentId}:${conversationId}`);
 
   useEffect(() => {
-    const { loadChatSessionHistory, loadAroundMessage, sessionsAwaitingFirstSend } = useChatStore.getState();
+    const { loadChatSessionHistory, loadAroundMessage, sessionsAwaitingFirstSend, messagesByConv } =
+      useChatStore.getState();
     const isNew = sessionsAwaitingFirstSend.some(({ sessionId }) => sessionId === conversationId);
-    if (!connection || conversationId === null || isNew || useChatStore.getState().turnIdBySession.has(conversationId))
-      return;
+    if (!connection || conversationId === null || isNew) return;
+    // After a restart the place where one was reading can lie far behind the newest page.
+    const left = messagesByConv[conversationId] ? undefined : readingPlaceOf(scope);
+    const place = anchorMessageId === undefined ? left : String(anchorMessageId);
     void loadWithFeedback(async (feedback) => {
-      const isThere = await loadChatSessionHistory(agentId, conversationId, feedback);
-      return anchorMessageId !== undefined && !feedback.signal.aborted
-        ? loadAroundMessage(conversationId, String(anchorMessageId))
-        : isThere;
+      if (place !== undefined && (await loadAroundMessage(conversationId, place))) return true;
+      return !feedback.signal.aborted && loadChatSessionHistory(agentId, conversationId, feedback);
     });
-  }, [agentId, conversationId, anchorMessageId, connection, loadWithFeedback]);
+  }, [agentId, conversationId, anchorMessageId, scope, connection, loadWithFeedback]);
 
   return useMemo(() => {
     const convId = conversationId ?? "";
@@ -42,7 +52,8 @@ export function useConversationHistory(
       isEmpty: messages?.length === 0 && !isLoading,
       ...partitionQueuedMessagesForComposer(all, queue),
       loadOlder: older ? () => void useChatStore.getState().loadOlderHistory(convId) : undefined,
+      loadTail: () => useChatStore.getState().loadChatSessionHistory(agentId, convId, { forceTail: true }),
       loadNewer: newerAfter ? () => void useChatStore.getState().loadNewerHistory(convId) : undefined,
     };
-  }, [messages, queue, conversationId, isLoading]);
+  }, [messages, queue, agentId, conversationId, isLoading]);
 }

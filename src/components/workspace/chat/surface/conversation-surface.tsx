@@ -22,7 +22,7 @@ export function ChatConversationSurface({
   return (
     <>
       <div key="header" className="contents">
-        {header ?? (reserveHeaderSpace && <div aria-hidden className="h-14 shrink-0" />)}
+        {header || (reserveHeaderSpace && <div aria-hidden className="h-14 shrink-0" />)}
       </div>
       <div key="announcement" className="contents">
         {announcement && <ChatAnnouncementBanner agentId={panel.agent.id} {...announcement} />}

@@ -40,6 +40,8 @@ type ChatHistoryProps = {
   /** Called near the edges, again and again; undefined when the conversation has no more there. */
   loadOlder: (() => void) | undefined;
   loadNewer: (() => void) | undefined;
+  /** Puts the newest messages in the place of the others, for a way back that is too long to be scrolled. */
+  loadTail?: (() => Promise<unknown>) | undefined;
   /** Stands below the last message. */
   footer?: ReactNode;
   ref?: Ref<ChatHistoryHandle>;
@@ -49,7 +51,8 @@ type ChatHistoryProps = {
 const NEXT_PAGE = 1.5;
 
 /** The messages of one conversation in their scrolling view. */
-export function ChatHistory({ scope, messages, renderMessage, loadOlder, loadNewer, footer, ref }: ChatHistoryProps) {
+export function ChatHistory(props: ChatHistoryProps) {
+  const { scope, messages, renderMessage, loadOlder, loadNewer, loadTail, footer, ref } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
   const place = useRef<ReadingPlace>(null);
@@ -125,8 +128,14 @@ export function ChatHistory({ scope, messages, renderMessage, loadOlder, loadNew
     },
     [ids, drawAround],
   );
-  const toEnd = useCallback(() => place.current?.follow(), []);
-  useImperativeHandle(ref, () => ({ toEnd, reveal }), [toEnd, reveal]);
+  const toEnd = async (smooth = false) => {
+    if (loadNewer) {
+      await loadTail?.();
+      await new Promise(requestAnimationFrame);
+    }
+    place.current?.follow({ smooth: smooth && !loadNewer });
+  };
+  useImperativeHandle(ref, () => ({ toEnd: () => void toEnd(), reveal }));
 
   return (
     <div className="relative min-h-0 flex-1">
@@ -148,7 +157,7 @@ export function ChatHistory({ scope, messages, renderMessage, loadOlder, loadNew
           {footer}
         </div>
       </div>
-      <BackToEnd isShown={isAway} onClick={() => place.current?.follow({ smooth: true })} />
+      <BackToEnd isShown={isAway} onClick={() => void toEnd(true)} />
     </div>
   );
 }

@@ -36,6 +36,8 @@ export class ReadingPlace {
   #inputEnd: ReturnType<typeof setTimeout> | undefined;
   #touchedAt: number | undefined;
   #top = 0;
+  /** Of the whole conversation, when it was last settled. */
+  #height = 0;
 
   /** `position` is where the conversation was left; `onChange` hears whether there is an end to come back to. */
   constructor(
@@ -72,7 +74,8 @@ export class ReadingPlace {
 
   /** After every change of the layout. */
   settle(): void {
-    const { clientHeight, scrollTop } = this.#scroller;
+    const { clientHeight, scrollTop, scrollHeight } = this.#scroller;
+    this.#height = scrollHeight;
     if (clientHeight === 0 || this.#isReturning) return;
     if (this.#isFollowing) {
       if (!this.#isHeld) this.#goToEnd();
@@ -152,7 +155,7 @@ export class ReadingPlace {
     if (isAtEnd && !this.#isHeld) {
       this.#isReturning = false;
       this.#setFollowing(true);
-    } else if (this.#isFollowing && isUpward && !isAtEnd) {
+    } else if (this.#isFollowing && isUpward && !isAtEnd && this.#height === this.#scroller.scrollHeight) {
       // The keyboard's focus, a search in the page or a selection went back.
       this.#setFollowing(false);
     } else if (this.#isHeld && !this.#isFollowing) this.#deferEnd();
