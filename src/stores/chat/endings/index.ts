@@ -1,6 +1,7 @@
 import { clearAllChatSendAckEvidence, clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearAllConcurrentTurnBlockers, clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
 import { clearAllDeliveryReceipts, clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
+import { turnFeedback } from "../feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { observedTurnOutputs } from "../observers.ts";
 import { useChatStore } from "../store.ts";
@@ -22,6 +23,8 @@ function markTurnEnded(turnId: string): void {
   clearChatSendAckEvidence(turnId);
   clearTurnCancelling(turnId);
   observedTurnOutputs.delete(turnId);
+  // Else the next turn's first sign would show below this one's question.
+  turnFeedback.clearTurnFeedback(turnId);
   rememberEndedTurn(turnId);
 }
 
