@@ -10,6 +10,8 @@ import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "
 import { createLog } from "./log/log.ts";
 
 const log = createLog((line) => process.stderr.write(line));
+// When nobody reads the log any more, writing it fails; as an unhandled error that would be logged, for ever.
+process.stderr.on("error", () => {});
 let stands = false;
 process.on("uncaughtException", (error) => {
   log("error", "[host] an error that nobody handled", error);
