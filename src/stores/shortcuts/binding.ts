@@ -31,7 +31,9 @@ const hasModifier = (binding: ShortcutBinding): boolean => MODIFIERS.some((flag)
 const hasCommandModifier = ({ primary, control, alt }: ShortcutBinding): boolean => Boolean(primary || control || alt);
 
 export function matchesBinding(press: KeyPress, binding: ShortcutBinding | null): boolean {
-  if (!binding || press.code !== binding.code) return false;
+  if (!binding) return false;
+  // The number pad's Enter is an Enter, unless somebody chose it for something else.
+  if (press.code !== binding.code && !(press.code === "NumpadEnter" && binding.code === "Enter")) return false;
   if (NAVIGATION_KEYS.has(binding.code) && !hasModifier(binding)) return false;
   const { primary = false, control = false, alt = false, shift = false } = binding;
   const main = isMac()
