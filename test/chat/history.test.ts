@@ -28,6 +28,8 @@ const show = (page: Page, ...given: Parameters<HistoryPage["show"]>) =>
 const settled = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
 
+const atEnd = (page: Page) => expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
+
 const stream = async (page: Page, conversation: string, pieces: number) => {
   for (let piece = 1; piece <= pieces; piece++) {
     await show(page, conversation, 0, 60, "Another sentence of the answer, with some words in it. ".repeat(piece));
@@ -39,9 +41,9 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   const page = await historyPage();
   await show(page, "a", 0, 60);
   await settled(page);
-  expect((await view(page)).toEnd).toBeLessThan(2);
+  await atEnd(page);
   await stream(page, "a", 20);
-  expect((await view(page)).toEnd).toBeLessThan(2);
+  await atEnd(page);
 
   await page.mouse.move(500, 300);
   await page.mouse.wheel(0, -900);
@@ -53,7 +55,7 @@ test("the view follows the answer, holds still for who scrolls back, and each co
 
   await show(page, "b", 0, 30);
   await settled(page);
-  expect((await view(page)).toEnd).toBeLessThan(2);
+  await atEnd(page);
   await show(page, "a", 0, 60);
   await settled(page);
   expect(Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
