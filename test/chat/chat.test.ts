@@ -164,3 +164,26 @@ test("a conversation opens at its newest message, and after a restart where one 
   await page.getByRole("button", { name: "To the newest message" }).click();
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 });
+
+test("the steps of the last answer open where they are", async () => {
+  const look = Array.from({ length: 12 }, (_, at) => ({ think: `Thought ${at}` }));
+  const { page } = await chatPage({
+    sessions: [
+      {
+        agent: "main",
+        id: "morvane:u1:main:boiler",
+        title: "The boiler",
+        filler: 20,
+        turns: [{ user: "Is it warm?", steps: [...look, { say: "It is." }] }],
+      },
+    ],
+  });
+  await page.getByRole("button", { name: "The boiler", exact: true }).click();
+  const heading = page.getByRole("button", { name: /^Took/ }).last();
+  await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
+  const before = await heading.boundingBox();
+  await heading.click();
+  await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(100);
+  await scrolled(page);
+  expect(Math.abs((await heading.boundingBox())!.y - before!.y)).toBeLessThan(2);
+});

@@ -53,6 +53,10 @@ export type ChatPanelProps = {
   composerRef?: Ref<ChatInputHandle>;
 };
 
+/** What scrolls away under the composer fades before it gets there. */
+const FADE =
+  "before:pointer-events-none before:absolute before:inset-x-3 before:-top-6 before:h-6 before:bg-linear-to-t before:from-surface before:to-transparent";
+
 /** One conversation with an agent: what was said, and the composer for what comes next. */
 export function ChatPanel(props: ChatPanelProps) {
   const { agent, conversationId, anchorMessageId, composerRef, onConversationAccepted } = props;
@@ -102,7 +106,7 @@ export function ChatPanel(props: ChatPanelProps) {
   return (
     <section data-chat-panel="" className={cn("flex min-h-0 flex-1 flex-col", landing && "overflow-y-auto")}>
       {above}
-      <div ref={dock} className={cn("relative shrink-0 px-6", !landing && "pb-4")}>
+      <div ref={dock} className={cn("relative shrink-0 px-6", !landing && `pb-4 ${FADE}`)}>
         <div className="relative mx-auto max-w-(--column)">
           <AboveComposer
             agent={agent}

@@ -9,7 +9,7 @@ export function BackToEnd({ isShown, onClick }: BackToEndProps) {
   const { t } = useTranslation("chat");
   if (!isShown) return null;
   return (
-    <div className="motion-fade pointer-events-none absolute inset-x-0 bottom-3 flex justify-center">
+    <div className="motion-fade pointer-events-none absolute inset-x-0 bottom-3 z-10 flex justify-center">
       <IconTooltipButton
         label={t("panel.toEnd")}
         className="pointer-events-auto grid size-8 cursor-pointer place-items-center rounded-full bg-elevated text-secondary shadow-float transition-colors hover:text-primary"

@@ -11,6 +11,8 @@ import { innerScrollableCanScroll, isUpwardScrollIntent, touchHeight } from "./i
 const AT_END_PX = 2;
 /** So long after its last event a movement of the reader's hand counts as over. */
 const INPUT_END_MS = 150;
+/** What the reader opens or closes has moved to its place by then. */
+const FOLDED_MS = 400;
 
 const INPUTS = ["wheel", "keydown", "pointerdown", "touchstart", "touchmove"] as const;
 
@@ -59,6 +61,7 @@ export class ReadingPlace {
     for (const name of INPUTS) scroller.addEventListener(name, this.#onInput, passive);
     window.addEventListener("pointerup", this.#onRelease, passive);
     window.addEventListener("pointercancel", this.#onRelease, passive);
+    scroller.addEventListener("click", this.#onClick, passive);
     scroller.addEventListener("scroll", this.#onScroll, passive);
     // The conversation may have grown on the way back.
     scroller.addEventListener("scrollend", () => this.#isReturning && this.follow(), passive);
@@ -125,16 +128,27 @@ export class ReadingPlace {
     }
     if (!isUpwardScrollIntent(event, this.#scroller, before)) return;
     if (innerScrollableCanScroll(event.target, this.#scroller, "up")) return;
+    this.#hold();
+    if (event.type !== "pointerdown") this.#deferEnd();
+  };
+
+  /** Who opens something wants to read it, so it must not run away with the end. */
+  readonly #onClick = ({ target }: Event): void => {
+    if (!(target instanceof Element) || !target.closest("[aria-expanded]")) return;
+    this.#hold();
+    this.#deferEnd(FOLDED_MS);
+  };
+
+  #hold(): void {
     this.#letGo();
     this.#isHeld = true;
     this.#setFollowing(false);
     this.#capture();
-    if (event.type !== "pointerdown") this.#deferEnd();
-  };
+  }
 
-  #deferEnd(): void {
+  #deferEnd(after = INPUT_END_MS): void {
     clearTimeout(this.#inputEnd);
-    this.#inputEnd = setTimeout(this.#onRelease, INPUT_END_MS);
+    this.#inputEnd = setTimeout(this.#onRelease, after);
   }
 
   readonly #onRelease = (): void => {
