@@ -12,7 +12,7 @@ import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/in
 import { useAgentDeletedRedirect } from "./agent-deleted.ts";
 import { useChatNavigation } from "./navigation.ts";
 import { useConversationRecovery } from "./recovery.ts";
-import { useMarkRead, useSelection } from "./selection.ts";
+import { useSelection } from "./selection.ts";
 
 /** The chat pages. They share one panel, so that a new chat turns into a conversation without a change of screen. */
 export function ChatLayout() {
@@ -27,7 +27,6 @@ export function ChatLayout() {
 
   const agent = agentId ? agents.find(({ id }) => id === agentId) : resolveLandingAgent(agents);
   useSelection(agent?.id, conversationId);
-  useMarkRead(agent?.id, conversationId);
   useConversationRecovery(agent?.id, conversationId);
   useAgentDeletedRedirect(agentId);
   useEffect(() => {

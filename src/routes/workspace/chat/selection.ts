@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from "react";
+import { useLayoutEffect } from "react";
 import { conversationActivationPatch } from "#src/stores/chat/activation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -18,15 +18,4 @@ export function useSelection(agentId: string | undefined, conversationId: string
     }));
     if (conversationId) useChatStore.getState().rememberAgentConversation(agentId, conversationId);
   }, [agentId, conversationId]);
-}
-
-/** What is on screen has been read. */
-export function useMarkRead(agentId: string | undefined, conversationId: string | null): void {
-  const isUnread = useChatStore(({ conversationsByAgent }) =>
-    (conversationsByAgent[agentId ?? ""] ?? []).some(({ id, isRead }) => id === conversationId && isRead === false),
-  );
-  useEffect(() => {
-    if (isUnread && agentId && conversationId)
-      void useChatStore.getState().markConversationRead(agentId, conversationId);
-  }, [isUnread, agentId, conversationId]);
 }
