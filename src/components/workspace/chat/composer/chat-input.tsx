@@ -11,6 +11,7 @@ import { openChatFilePicker } from "./file-picker.ts";
 import { composerKeyAction } from "./key-map.ts";
 import { ModeChip } from "./mode-chip.tsx";
 import { useCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
+import { ComposerModel } from "./pickers/composer-model.tsx";
 import { SendButtons } from "./send-buttons.tsx";
 import { typedMode } from "./slash-commands.ts";
 import { SlashSuggestions } from "./slash-suggestions.tsx";
@@ -174,6 +175,7 @@ export function ChatInput(props: ChatInputProps) {
         </ToolButton>
         {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
         <span className="flex-1" />
+        {!isReadOnly && <ComposerModel agentId={currentAgent.id} conversationId={conversationId} landing={landing} />}
         <SendButtons
           conversationId={conversationId}
           turnId={state.mode === "send" ? undefined : (state.turnId ?? "pending")}

@@ -1,0 +1,52 @@
+import { ChevronDown } from "lucide-react";
+import { useShallow } from "zustand/react/shallow";
+import { useTranslation } from "#src/i18n/index.ts";
+import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
+import { selectShownModel, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { ChatModelPicker } from "./chat-model-picker.tsx";
+import { ModelCatalogStatus } from "./model-catalog-status.tsx";
+
+type ComposerModelProps = { agentId: string; conversationId: string | null; landing: boolean };
+
+/** The model that answers here. */
+export function ComposerModel({ agentId, conversationId, landing }: ComposerModelProps) {
+  const { t } = useTranslation("chat");
+  const shown = useWorkspaceStore(useShallow((state) => selectShownModel(state, agentId, conversationId)));
+  const state = useWorkspaceStore(
+    useShallow((all) => ({
+      models: all.availableModels,
+      isAway: all.modelStateAvailability === "unavailable",
+      nextRetryAt: all.modelStateNextRetryAt,
+      inFlight: all.modelStateRequestInFlight,
+      retryDisabled: all.modelStateRetryRateLimited,
+      action: all.modelStateFailureAction,
+    })),
+  );
+  const retry = () => void useWorkspaceStore.getState().retryAgentModelContext();
+  if (state.isAway && !shown)
+    return (
+      <ModelCatalogStatus
+        {...state}
+        onRetry={retry}
+        onAction={(action) => (action === "upgrade" ? void requestAppUpgradeForContractMismatch() : retry())}
+      />
+    );
+  if (!shown || state.models.length === 0) return null;
+  return (
+    <ChatModelPicker
+      models={state.models}
+      value={shown.id}
+      landing={landing}
+      onSelect={(modelId) => void useWorkspaceStore.getState().setSelectedModel(modelId, agentId)}
+    >
+      <button
+        type="button"
+        aria-label={t("modelPicker.current", { name: shown.name })}
+        className="flex h-8 max-w-45 min-w-0 cursor-pointer items-center gap-1.5 rounded-control px-2 text-small text-secondary transition-colors hover:bg-fill hover:text-primary aria-expanded:bg-fill"
+      >
+        <span className="truncate">{shown.name}</span>
+        <ChevronDown className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
+      </button>
+    </ChatModelPicker>
+  );
+}
