@@ -17,6 +17,7 @@ import { refused } from "./families.ts";
 import type { Family, Note } from "./families.ts";
 import type { Delivery } from "./flows.ts";
 import { cloudModels } from "./models.ts";
+import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
 import { providerPages } from "./provider-pages.ts";
 import { security } from "./security.ts";
@@ -34,6 +35,7 @@ const families: Family[] = [
   deviceBindings,
   cloudApi,
   cloudModels,
+  speech,
   peerDirectory,
   providerPages,
   pictures,

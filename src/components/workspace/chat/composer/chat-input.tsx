@@ -20,6 +20,7 @@ import { PendingAttachments } from "./uploads/pending-attachments.tsx";
 import { removeFromComposer, retryUpload } from "./uploads/uploads.ts";
 import { useComposerFiles } from "./uploads/use-composer-files.ts";
 import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
+import { VoiceButton } from "./voice/voice-button.tsx";
 import { type SendFromComposer, useSending } from "./use-sending.ts";
 import { useSlashCommands } from "./use-slash-commands.ts";
 
@@ -176,6 +177,7 @@ export function ChatInput(props: ChatInputProps) {
         {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
         <span className="flex-1" />
         {!isReadOnly && <ComposerModel agentId={currentAgent.id} conversationId={conversationId} landing={landing} />}
+        {!isReadOnly && <VoiceButton key={draftKey} draftKey={draftKey} />}
         <SendButtons
           conversationId={conversationId}
           turnId={state.mode === "send" ? undefined : (state.turnId ?? "pending")}

@@ -1,0 +1,80 @@
+import { useEffect, useRef, useState } from "react";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
+import { captureVoiceDraftTarget, type VoiceDraftTarget } from "../voice-target.ts";
+import type { VoiceRecording } from "./recording.ts";
+
+export type VoiceState = "off" | "starting" | "listening" | "writing";
+
+const REFUSALS: Readonly<Record<string, "notAllowed" | "noMicrophone">> = {
+  NotAllowedError: "notAllowed",
+  SecurityError: "notAllowed",
+  NotFoundError: "noMicrophone",
+};
+
+/** Puts the words where they were meant to go. A recording that can't be read yet stays at hand. */
+async function write(blob: Blob, target: VoiceDraftTarget): Promise<void> {
+  if (!target.isCurrent()) return;
+  try {
+    const { transcribeChatAudio } = await import("#src/services/speech/transcribe.ts");
+    const { text } = await transcribeChatAudio({ blob });
+    target.append(text);
+  } catch (error) {
+    console.warn("[voice-input] transcription failed:", error);
+    notify.error(t("chat:voice.notWritten"), {
+      duration: Infinity,
+      closeButton: true,
+      action: { label: t("common:retry"), onClick: () => void write(blob, target) },
+    });
+  }
+}
+
+/** Dictating into a composer. Whoever leaves it while it listens finds the words there later. */
+export function useVoiceInput(draftKey: string | undefined) {
+  const [state, setState] = useState<VoiceState>("off");
+  const [recording, setRecording] = useState<VoiceRecording>();
+  const attempt = useRef<{ isOver: boolean }>(null);
+
+  useEffect(
+    () => () => {
+      if (attempt.current) attempt.current.isOver = true;
+    },
+    [],
+  );
+  useEffect(() => () => recording?.stop(), [recording]);
+
+  const start = async () => {
+    if (!draftKey) return;
+    const target = captureVoiceDraftTarget(draftKey);
+    const own = { isOver: false };
+    attempt.current = own;
+    setState("starting");
+    try {
+      const { recordVoice } = await import("./recording.ts");
+      const started = await recordVoice();
+      if (own.isOver) started.stop();
+      else {
+        setRecording(started);
+        setState("listening");
+        const blob = await started.finished;
+        setRecording(undefined);
+        setState("writing");
+        await write(blob, target);
+      }
+    } catch (error) {
+      console.warn("[voice-input] no recording:", error);
+      const reason = (error instanceof Error && REFUSALS[error.name]) || "failed";
+      notify.error(t(`chat:voice.${reason}`), { id: "voice-input" });
+    }
+    if (attempt.current === own) attempt.current = null;
+    setState("off");
+  };
+  return {
+    state,
+    level: recording?.level,
+    toggle: () => {
+      if (state === "off") void start();
+      else recording?.stop();
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { LoaderCircle, Mic, Square } from "lucide-react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { ToolButton } from "../tool-button.tsx";
+import { useVoiceInput } from "./use-voice-input.ts";
+import { VoiceGlow } from "./voice-glow.tsx";
+
+/** Dictates into the composer: one press to begin, one to end. */
+export function VoiceButton({ draftKey }: { draftKey: string | undefined }) {
+  const { t } = useTranslation("chat");
+  const { state, level, toggle } = useVoiceInput(draftKey);
+  const isBusy = state === "starting" || state === "writing";
+  const Icon = isBusy ? LoaderCircle : state === "listening" ? Square : Mic;
+  return (
+    <>
+      {state !== "off" && (
+        <span role="status" className="px-1 text-footnote whitespace-nowrap text-secondary">
+          {t(`voice.${state}`)}
+        </span>
+      )}
+      <ToolButton
+        label={t(state === "listening" ? "voice.stop" : "voice.start")}
+        aria-pressed={state === "listening"}
+        disabled={!draftKey || isBusy}
+        className="aria-pressed:bg-brand-soft aria-pressed:text-accent"
+        onClick={toggle}
+      >
+        <Icon className={cn(isBusy && "motion-turn", state === "listening" && "scale-75 fill-current")} />
+      </ToolButton>
+      {level && <VoiceGlow level={level} />}
+    </>
+  );
+}

@@ -1,0 +1,55 @@
+import { filledText, finite, optional, readJson, record, text } from "#shared/readers.ts";
+import { httpFetch } from "#src/utils/qcap/index.ts";
+import { resolveCloudBaseForQcap } from "#src/utils/session/index.ts";
+import { getAiAccessToken } from "../account/index.ts";
+
+const PATH = "/ai/v1/audio/transcriptions";
+export const MAX_AUDIO_BYTES = 16 * 1024 * 1024;
+const STT_TIMEOUT_MS = 60_000;
+
+export type Recording = { blob: Blob; filename?: string; language?: string; signal?: AbortSignal };
+
+const transcript = record({
+  text: text(),
+  language: optional(text(100)),
+  duration_ms: optional(finite),
+  provider: optional(text(200)),
+  model: optional(text(200)),
+});
+const refusal = record({ error: record({ message: filledText(2000) }) });
+
+/** The words of a recording. The messages of its failures are for logs. */
+export async function transcribeChatAudio({ blob, filename = "voice-input.webm", language, signal }: Recording) {
+  if (blob.size > MAX_AUDIO_BYTES) throw new Error("Voice input audio must be 16 MB or smaller");
+  const base = resolveCloudBaseForQcap();
+  if (!base) throw new Error("IAM gateway is not configured");
+  const token = await getAiAccessToken();
+
+  const form = new FormData();
+  form.append("file", blob, filename);
+  if (language) form.append("language", language);
+  form.append("model", "stt-lite");
+  // The browser writes the form, also for the host, which knows no forms.
+  const encoded = new Response(form);
+  const limit = AbortSignal.timeout(STT_TIMEOUT_MS);
+  const answer = await httpFetch(base + PATH, {
+    method: "POST",
+    headers: {
+      Authorization: `Bearer ${token}`,
+      Accept: "application/json",
+      "Content-Type": encoded.headers.get("content-type") ?? "multipart/form-data",
+    },
+    body: new Uint8Array(await encoded.arrayBuffer()),
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+
+  const body = await answer.text().catch(() => "");
+  if (!answer.ok) {
+    const reason = readJson(body, refusal)?.error.message ?? body.slice(0, 200);
+    throw new Error(`${PATH} ${answer.status}: ${reason}`);
+  }
+  const heard = readJson(body, transcript);
+  const words = heard?.text.trim();
+  if (!heard || !words) throw new Error(`${PATH} returned empty text`);
+  return { ...heard, text: words };
+}

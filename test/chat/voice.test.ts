@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { chatPage } from "#test/support/chat-page.ts";
+
+/** Gives the page a microphone that hums, or one that it may not use. */
+const microphone = (isAllowed: boolean) => {
+  navigator.mediaDevices.getUserMedia = async () => {
+    if (!isAllowed) throw new DOMException("denied", "NotAllowedError");
+    const audio = new AudioContext();
+    const hum = audio.createOscillator();
+    const output = audio.createMediaStreamDestination();
+    hum.connect(output);
+    hum.start();
+    return output.stream;
+  };
+};
+
+test("what is said follows what is written; a refused microphone says what to do", async () => {
+  const { page, composer } = await chatPage({});
+  await composer.fill("For Friday:");
+  await page.evaluate(microphone, false);
+  await page.getByRole("button", { name: "Dictate" }).click();
+  await page.getByText("The microphone is blocked.").waitFor();
+
+  await page.evaluate(microphone, true);
+  await page.getByRole("button", { name: "Dictate" }).click();
+  await page.getByRole("status").getByText("Listening").waitFor();
+  await page.getByRole("button", { name: "Stop listening" }).click();
+  await expect.poll(() => composer.inputValue()).toBe("For Friday: Put milk on the shopping list.");
+});
