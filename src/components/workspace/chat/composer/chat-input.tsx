@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, type Ref, useImperativeHandle, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type Ref, lazy, Suspense, useImperativeHandle, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -9,6 +9,7 @@ import { getComposerText, setComposerText, useComposerText } from "./composer-te
 import { Editor } from "./editor.tsx";
 import { openChatFilePicker } from "./file-picker.ts";
 import { composerKeyAction } from "./key-map.ts";
+import { useInlineFiles } from "./inline-editor/use-inline-files.ts";
 import { ModeChip } from "./mode-chip.tsx";
 import { useCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
 import { ComposerModel } from "./pickers/composer-model.tsx";
@@ -23,6 +24,10 @@ import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
 import { VoiceButton } from "./voice/voice-button.tsx";
 import { type SendFromComposer, useSending } from "./use-sending.ts";
 import { useSlashCommands } from "./use-slash-commands.ts";
+
+const InlineContextEditor = lazy(async () => ({
+  default: (await import("./inline-editor/inline-context-editor.tsx")).InlineContextEditor,
+}));
 
 export type ChatInputHandle = {
   /** Sends a text as if it had been written here. What is written stays. */
@@ -55,7 +60,7 @@ const placeholderOf = ({ mode }: ChatComposerState, isReadOnly: boolean) => {
 export function ChatInput(props: ChatInputProps) {
   const { currentAgent, conversationId, landing = false, onSend, onSent, ref } = props;
   const { t } = useTranslation("chat");
-  const editor = useRef<HTMLTextAreaElement>(null);
+  const editor = useRef<Pick<HTMLElement, "focus">>(null);
   const focusEditor = () => editor.current?.focus();
   const { draftKey, carryOnIn } = useDraftKey(props.draftKey);
   const text = useComposerText(draftKey);
@@ -83,6 +88,7 @@ export function ChatInput(props: ChatInputProps) {
     canTake: !isReadOnly,
     onReady: () => void send(text),
   });
+  const inline = useInlineFiles(files.attachments, draftKey);
   const commands = useSlashCommands({
     text: isReadOnly ? "" : text,
     agentId: currentAgent.id,
@@ -135,6 +141,18 @@ export function ChatInput(props: ChatInputProps) {
     focus: focusEditor,
   }));
 
+  const editing = {
+    ref: (element: Pick<HTMLElement, "focus"> | null) => {
+      editor.current = element;
+    },
+    text,
+    placeholder: t(placeholderOf(state, isReadOnly), { agent: currentAgent.name }),
+    readOnly: isReadOnly,
+    roomy: landing,
+    onText: handleInput,
+    onKeyDown,
+    onPaste: files.onPaste,
+  };
   return (
     // A press beside the text means the text; the keyboard gets there by itself.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events jsx-a11y/no-static-element-interactions
@@ -160,16 +178,24 @@ export function ChatInput(props: ChatInputProps) {
         onRemove={removeFromComposer}
         onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
       />
-      <Editor
-        ref={editor}
-        text={text}
-        placeholder={t(placeholderOf(state, isReadOnly), { agent: currentAgent.name })}
-        readOnly={isReadOnly}
-        roomy={landing}
-        onText={handleInput}
-        onKeyDown={onKeyDown}
-        onPaste={files.onPaste}
-      />
+      {inline.isInline ? (
+        <Suspense fallback={<Editor {...editing} />}>
+          <InlineContextEditor
+            {...editing}
+            key={draftKey}
+            files={inline.files}
+            disabled={isReadOnly}
+            onTextChange={(value) => {
+              handleInput(value);
+              return true;
+            }}
+            onRemove={inline.remove}
+            onRestore={inline.restore}
+          />
+        </Suspense>
+      ) : (
+        <Editor {...editing} />
+      )}
       <div className="mt-2 -ml-0.75 flex h-8 items-center gap-0.5">
         <ToolButton label={t("composer.attach")} disabled={isReadOnly} onClick={() => openChatFilePicker(files.add)}>
           <Plus />

@@ -1,4 +1,4 @@
-import type { ChangeEvent, ClipboardEvent, KeyboardEvent, Ref } from "react";
+import type { ChangeEvent, ClipboardEvent, KeyboardEvent, RefCallback } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 
 type EditorProps = {
@@ -10,7 +10,7 @@ type EditorProps = {
   onText: (text: string) => void;
   onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void;
   onPaste: (event: ClipboardEvent<HTMLTextAreaElement>) => void;
-  ref: Ref<HTMLTextAreaElement>;
+  ref: RefCallback<Pick<HTMLElement, "focus">>;
 };
 
 /** Where the message is written. It grows with the text. */

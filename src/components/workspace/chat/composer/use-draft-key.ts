@@ -23,7 +23,10 @@ export function useDraftKey(given: string | undefined) {
 }
 
 /** Others may ask for the keyboard's focus, once their composer is shown. */
-export function useComposerFocusRequest(draftKey: string | undefined, editor: RefObject<HTMLElement | null>): void {
+export function useComposerFocusRequest(
+  draftKey: string | undefined,
+  editor: RefObject<Pick<HTMLElement, "focus"> | null>,
+): void {
   const isAsked = useChatStore(({ composerFocusRequest }) => composerFocusRequest?.composerKey === draftKey);
   useEffect(() => {
     if (!isAsked || !draftKey) return;

@@ -2,6 +2,7 @@ import { lazy, Suspense, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { isInlineFile } from "../inline-editor/use-inline-files.ts";
 import { PendingAttachmentItem } from "./pending-attachment-item.tsx";
 
 const ImagePreviewModal = lazy(async () => ({
@@ -20,27 +21,30 @@ const previewOf = ({ path }: MessageAttachment, url: string) => {
   return whole ? { src: whole, fallback: url } : url;
 };
 
-/** The files that go with the next message. */
+/** The files that go with the next message and don't stand in its text. */
 export function PendingAttachments({ attachments, onRemove, onRetry }: PendingAttachmentsProps) {
   const { t } = useTranslation("chat");
   const [preview, setPreview] = useState<ReturnType<typeof previewOf>>();
-  if (attachments.length === 0) return null;
+  if (attachments.every(isInlineFile)) return null;
   return (
     <>
       <ul
         aria-label={t("pending.title")}
         className="flex max-h-34 flex-wrap gap-2 overflow-y-auto px-2 pt-1.5 pb-2.5 [&>li]:max-w-full"
       >
-        {attachments.map((attachment, index) => (
-          <li key={attachment.clientId ?? `${attachment.name} ${index}`}>
-            <PendingAttachmentItem
-              attachment={attachment}
-              onRemove={() => onRemove(index)}
-              onRetry={onRetry && (() => onRetry(attachment))}
-              onPreview={(url) => setPreview(previewOf(attachment, url))}
-            />
-          </li>
-        ))}
+        {attachments.map(
+          (attachment, index) =>
+            !isInlineFile(attachment) && (
+              <li key={attachment.clientId ?? `${attachment.name} ${index}`}>
+                <PendingAttachmentItem
+                  attachment={attachment}
+                  onRemove={() => onRemove(index)}
+                  onRetry={onRetry && (() => onRetry(attachment))}
+                  onPreview={(url) => setPreview(previewOf(attachment, url))}
+                />
+              </li>
+            ),
+        )}
       </ul>
       {preview && (
         <Suspense>

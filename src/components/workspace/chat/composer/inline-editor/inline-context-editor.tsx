@@ -1,0 +1,200 @@
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type Ref,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { list, readJson, record, text as anyText, whole } from "#shared/readers.ts";
+import { cn } from "#src/components/ui/class-names.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import {
+  createReference,
+  deleteReference,
+  type EditorModel,
+  placeCaret,
+  readCaret,
+  readEditor,
+  referencesIn,
+  replaceSelectedText,
+  writeEditor,
+} from "./editor-model.ts";
+import { ReferenceContents } from "./reference-contents.tsx";
+
+export type InlineFile = MessageAttachment & { path: string };
+
+type InlineContextEditorProps = {
+  text: string;
+  files: readonly InlineFile[];
+  placeholder: string;
+  disabled?: boolean;
+  roomy?: boolean;
+  /** False when the composer doesn't take the text. */
+  onTextChange: (text: string) => boolean;
+  onRemove: (path: string, caret: number) => void;
+  /** A reference has come back: by undo, or because it was cut and pasted. */
+  onRestore: (path: string) => void;
+  onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
+  onPaste?: (event: ClipboardEvent<HTMLElement>) => void;
+  ref?: Ref<Pick<HTMLElement, "focus">>;
+};
+
+/** References that were cut or copied here. Other programs get the words. */
+const CLIPBOARD = "application/x-morvane-references";
+const copied = record({
+  text: anyText(Infinity),
+  references: list(record({ path: anyText(), offset: whole })),
+});
+
+/** Writing around references to the library. Each of them behaves like one character. */
+export function InlineContextEditor(props: InlineContextEditorProps) {
+  const { text, files, placeholder, disabled = false, roomy = false, onTextChange, onRemove, onRestore, ref } = props;
+  const root = useRef<HTMLDivElement>(null);
+  const [chips] = useState(() => new Map<string, HTMLElement>());
+  const [places] = useState(() => new Map<string, number>());
+  const caret = useRef<number>(undefined);
+  useImperativeHandle(ref, () => ({ focus: () => root.current?.focus() }));
+
+  useLayoutEffect(() => {
+    const editor = root.current;
+    if (!editor) return;
+    const now = readEditor(editor);
+    const shown = new Set(now.references.map(({ path }) => path));
+    const isSame = now.text === text && shown.size === files.length && files.every(({ path }) => shown.has(path));
+    if (!isSame) {
+      const had = document.activeElement === editor ? readCaret(editor) : undefined;
+      const grown = files.filter(({ path }) => !shown.has(path)).length;
+      const offsetOf = (path: string) => Math.min(places.get(path) ?? caret.current ?? text.length, text.length);
+      const references = files
+        .map(({ path }) => ({ path, offset: offsetOf(path) }))
+        .toSorted((one, other) => one.offset - other.offset);
+      for (const { path, offset } of references) places.set(path, offset);
+      writeEditor(editor, { text, references }, (path) => chips.get(path) ?? createReference(path));
+      if (had) placeCaret(editor, had.offset + had.referencesBefore + grown);
+      return;
+    }
+    // What undo brings back is the old element, whose contents are gone.
+    for (const old of referencesIn(editor)) {
+      const chip = chips.get(old.dataset["inlineReference"] ?? "");
+      if (chip && chip !== old) old.replaceWith(chip);
+    }
+  }, [text, files, chips, places]);
+
+  const publish = () => {
+    const editor = root.current;
+    if (!editor || disabled) return;
+    const now = readEditor(editor);
+    if (now.text !== text && !onTextChange(now.text)) {
+      const references = files.map(({ path }) => ({ path, offset: places.get(path) ?? text.length }));
+      writeEditor(editor, { text, references }, (path) => chips.get(path) ?? createReference(path));
+      return;
+    }
+    caret.current = readCaret(editor)?.offset ?? now.text.length;
+    const known = new Set(files.map(({ path }) => path));
+    for (const { path, offset } of now.references) {
+      places.set(path, offset);
+      if (!known.delete(path)) onRestore(path);
+    }
+    for (const path of known) onRemove(path, caret.current);
+  };
+
+  const removeAdjacent = (backward: boolean): boolean => {
+    const editor = root.current;
+    const at = editor && getSelection()?.isCollapsed ? readCaret(editor) : undefined;
+    if (!editor || !at) return false;
+    const index = at.referencesBefore - (backward ? 1 : 0);
+    const chip = referencesIn(editor)[index];
+    if (!chip || readEditor(editor).references[index]?.offset !== at.offset) return false;
+    deleteReference(chip);
+    publish();
+    return true;
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (disabled || isComposing(event.nativeEvent)) return;
+    props.onKeyDown(event);
+    if (event.defaultPrevented || !root.current) return;
+    if (event.key === "Enter") {
+      event.preventDefault();
+      replaceSelectedText(root.current, "\n");
+      publish();
+    } else if (event.key === "Backspace" || event.key === "Delete") {
+      const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
+      if (isPlain && removeAdjacent(event.key === "Backspace")) event.preventDefault();
+    }
+  };
+
+  const onCopy = (event: ClipboardEvent) => {
+    const selection = getSelection();
+    if (!selection?.rangeCount || selection.isCollapsed) return;
+    const model = readEditor(selection.getRangeAt(0).cloneContents());
+    event.preventDefault();
+    event.clipboardData.setData("text/plain", model.text);
+    event.clipboardData.setData(CLIPBOARD, JSON.stringify(model));
+    if (event.type !== "cut") return;
+    document.execCommand("delete");
+    publish();
+  };
+  const onPaste = (event: ClipboardEvent<HTMLElement>) => {
+    props.onPaste?.(event);
+    const editor = root.current;
+    if (event.defaultPrevented || !editor || disabled) return;
+    event.preventDefault();
+    const model: EditorModel | undefined = readJson(event.clipboardData.getData(CLIPBOARD), copied);
+    replaceSelectedText(editor, model?.text ?? event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n"));
+    const start = (readCaret(editor)?.offset ?? 0) - (model?.text.length ?? 0);
+    publish();
+    // A file goes with a message once, so only what was cut comes in again.
+    const shown = new Set(readEditor(editor).references.map(({ path }) => path));
+    for (const { path, offset } of model?.references ?? []) {
+      if (shown.has(path)) continue;
+      places.set(path, start + offset);
+      onRestore(path);
+    }
+  };
+
+  return (
+    <>
+      <div
+        ref={root}
+        role="textbox"
+        aria-multiline
+        aria-label={placeholder}
+        aria-disabled={disabled}
+        tabIndex={0}
+        data-chat-composer=""
+        contentEditable={disabled ? false : "plaintext-only"}
+        suppressContentEditableWarning
+        className={cn(
+          "block max-h-[min(40vh,320px)] w-full overflow-y-auto bg-transparent px-2 text-body wrap-anywhere whitespace-pre-wrap outline-none",
+          roomy ? "min-h-[2lh]" : "min-h-[1lh]",
+          text === "" &&
+            files.length === 0 &&
+            "before:pointer-events-none before:float-left before:h-0 before:text-tertiary before:content-[attr(aria-label)]",
+        )}
+        onInput={publish}
+        onKeyDown={onKeyDown}
+        onCopy={onCopy}
+        onCut={onCopy}
+        onPaste={onPaste}
+      />
+      {files.map((file) => (
+        <Chip key={file.path} file={file} chips={chips} />
+      ))}
+    </>
+  );
+}
+
+/** Its element lives in the text, where the browser moves it about. */
+function Chip({ file, chips }: { file: InlineFile; chips: Map<string, HTMLElement> }) {
+  const [element] = useState(() => createReference(file.path));
+  useLayoutEffect(() => {
+    chips.set(file.path, element);
+    return () => void chips.delete(file.path);
+  }, [chips, file.path, element]);
+  return createPortal(<ReferenceContents {...file} />, element);
+}

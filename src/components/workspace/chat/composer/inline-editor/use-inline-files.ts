@@ -1,0 +1,33 @@
+import { useState } from "react";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import type { InlineFile } from "./inline-context-editor.tsx";
+
+export const isInlineFile = (attachment: MessageAttachment): attachment is InlineFile =>
+  attachment.contextLibraryType !== undefined && Boolean(attachment.path);
+
+/** What was chosen in the library stands in the text, and can come back into it. */
+export function useInlineFiles(attachments: readonly MessageAttachment[], draftKey: string | undefined) {
+  const [removed] = useState(() => new Map<string, MessageAttachment>());
+  const [inlineKey, setInlineKey] = useState<string>();
+  const files = attachments.filter(isInlineFile);
+  // An editor that once held references keeps its undo history and the caret.
+  if (files.length > 0 && inlineKey !== draftKey) setInlineKey(draftKey);
+  return {
+    files,
+    isInline: files.length > 0 || (inlineKey !== undefined && inlineKey === draftKey),
+    remove: (path: string) => {
+      const { pendingAttachments, removePendingAttachment } = useChatStore.getState();
+      const index = pendingAttachments.findIndex((one) => isInlineFile(one) && one.path === path);
+      const attachment = pendingAttachments[index];
+      if (!attachment) return;
+      removed.set(path, attachment);
+      removePendingAttachment(index);
+    },
+    restore: (path: string) => {
+      const attachment = removed.get(path);
+      removed.delete(path);
+      if (attachment) useChatStore.getState().addPendingAttachments([attachment]);
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import { useState } from "react";
+import { createRoot } from "react-dom/client";
+import {
+  InlineContextEditor,
+  type InlineFile,
+} from "#src/components/workspace/chat/composer/inline-editor/inline-context-editor.tsx";
+import "#src/styles.css";
+
+const all: InlineFile[] = ["Bills", "Plan"].map((name) => ({
+  type: "file",
+  name,
+  path: `/${name}`,
+  contextLibraryType: "folder",
+}));
+
+function Composer() {
+  const [text, setText] = useState("");
+  const [files, setFiles] = useState(all.slice(0, 1));
+  return (
+    <>
+      <InlineContextEditor
+        text={text}
+        files={files}
+        placeholder="Write"
+        onTextChange={(next) => {
+          setText(next);
+          return true;
+        }}
+        onRemove={(path) => setFiles((now) => now.filter((one) => one.path !== path))}
+        onRestore={(path) => setFiles((now) => [...now, ...all.filter((one) => one.path === path)])}
+        onKeyDown={() => {}}
+      />
+      <output>{JSON.stringify([text, files.map(({ name }) => name)])}</output>
+    </>
+  );
+}
+
+createRoot(document.body.appendChild(document.createElement("div"))).render(<Composer />);
