@@ -132,7 +132,8 @@ export function ChatInput(props: ChatInputProps) {
   };
 
   useImperativeHandle(ref, () => ({
-    submitPrompt: (prompt) => (isReadOnly ? Promise.resolve() : send(prompt, { isWritten: false })),
+    submitPrompt: (prompt) =>
+      isReadOnly || !files.areReady({ wait: false }) ? Promise.resolve() : send(prompt, { isWritten: false }),
     getText: () => getComposerText(draftKey),
     setText: (words) => {
       if (!isReadOnly) setComposerText(draftKey, words);

@@ -30,12 +30,13 @@ export function useComposerFiles({ draftKey, agentId, canTake, onReady }: Compos
     discardComposerAttachments(getCurrentLocalServerClient(), evicted);
   }, [draftKey]);
 
-  /** Whether a message can take the files along. One that can't goes out as soon as they have arrived. */
-  const areReady = (): boolean => {
+  /** Whether a message can take the files along. One that `wait`s goes out as soon as they have arrived. */
+  const areReady = ({ wait = true } = {}): boolean => {
     const { pendingAttachments } = useChatStore.getState();
     const isUploading = pendingAttachments.some(isAttachmentUploading);
     const isAnyMissing = pendingAttachments.some(({ uploadStatus }) => uploadStatus === "failed");
-    setAwaitedIn(isUploading ? draftKey : undefined);
+    setAwaitedIn(isUploading && wait ? draftKey : undefined);
+    if (isUploading && !wait) notify.info(t("chat:pending.stillUploading"), { id: "chat-files-uploading" });
     if (isAnyMissing && !isUploading) notify.warning(t("chat:pending.failedFirst"), { id: "chat-files-failed" });
     return !isUploading && !isAnyMissing;
   };
