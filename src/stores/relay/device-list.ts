@@ -1,13 +1,16 @@
 import type { StoreApi } from "zustand";
-import { canonicalSn } from "#shared/device-serial.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { t } from "#src/i18n/index.ts";
 import {
   clearCachedPeerId,
+  deviceBindingName,
   type DeviceBinding,
   forgetRecentLanEndpoint,
   listBindings,
   purgeCachedPeerIdsExcept,
 } from "#src/services/devices/index.ts";
 import { clearLocalServerTokens } from "#src/services/local-server/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
@@ -99,7 +102,8 @@ export class DeviceList {
     if (!tokenStorage.hasSession() || asked.list < this.#applied) return nothingTold;
     this.#applied = asked.list;
     this.publish(bindings);
-    const isLost = this.#letGoOfOthers(bindings);
+    const before = this.devices;
+    const lostSn = this.#letGoOfOthers(bindings);
     for (const sn of this.renames.reconcile(bindings, asked, this.#asked)) this.clearDeviceConnectionCache(sn);
     const serials = bindings.map(({ device_sn }) => device_sn);
     purgeCachedPeerIdsExcept(serials);
@@ -109,7 +113,11 @@ export class DeviceList {
     persistResolvedDeviceNameToCache(devices, this.renames);
     useDeviceTelemetryStore.getState().syncBoundDevices(serials);
     useConnectionStore.getState().prunePresenceForDevices(serials);
-    if (isLost && devices.length) this.#onDeviceLost(devices);
+    if (lostSn && devices.length) {
+      const lost = before.find(({ device_sn }) => snMatches(device_sn, lostSn));
+      tellUser("info", t("device:connection.left", { device: (lost && deviceBindingName(lost)) ?? lostSn }));
+      this.#onDeviceLost(devices);
+    }
     return { authoritative: true, bindings: devices };
   }
 
@@ -120,8 +128,8 @@ export class DeviceList {
     syncDesktopBindings(bindings, { epoch, revision, isNewest });
   }
 
-  /** Forgets what belongs to devices that aren't the account's any more. True when the page has just left one. */
-  #letGoOfOthers(bindings: readonly DeviceBinding[]): boolean {
+  /** Forgets what belongs to devices that aren't the account's any more. Names the one that the page has just left. */
+  #letGoOfOthers(bindings: readonly DeviceBinding[]): string | undefined {
     const allowed = new Set(bindings.map(({ device_sn }) => canonicalSn(device_sn)));
     const isGone = (sn: string | undefined) => sn !== undefined && !allowed.has(sn);
     const { result, targetSn, disconnect, clearManualHint } = useConnectionStore.getState();
@@ -141,7 +149,7 @@ export class DeviceList {
     }
     if (isGone(canonicalSn(storage.getString(STORAGE_KEYS.preferredDeviceSn))))
       storage.delete(STORAGE_KEYS.preferredDeviceSn);
-    return isGone(active);
+    return isGone(active) ? active : undefined;
   }
 
   /** Forgets everything by which this computer would reach the device. */

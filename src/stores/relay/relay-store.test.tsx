@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { captureDeviceNameCache, deviceBindingName, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import { deviceLeft, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import {
@@ -110,6 +111,8 @@ test("a device that was unbound elsewhere makes way for the next one, and then f
   await initRelayStore();
   const left = vi.fn();
   onTestFinished(deviceLeft.add(left));
+  const info = vi.fn<(text: string) => void>();
+  showNoticesWith({ info, warning: info, error: info });
 
   unbind(study);
   await getCurrentLocalServerClient()
@@ -118,6 +121,7 @@ test("a device that was unbound elsewhere makes way for the next one, and then f
   await connection().reconnect();
   await expect.poll(connectedSn).toBe(cabin.sn);
   expect([relay().devices.length, left.mock.calls.length]).toEqual([1, 1]);
+  expect(info.mock.calls[0]?.[0]).toBe("Study isn’t linked to your account any more.");
   expect(await relay().connectToDevice(study.sn)).toBe(false);
 
   unbind(cabin);

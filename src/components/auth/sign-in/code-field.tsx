@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { CODE_LENGTH, normalizeVerificationCode } from "#src/utils/account-identifiers.ts";
 import { pasteVerificationCode } from "./paste-verification-code.ts";
@@ -11,8 +11,21 @@ type CodeFieldProps = Omit<ComponentProps<"input">, "value" | "onChange"> & {
 };
 
 /** A code of six digits. One field for keyboard, screen reader and password manager, drawn as six cells. */
-export function CodeField({ value, onChange, onComplete, className, ...props }: CodeFieldProps) {
+export function CodeField({ value, onChange, onComplete, className, ref, ...props }: CodeFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useImperativeHandle(ref, () => field.current!);
   const [caret, setCaret] = useState<[from: number, to: number] | null>(null);
+  useLayoutEffect(() => {
+    const follow = () => {
+      const { selectionStart, selectionEnd } = field.current!;
+      const isFocused = field.current === document.activeElement;
+      setCaret(isFocused ? [selectionStart ?? 0, selectionEnd ?? 0] : null);
+    };
+    follow();
+    // React's own event misses what neither a key nor the mouse has selected.
+    document.addEventListener("selectionchange", follow);
+    return () => document.removeEventListener("selectionchange", follow);
+  }, []);
   const change = (code: string) => {
     onChange(code);
     if (code.length === CODE_LENGTH && code !== value) onComplete?.(code);
@@ -44,13 +57,11 @@ export function CodeField({ value, onChange, onComplete, className, ...props }: 
         autoComplete="one-time-code"
         maxLength={CODE_LENGTH}
         {...props}
+        ref={field}
         value={value}
         className="absolute inset-0 size-full cursor-text bg-transparent text-transparent caret-transparent outline-none selection:bg-transparent"
         onChange={({ target }) => change(normalizeVerificationCode(target.value).slice(0, CODE_LENGTH))}
         onPaste={(event) => pasteVerificationCode(event, change)}
-        onSelect={({ currentTarget: { selectionStart, selectionEnd } }) =>
-          setCaret([selectionStart ?? 0, selectionEnd ?? 0])
-        }
         onBlur={() => setCaret(null)}
       />
     </div>

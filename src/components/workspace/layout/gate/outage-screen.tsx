@@ -68,7 +68,8 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
     </div>
   );
 
-  function failureText({ localNetworkSn }: { localNetworkSn?: string }): string {
+  function failureText({ otherSn, localNetworkSn }: NonNullable<typeof failure>): string {
+    if (otherSn) return t("outage.otherFailed", { device: deviceNameOf(otherSn) });
     const setting = desktop()?.localNetworkSettingsName;
     return localNetworkSn && setting ? t("outage.localNetworkFailed", { setting }) : t("outage.failed");
   }

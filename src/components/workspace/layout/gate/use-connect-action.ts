@@ -14,8 +14,8 @@ export type ConnectKind = "retry" | "switch" | "refresh";
 type ConnectState = {
   /** What the user waits for: the list, a device's serial number, or any device ("retry"). */
   pending: string | null;
-  /** It didn't work; with a serial number, that device also didn't answer on the local network. */
-  failure: { localNetworkSn?: string } | null;
+  /** It didn't work; with serial numbers, for another device, and also on the local network. */
+  failure: { otherSn?: string; localNetworkSn?: string } | null;
   /** The user has to say which device is meant. */
   choosing: boolean;
 };
@@ -62,6 +62,7 @@ async function connectTo(
   }
   const now = connectionSnapshot();
   if (rejected || (isConnectionReady(now) && snMatches(now.result?.deviceSn, deviceSn))) return { failure: null };
+  if (kind === "switch") return { failure: { otherSn: deviceSn } };
   return { failure: failedLocally ? { localNetworkSn: deviceSn } : {} };
 }
 
