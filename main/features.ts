@@ -5,6 +5,7 @@ export { connectors } from "./connectors/deep-link.ts";
 export { credentials } from "./credentials/feature.ts";
 export { deviceFiles } from "./device-download/feature.ts";
 export { files } from "./files/files.ts";
+export { producedFiles } from "./produced-files/feature.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
 export { socialAuth } from "./social-auth/feature.ts";
 export { globalShortcut } from "./shortcuts/global-shortcut.ts";

@@ -13,11 +13,11 @@ export async function writeJsonAtomic(path: string, value: unknown): Promise<voi
   await writeAtomic(path, json);
 }
 
-/** The same for any content. Writes to one path happen in the order of the calls. */
-export function writeAtomic(path: string, content: string | Uint8Array): Promise<void> {
+/** The same for any content. Writes to one path happen in the order of the calls. `tag` marks the unfinished file. */
+export function writeAtomic(path: string, content: string | Uint8Array, tag?: string): Promise<void> {
   return writes.take(resolve(path), async () => {
     await mkdir(dirname(path), { recursive: true });
-    const temporary = siblingTemporaryPath(path);
+    const temporary = siblingTemporaryPath(path, tag);
     try {
       const file = await open(temporary, "wx", 0o600);
       try {
