@@ -2,7 +2,7 @@ import type { Shell } from "#platform/shell.ts";
 import type { downloadCalls } from "#shared/bridge/device-calls.ts";
 import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
 import type { Handlers } from "../bridge/serve.ts";
-import { mayReach, type Devices } from "../device/device-connections.ts";
+import { mayReach, mayUse, type Devices } from "../device/device-connections.ts";
 import { normalizeDownloadUrl, validateDeviceRequest } from "./download-address.ts";
 import { describeJsonErrorEnvelope } from "./json-error.ts";
 import { writeResponseBodyToFile } from "./save-response.ts";
@@ -21,7 +21,8 @@ export const downloads = ({ dialogs, media, devices }: Options): Handlers<(typeo
       const address = normalizeDownloadUrl(url);
       if (!address) throw new Error("invalid download address");
       const metadata = validateDeviceRequest(address, device);
-      if (!metadata && !mayReach(devices, window, url)) throw new Error("this window may not reach that address");
+      const allowed = metadata ? mayUse(devices, window, metadata.deviceSn) : mayReach(devices, window, url);
+      if (!allowed) throw new Error("this window may not reach that address");
       const target = await dialogs.save({ name: filename.replaceAll(/[/\\:\p{Cc}]/gu, "_"), parent: window });
       if (!target) return { ok: false, canceled: true };
       const response = metadata

@@ -165,7 +165,7 @@ test("while a window shows the device, its way is missed and found again by itse
 
 test("what pages say about devices counts while they live, newest first", async () => {
   const { desktop, devices, open } = await devicePageForTest();
-  const second = await open("detached-chat");
+  const second = await open("photos");
   const device = (sn: string, peerId: string | null = null): BoundDevice => ({
     sn,
     shape: "device",

@@ -1,6 +1,7 @@
 import type { Caller, Log, Page, ShellWindow } from "#platform/shell.ts";
 import { deviceCalls, lanDiscoveryCalls, tunnelCalls } from "#shared/bridge/device-calls.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import { snMatches } from "#shared/device-serial.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import type { LocalHttpFailure } from "#shared/local-http.ts";
 import { isRecord } from "#shared/readers.ts";
@@ -51,27 +52,39 @@ export function serveDeviceConnections(
     return page;
   };
 
+  const deviceFor = (window: ShellWindow, sn: string) => (mayUse(devices, window, sn) ? devices.get(sn) : undefined);
+
   const events = serve(deviceCalls, {
     syncBindings: (epoch, revision, listed, caller) => {
-      devices.syncBindings(meet(caller), epoch, revision, listed);
+      const mine = listed.filter(({ sn }) => mayUse(devices, caller.window, sn));
+      // Where its device lies is for the main window to say: a detached chat can't lead the host anywhere.
+      const named = isDetached(caller.window) ? mine.map((one) => ({ ...one, addresses: [], peerId: null })) : mine;
+      devices.syncBindings(meet(caller), epoch, revision, named);
       // A page that was loaded anew hasn't heard of the ways that stand.
-      for (const { sn } of listed) {
+      for (const { sn } of named) {
         const route = currentRoute(devices.get(sn));
         if (route) events.onRouteChanged({ sn, route }, caller.window);
       }
     },
-    setPeerId: (epoch, revision, sn, peerId, caller) => devices.setPeerId(meet(caller), epoch, revision, sn, peerId),
-    select: (serials, caller) => devices.select(meet(caller), serials),
-    prepare: async (sn, deadline, tellLan) => {
-      const device = devices.get(sn);
+    setPeerId: (epoch, revision, sn, peerId, caller) => {
+      if (!isDetached(caller.window)) devices.setPeerId(meet(caller), epoch, revision, sn, peerId);
+    },
+    select: (serials, caller) => {
+      const mine = serials.filter((sn) => mayUse(devices, caller.window, sn));
+      devices.select(meet(caller), mine);
+    },
+    prepare: async (sn, deadline, tellLan, { window }) => {
+      const device = deviceFor(window, sn);
       const route = device && (await prepareRoute(device, deadline));
       return { route: route ?? null, attemptedLan: Boolean(!route && tellLan && device?.direct.triedLan) };
     },
-    currentRoute: (sn) => currentRoute(devices.get(sn)) ?? null,
-    reportLanAddress: (sn, host, port) => devices.get(sn)?.direct.report({ host, port }),
+    currentRoute: (sn, { window }) => currentRoute(deviceFor(window, sn)) ?? null,
+    reportLanAddress: (sn, host, port, { window }) => {
+      if (!isDetached(window)) devices.get(sn)?.direct.report({ host, port });
+    },
     request: async (given, caller) => {
       const request = validateRequest(given);
-      const device = devices.get(request.sn);
+      const device = deviceFor(caller.window, request.sn);
       const begun = performance.now();
       let sent = false;
       const send = (_: Caller, exchange: LocalHttpRequest, signal: AbortSignal) => {
@@ -110,9 +123,15 @@ export function serveDeviceConnections(
   };
 }
 
-/** A detached chat may name only addresses of devices; the others also what they find on the local network. */
-export const mayReach = (devices: Devices, { role }: ShellWindow, address: string): boolean =>
-  role !== "detached-chat" || devices.deviceAt(new URL(address).origin) !== undefined;
+const isDetached = ({ role }: ShellWindow): boolean => role === "detached-chat";
+
+/** A detached chat uses the device that it was opened with. */
+export const mayUse = (devices: Devices, window: ShellWindow, sn: string): boolean =>
+  !isDetached(window) || snMatches(devices.onlyDeviceOf.get(window), sn);
+
+/** A detached chat may name only addresses of its device; the others also what they find on the local network. */
+export const mayReach = (devices: Devices, window: ShellWindow, address: string): boolean =>
+  !isDetached(window) || devices.deviceOriginAllowed(devices.onlyDeviceOf.get(window) ?? "", new URL(address).origin);
 
 const currentRoute = (device: Device | undefined): DesktopRoute | undefined =>
   device?.pool.selected && shownRoute(device, device.pool.selected);

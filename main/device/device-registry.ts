@@ -32,6 +32,8 @@ const UNTOLD_LOSS_MS = 500;
 
 /** Every device that some page lists, with the ways to it. `Page` is whatever stands for one loaded page. */
 export class DeviceRegistry<Page extends object> {
+  /** Windows that show one conversation, with the device that it belongs to. They reach no other. */
+  readonly onlyDeviceOf = new WeakMap<object, string>();
   readonly #options: RegistryOptions;
   readonly #shares = new Map<Page, Share>();
   readonly #devices = new Map<string, KeptDevice>();

@@ -3,7 +3,7 @@ const latin1 = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset
 export const isPdf = (bytes: Uint8Array): boolean =>
   bytes.length >= 16 &&
   /^%PDF-1\.\d/.test(latin1(bytes.subarray(0, 8))) &&
-  /%%EOF[\s\0]*$/.test(latin1(bytes.subarray(-1024)).replaceAll("\xa0", "x"));
+  /%%EOF[\t\n\v\f\r \0]*$/.test(latin1(bytes.subarray(-1024)));
 
 /** Whole from its header to its last chunk. */
 export function isPng(bytes: Uint8Array): boolean {

@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { hearOtherWindows } from "./other-windows.ts";
 import { clearAccountHere } from "./sign-out.ts";
@@ -7,6 +8,12 @@ import { useAuthStore } from "./store.ts";
 signOutSteps.fill("showSignedOut", () =>
   useAuthStore.setState({ isLoggedIn: false, sessionExpired: false, userInfo: null }),
 );
+
+signOutSteps.fill("closeDetachedChats", () => {
+  const window = desktop()?.window;
+  window?.closeDetachedChats?.();
+  window?.closeCurrentDetachedChat?.();
+});
 
 /** Finds the stored sign-in and keeps this window's view of the account true. The result ends that. */
 export function initAuthStore(): () => void {

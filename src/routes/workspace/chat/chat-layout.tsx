@@ -5,6 +5,8 @@ import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { ChatConversationSkeleton } from "#src/components/workspace/chat/panel/conversation-skeleton.tsx";
 import { ChatConversationSurface } from "#src/components/workspace/chat/surface/conversation-surface.tsx";
 import { AgentNotFoundState, NoDeviceState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
+import { desktop } from "#src/utils/desktop.ts";
+import { useWorkspaceConversationRefresh } from "#src/components/workspace/layout/feed/use-conversation-refresh.ts";
 import { DesktopChatHeader } from "#src/components/workspace/chat/surface/desktop-chat-header.tsx";
 import { MobileChatHeader } from "#src/components/workspace/chat/surface/mobile-header.tsx";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
@@ -29,6 +31,9 @@ export function ChatLayout() {
   useSelection(agent?.id, conversationId);
   useConversationRecovery(agent?.id, conversationId);
   useAgentDeletedRedirect(agentId);
+  // Elsewhere the rail does this.
+  const isDetached = desktop()?.window?.role === "detached-chat";
+  useWorkspaceConversationRefresh(agent ? [agent] : [], agent?.id ?? null, isDetached);
   useEffect(() => {
     if (hasNoDevice && agentId) leave();
   }, [hasNoDevice, agentId, leave]);

@@ -1,4 +1,5 @@
 import { History, SquarePen, Trash2 } from "lucide-react";
+import { useEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
@@ -6,6 +7,8 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { detachChatHandle } from "../../detach-chat.ts";
 
 type DesktopChatHeaderProps = {
   agent: { id: string; name: string };
@@ -24,7 +27,12 @@ export function DesktopChatHeader({ agent, conversationId, onOpen, onNewSession,
   const confirm = useConfirm();
   const conversations = useChatStore(({ conversationsByAgent }) => conversationsByAgent[agent.id] ?? NONE);
   const isCreating = useChatStore(({ creatingNewSession }) => creatingNewSession);
-  const title = conversations.find(({ id }) => id === conversationId)?.title || t("newConversation");
+  const name = conversations.find(({ id }) => id === conversationId)?.title;
+  const title = name || t("newConversation");
+  const detach = conversationId ? detachChatHandle({ agentId: agent.id, conversationId, title }) : {};
+  useEffect(() => {
+    if (name) desktop()?.window?.setDetachedChatTitle?.(name);
+  }, [name]);
 
   const remove = async () => {
     if (!conversationId) return;
@@ -41,7 +49,11 @@ export function DesktopChatHeader({ agent, conversationId, onOpen, onNewSession,
   };
   return (
     <DesktopModuleHeader
-      start={<h1 className="truncate text-small font-semibold">{title}</h1>}
+      start={
+        <h1 {...detach} className="truncate text-small font-semibold">
+          {title}
+        </h1>
+      }
       end={
         <>
           <Dropdown

@@ -3,6 +3,7 @@ import { type KeyboardEvent, memo, type MouseEvent, type PointerEvent, useRef } 
 import { Input } from "#src/components/ui/input.tsx";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { detachChatHandle } from "../../detach-chat.ts";
 
 export const ROW_HEIGHT = 34;
 
@@ -39,6 +40,7 @@ export const ConversationRow = memo(function ConversationRow({
   onPreviewEnter,
   onPreviewLeave,
 }: ConversationRowProps) {
+  const { id: conversationId, agentId, title } = conversation;
   const isUnread = conversation.isRead === false;
   const onPointerEnter = ({ pointerType, currentTarget }: PointerEvent<HTMLElement>) => {
     if (pointerType === "mouse") onPreviewEnter(conversation, currentTarget);
@@ -59,6 +61,7 @@ export const ConversationRow = memo(function ConversationRow({
       <button
         type="button"
         data-conversation=""
+        {...detachChatHandle({ agentId, conversationId, title: title || labels.untitled })}
         aria-current={active ? "page" : undefined}
         className={`peer/open size-full cursor-pointer truncate rounded-control pr-9 pl-3 text-left text-small transition-colors select-none ${
           active

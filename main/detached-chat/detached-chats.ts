@@ -1,0 +1,82 @@
+import { displayOf } from "#platform/displays.ts";
+import type { Bounds, Point, Size, ShellWindow } from "#platform/shell.ts";
+import { type DetachedChat, detachedChatCalls } from "#shared/bridge/detached-chat-calls.ts";
+import type { Feature } from "../host.ts";
+import { windowBackground } from "../windows/looks.ts";
+
+const SIZE = { width: 840, height: 800 };
+const LEAST_SIZE = { width: 420, height: 480 };
+/** The pointer then lies on the new window's title, where it lay on the conversation's. */
+const FROM_POINTER = { x: -80, y: -16 };
+
+/** Conversations in windows of their own. They belong to the page that opened them, and go with it. */
+export const detachedChats: Feature = ({ serve, shell, main, windows, devices }) => {
+  const opened = new Map<string, ShellWindow>();
+  const background = () => windowBackground(shell.appearance.dark);
+  const closeAll = () => {
+    for (const window of opened.values()) windows.destroySafely(window);
+  };
+
+  serve(detachedChatCalls, {
+    openDetachedChat: (chat, { window: from, page }) => {
+      const { agentId, conversationId, title, deviceSn, droppedAt } = chat;
+      if (from !== main.current || (droppedAt && isWithin(droppedAt, from.state.bounds))) return false;
+      const key = JSON.stringify([deviceSn, agentId, conversationId]);
+      const standing = opened.get(key);
+      if (standing) {
+        if (standing.state.mode === "minimized") standing.setMode("normal");
+        standing.show();
+        return true;
+      }
+      const { workArea } = displayOf(
+        shell.displays,
+        droppedAt ? { ...droppedAt, width: 1, height: 1 } : from.state.bounds,
+      );
+      const window = windows.open({
+        role: "detached-chat",
+        address: addressOf(chat),
+        bounds: droppedAt ? { ...SIZE, ...clampWindowPosition(droppedAt, workArea, SIZE, FROM_POINTER) } : SIZE,
+        leastSize: LEAST_SIZE,
+        background: background(),
+        ...(title ? { title } : {}),
+      });
+      if (deviceSn) devices.onlyDeviceOf.set(window, deviceSn);
+      opened.set(key, window);
+      const life = page.life.child();
+      life.add(() => windows.destroySafely(window));
+      window.on("closed", () => {
+        opened.delete(key);
+        life.end();
+      });
+      return true;
+    },
+    closeDetachedChats: closeAll,
+    closeCurrentDetachedChat: ({ window }) => windows.destroySafely(window),
+    setDetachedChatTitle: (title, { window }) => window.change({ title }),
+  });
+
+  shell.on("appearance", () => {
+    for (const window of opened.values()) window.change({ background: background() });
+  });
+};
+
+function addressOf({ agentId, conversationId }: DetachedChat): string {
+  const query = new URLSearchParams({
+    detachedChat: "1",
+    detachedAgentId: agentId,
+    detachedConversationId: conversationId,
+  });
+  return `/index.html?${query.toString()}`;
+}
+
+const isWithin = ({ x, y }: Point, bounds: Bounds): boolean =>
+  x >= bounds.x && y >= bounds.y && x < bounds.x + bounds.width && y < bounds.y + bounds.height;
+
+/** Near the point, and within the work area as far as the window fits into it. */
+export function clampWindowPosition(point: Point, workArea: Bounds, size: Size, offset: Point): Point {
+  const clamp = (at: number, least: number, most: number) => Math.max(least, Math.min(at, most));
+  return {
+    x: clamp(point.x + offset.x, workArea.x, workArea.x + workArea.width - size.width),
+    y: clamp(point.y + offset.y, workArea.y, workArea.y + workArea.height - size.height),
+  };
+}

@@ -1,0 +1,23 @@
+import { canonicalSn } from "../device-serial.ts";
+import { filledText, finite, flag, mapped, optional, record, text, type ReadBy } from "../readers.ts";
+import { group, mainWindow, oneWay, request } from "./kinds.ts";
+
+const cut = (most: number) => mapped(text(), (value) => value.slice(0, most).toWellFormed());
+
+/** A conversation that gets a window of its own, which reaches this one device only. */
+export const detachedChat = record({
+  agentId: filledText(256),
+  conversationId: filledText(512),
+  title: optional(cut(256)),
+  deviceSn: optional((value) => canonicalSn(value)),
+  /** Where on the screen it was dropped. Within the main window nothing opens. */
+  droppedAt: optional(record({ x: finite, y: finite })),
+});
+export type DetachedChat = ReadBy<typeof detachedChat>;
+
+export const detachedChatCalls = group("window", {
+  openDetachedChat: request({ accepts: detachedChat, answers: flag, refused: false, from: mainWindow }),
+  closeDetachedChats: oneWay({ from: mainWindow }),
+  closeCurrentDetachedChat: oneWay({ from: ["detached-chat"] }),
+  setDetachedChatTitle: oneWay({ accepts: cut(256), from: ["detached-chat"] }),
+});

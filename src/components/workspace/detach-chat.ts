@@ -1,0 +1,22 @@
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+
+type Chat = { agentId: string; conversationId: string; title: string };
+
+/**
+ * What an element needs so that the conversation behind it gets a window of its own by a double click, or by being
+ * dragged out of this window. Nothing where no such window can be opened.
+ */
+export function detachChatHandle(chat: Chat) {
+  const openWindow = desktop()?.window?.openDetachedChat;
+  if (!openWindow) return {};
+  const open = (droppedAt?: { x: number; y: number }) => {
+    const { targetSn } = useConnectionStore.getState();
+    if (targetSn) void openWindow({ ...chat, deviceSn: targetSn, ...(droppedAt && { droppedAt }) });
+  };
+  return {
+    draggable: true,
+    onDoubleClick: () => open(),
+    onDragEnd: ({ screenX, screenY }: { screenX: number; screenY: number }) => open({ x: screenX, y: screenY }),
+  };
+}
