@@ -121,9 +121,12 @@ export function ChatHistory(props: ChatHistoryProps) {
     (messageId: string) => {
       const at = ids.indexOf(messageId);
       if (at < 0) return false;
-      drawAround(at);
-      document.getElementById(ROW_ID + messageId)?.scrollIntoView({ block: "center" });
-      place.current?.stay();
+      // The wish mostly comes from an effect, and nothing can be drawn before that has ended.
+      queueMicrotask(() => {
+        drawAround(at);
+        document.getElementById(ROW_ID + messageId)?.scrollIntoView({ block: "center" });
+        place.current?.stay();
+      });
       return true;
     },
     [ids, drawAround],
