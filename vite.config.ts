@@ -23,7 +23,7 @@ export default defineConfig({
     tailwindcss(),
     firstLoad({
       // A tenth of it are texts: both main languages are there from the start, for every feature.
-      most: 340_000,
+      most: 326_000,
       screens:
         /\/src\/components\/workspace\/(layout\/workspace-shell|chat\/(index|panel\/chat-panel|surface\/conversation-surface))\./,
       never: /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/,

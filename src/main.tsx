@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
 import { SessionExpiredGuard } from "./components/auth/session-expired-guard.tsx";
 import { KitProvider } from "./components/ui/kit-provider.tsx";
-import { explainErrorsWith } from "./components/ui/notify.tsx";
+import { explainErrorsWith, loadNotices } from "./components/ui/notify.tsx";
 import { followOtherWindows, startLanguage } from "./i18n/index.ts";
 import { followAgentNavigation } from "./routes/agent-navigation.ts";
 import { leaveDevicePages } from "./routes/leave-device-pages.ts";
@@ -71,6 +71,6 @@ if (root) {
     </RootCrashBoundary>,
   );
 }
-await startChat();
+await Promise.all([startChat(), loadNotices()]);
 const { installChatUxSessionLifecycle } = await import("./components/workspace/chat/panel/lease.ts");
 installChatUxSessionLifecycle(router.history);

@@ -1,11 +1,6 @@
-import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react";
-import type { CSSProperties, MouseEvent, ReactNode } from "react";
-import { type ExternalToast, toast, Toaster } from "sonner";
-import { useTranslation } from "#src/i18n/index.ts";
-import { buttonVariants } from "./button.tsx";
+import { type MouseEvent, type ReactNode, useEffect, useState } from "react";
+import type { ExternalToast } from "sonner";
 import { showNoticesWith } from "#src/utils/notices.ts";
-import { cn } from "./class-names.ts";
-import { TOAST_Z } from "./overlay/layers.ts";
 
 export const APP_TOAST_DURATION_MS = 4000;
 
@@ -38,10 +33,30 @@ export function explainErrorsWith(resolve: (cause: unknown) => ErrorFeedback): v
   feedbackOn = resolve;
 }
 
+type Drawing = typeof import("./notice-list.tsx");
+
+let drawing: Drawing | undefined;
+const { promise: drawingLoaded, resolve: drawWith } = Promise.withResolvers<Drawing>();
+
+/** Pages call this once their first screen stands: a notice about a lost network can't load anything any more. */
+export async function loadNotices(): Promise<void> {
+  drawing ??= await import("./notice-list.tsx");
+  drawWith(drawing);
+}
+
+/** Notices that are raised before they can be drawn wait, in their order. */
+function draw(change: (toast: Drawing["toast"]) => void): void {
+  if (drawing) return change(drawing.toast);
+  void drawingLoaded.then(({ toast }) => change(toast));
+  loadNotices().catch((error: unknown) => console.warn("[notices] can't be drawn yet", error));
+}
+
+let lastId = 0;
+
 type Kind = "success" | "info" | "warning" | "error" | "loading" | "message";
 
 function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeId {
-  const { id, onDismiss, onAutoClose, duration = APP_TOAST_DURATION_MS } = options;
+  const { id = `notice-${++lastId}`, onDismiss, onAutoClose, duration = APP_TOAST_DURATION_MS } = options;
   // An update only overwrites what it names, so everything that an earlier notice may have had is named.
   const whole = {
     description: options.description,
@@ -51,9 +66,10 @@ function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeI
     action: options.action,
     onDismiss: onDismiss && (() => onDismiss()),
     onAutoClose: onAutoClose && (() => onAutoClose()),
-    ...(id !== undefined && { id }),
+    id,
   } as ExternalToast;
-  return toast[kind](text, whole);
+  draw((toast) => toast[kind](text, whole));
+  return id;
 }
 
 /** Short notices above the page, each gone by itself after a few seconds. */
@@ -68,7 +84,7 @@ export const notify = {
     const feedback = cause === undefined ? ({ kind: "original" } as const) : feedbackOn(cause);
     if (feedback.kind === "original") return show("error", text, options);
     const replaced = feedback.kind === "stale" || options.id !== feedback.toastId;
-    if (options.id !== undefined && replaced) toast.dismiss(options.id);
+    if (options.id !== undefined && replaced) notify.dismiss(options.id);
     if (feedback.kind === "stale") return undefined;
     return show("error", feedback.message, {
       ...options,
@@ -77,54 +93,13 @@ export const notify = {
       action: undefined,
     });
   },
-  dismiss: (id: NoticeId): void => void toast.dismiss(id),
+  dismiss: (id: NoticeId): void => draw((toast) => toast.dismiss(id)),
 };
 showNoticesWith(notify);
 
-const icons = {
-  success: <CircleCheck />,
-  info: <Info />,
-  warning: <TriangleAlert />,
-  error: <CircleAlert />,
-  loading: <LoaderCircle className="motion-turn" />,
-  close: <X />,
-};
-
 /** Draws the notices; one instance serves the whole page. */
 export function AppToaster() {
-  const { t } = useTranslation();
-  return (
-    <Toaster
-      position="top-center"
-      visibleToasts={3}
-      expand
-      gap={12}
-      icons={icons}
-      containerAriaLabel={t("status.notices")}
-      style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
-      toastOptions={{
-        unstyled: true,
-        closeButtonAriaLabel: t("close"),
-        classNames: {
-          toast: cn(
-            "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
-            "data-[x-position=center]:left-1/2 data-[x-position=center]:w-max data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
-          ),
-          icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
-          content: "min-w-0 flex-1 wrap-anywhere",
-          title: "font-semibold text-primary",
-          description: "text-secondary!",
-          actionButton:
-            "-my-1.5 -mr-1 h-8 shrink-0 cursor-pointer self-center rounded-control bg-primary px-3 text-caption font-semibold text-elevated",
-          cancelButton:
-            "-my-1.5 h-8 shrink-0 cursor-pointer self-center rounded-control bg-fill-hover px-3 text-caption font-semibold",
-          closeButton: buttonVariants({
-            variant: "ghost",
-            size: "toolbar-icon",
-            className: "order-last -my-1.5 -mr-2",
-          }),
-        },
-      }}
-    />
-  );
+  const [NoticeList, setNoticeList] = useState(() => drawing?.NoticeList);
+  useEffect(() => void drawingLoaded.then((loaded) => setNoticeList(() => loaded.NoticeList)), []);
+  return NoticeList && <NoticeList />;
 }

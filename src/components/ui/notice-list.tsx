@@ -1,0 +1,57 @@
+import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react";
+import type { CSSProperties } from "react";
+import { Toaster } from "sonner";
+import { useTranslation } from "#src/i18n/index.ts";
+import { buttonVariants } from "./button.tsx";
+import { cn } from "./class-names.ts";
+import { TOAST_Z } from "./overlay/layers.ts";
+
+export { toast } from "sonner";
+
+const icons = {
+  success: <CircleCheck />,
+  info: <Info />,
+  warning: <TriangleAlert />,
+  error: <CircleAlert />,
+  loading: <LoaderCircle className="motion-turn" />,
+  close: <X />,
+};
+
+/** How notices look. `AppToaster` loads it, since the first screen does without. */
+export function NoticeList() {
+  const { t } = useTranslation();
+  return (
+    <Toaster
+      position="top-center"
+      visibleToasts={3}
+      expand
+      gap={12}
+      icons={icons}
+      containerAriaLabel={t("status.notices")}
+      style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
+      toastOptions={{
+        unstyled: true,
+        closeButtonAriaLabel: t("close"),
+        classNames: {
+          toast: cn(
+            "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
+            "data-[x-position=center]:left-1/2 data-[x-position=center]:w-max data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
+          ),
+          icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
+          content: "min-w-0 flex-1 wrap-anywhere",
+          title: "font-semibold text-primary",
+          description: "text-secondary!",
+          actionButton:
+            "-my-1.5 -mr-1 h-8 shrink-0 cursor-pointer self-center rounded-control bg-primary px-3 text-caption font-semibold text-elevated",
+          cancelButton:
+            "-my-1.5 h-8 shrink-0 cursor-pointer self-center rounded-control bg-fill-hover px-3 text-caption font-semibold",
+          closeButton: buttonVariants({
+            variant: "ghost",
+            size: "toolbar-icon",
+            className: "order-last -my-1.5 -mr-2",
+          }),
+        },
+      }}
+    />
+  );
+}
