@@ -30,7 +30,8 @@ export type BrowserLaunch = {
   name: string;
   profile: string;
   headless: boolean;
-  debugging: boolean;
+  /** The port on which other programs may steer the browser; 0 lets it choose one. */
+  debugging: number | undefined;
   locale: string | undefined;
   /** Name and port under which the pages are served on this computer. */
   pages: { host: string; port: number };
@@ -77,7 +78,7 @@ export function launchBrowser({
       "--disable-features=BackForwardCache,Translate,MediaRouter",
       // The second is for the pages: on Linux the browser takes its own language from the environment alone.
       ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
-      ...(debugging ? ["--remote-debugging-port=0"] : []),
+      ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
       ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
       ...(process.platform === "linux" ? linuxFlags(headless) : []),
     ],

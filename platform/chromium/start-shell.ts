@@ -12,6 +12,7 @@ import { ChromiumShell } from "./chromium-shell.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
 import { PageDownloads } from "./downloads.ts";
 import { askWhereToSave } from "./helper-world.ts";
+import type { BrowserLaunch } from "./launch.ts";
 import { openOutside, reveal } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
@@ -23,8 +24,8 @@ const HOST = "app.morvane.localhost";
 const ORIGIN = `http://${HOST}`;
 
 /** The browser writes the port that it chose into its profile. */
-const debuggingAddress = (profile: string): string =>
-  `http://127.0.0.1:${readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n", 1)[0]}`;
+const debuggingPort = (profile: string): number =>
+  Number.parseInt(readFileSync(join(profile, "DevToolsActivePort"), "utf8"), 10);
 
 /** Without a display nobody can be asked, and every question counts as cancelled. */
 const nobodyToAsk: Dialogs = {
@@ -56,17 +57,18 @@ export const startShell: StartShell = async (options) => {
   });
   const profile = join(folder, "browser");
   const downloads = new PageDownloads(server.endless);
+  const launch: BrowserLaunch = {
+    program,
+    name: options.name,
+    profile,
+    headless,
+    debugging: debugging ? 0 : undefined,
+    locale,
+    pages: { host: HOST, port: server.port },
+  };
   const chromium = new ChromiumShell(
     {
-      launch: {
-        program,
-        name: options.name,
-        profile,
-        headless,
-        debugging,
-        locale,
-        pages: { host: HOST, port: server.port },
-      },
+      launch,
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
@@ -112,13 +114,15 @@ export const startShell: StartShell = async (options) => {
     server.end();
     throw error;
   });
+  // Whoever steers the browser finds it at the same address after it was lost and started again.
+  if (debugging) launch.debugging = debuggingPort(profile);
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
     browser: {
       name: browser.name,
       version: browser.version,
-      debugging: debugging ? debuggingAddress(profile) : undefined,
+      debugging: debugging ? `http://127.0.0.1:${launch.debugging}` : undefined,
     },
     looks: new Set(),
     cursor: undefined,

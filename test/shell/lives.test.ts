@@ -39,7 +39,7 @@ test("a killed browser is noticed and its windows come back on the same storage"
   }
   expect(browserProcesses()).toEqual([]);
 
-  await using desk = await startDesk({ folder });
+  await using desk = await startDesk({ folder, debugging: true });
   const { shell, inPage, log } = desk;
   const window = await desk.open({ address: "/index.html#/chat", start: 5 });
   const lost = new Promise((resolve) => shell.on("browser-lost", resolve));
@@ -49,5 +49,6 @@ test("a killed browser is noticed and its windows come back on the same storage"
   await back;
   const shown = await inPage(window, (port) => [port.start, location.hash, localStorage.getItem("kept")]);
   expect(shown).toEqual([5, "#/chat", "yes"]);
+  expect((await fetch(`${shell.browser.debugging}/json/version`)).status).toBe(200);
   expect(log).toContainEqual(expect.stringContaining("the browser was lost: ended by SIGKILL"));
 });
