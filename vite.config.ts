@@ -13,6 +13,8 @@ const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => 
   { target, ws: true, changeOrigin: true, rewrite: (path: string) => path.slice(prefix.length) },
 ]);
 
+const laterPackages = /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/;
+
 export default defineConfig({
   root: "src",
   base: "./",
@@ -21,13 +23,10 @@ export default defineConfig({
   plugins: [
     react(),
     tailwindcss(),
-    firstLoad({
-      // A tenth of it are texts: both main languages are there from the start, for every feature.
-      most: 326_000,
-      screens:
-        /\/src\/components\/workspace\/(layout\/workspace-shell|chat\/(index|panel\/chat-panel|surface\/conversation-surface))\./,
-      never: /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/,
-    }),
+    // A tenth of it are texts: both main languages are there from the start, for every feature.
+    firstLoad({ most: 326_000, screens: /\/layout\/workspace-shell\./, never: laterPackages }),
+    // The same with the chat, which most people see first.
+    firstLoad({ most: 420_000, screens: /\/(workspace-shell|chat-layout)\./, never: laterPackages }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   build: { outDir: "../out/pages", emptyOutDir: false, target: "chrome120", chunkSizeWarningLimit: 1500 },

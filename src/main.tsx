@@ -42,6 +42,7 @@ const role = desktop()?.window?.role ?? "browser";
 observePageVisibleMetric(role);
 
 const router = createPageRouter();
+const firstScreen = new Promise<void>((resolve) => void router.subscribe("onRendered", () => resolve()));
 followAgentNavigation(router);
 leaveDevicePages(router);
 // The other windows show what one of these gives them.
@@ -71,6 +72,8 @@ if (root) {
     </RootCrashBoundary>,
   );
 }
+// The first screen does without these. Should it fail or be slow, they don't wait for it for ever.
+await Promise.race([firstScreen, new Promise((resolve) => setTimeout(resolve, 3000))]);
 await Promise.all([startChat(), loadNotices()]);
 const { installChatUxSessionLifecycle } = await import("./components/workspace/chat/panel/lease.ts");
 installChatUxSessionLifecycle(router.history);
