@@ -12,7 +12,7 @@ const BASE64_PAYLOAD_RE = /^[A-Za-z0-9+/]+={0,2}$/;
 const DEVICE_RELATIVE_URL_SCHEME_RE = /^\/+[a-z][a-z\d+.-]*:/i;
 const DEVICE_RELATIVE_URL_SENTINEL = "https://device.invalid";
 
-function hasInboundControlCharacters(value: string): boolean {
+export function hasInboundControlCharacters(value: string): boolean {
   return /\p{Cc}/u.test(value);
 }
 

@@ -3,22 +3,9 @@ import { useEffect, useRef, useState } from "react";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useDeviceThumbnail } from "../media/use-device-thumbnail.ts";
 
 const THUMBNAIL = 640;
-
-/** The address of a picture's small copy, once there is a token for it. */
-function useThumbnail(client: LocalServerClient, path: string): string | undefined {
-  const [url, setUrl] = useState<string>();
-  useEffect(() => {
-    let isAsked = true;
-    const find = () => isAsked && setUrl(client.getThumbnailUrl(path, THUMBNAIL));
-    client.ensureAuth().then(find, find);
-    return () => {
-      isAsked = false;
-    };
-  }, [client, path]);
-  return url;
-}
 
 type ProducedMediaFileCardProps = {
   client: LocalServerClient;
@@ -31,7 +18,7 @@ type ProducedMediaFileCardProps = {
 /** The picture or film itself. A film plays where it stands; what can't be shown leaves the file's row alone. */
 export function ProducedMediaFileCard({ client, path, name, isVideo, onPreview }: ProducedMediaFileCardProps) {
   const { t } = useTranslation("chat");
-  const thumbnail = useThumbnail(client, path);
+  const thumbnail = useDeviceThumbnail(client, path, THUMBNAIL);
   const [isPlaying, setPlaying] = useState(false);
   const [broken, setBroken] = useState<"picture" | "film">();
   const film = useDevicePlayUrl(client, isPlaying ? path : undefined);

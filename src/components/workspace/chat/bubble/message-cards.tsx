@@ -17,7 +17,8 @@ import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
 import { ApprovalPrompt } from "./approval-prompt.tsx";
 import { MessageChoices } from "./message-choices.tsx";
-import { MessageInboundMedia } from "./inbound-media.tsx";
+import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
+import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { reasonOfReply, type ReplyPath, replyPath } from "./reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
@@ -33,6 +34,7 @@ export function MessageCards({ message, files }: MessageCardsProps) {
   // Both are written in one go at the end of a text.
   const cron = useMemo(() => (terminal ? parseCronFence(bodyText(message))?.summary : undefined), [message, terminal]);
   const { todoList, errorRecovery, media } = message;
+  const produced = useMemo(() => new Set(files.map(({ path }) => path)), [files]);
   const task = read.asyncTask(message.asyncTask);
   const subTasks = read.subTasks(message.subTasks);
   const canvas = read.canvasPreview(message.canvasPreview);
@@ -46,7 +48,17 @@ export function MessageCards({ message, files }: MessageCardsProps) {
       {task && <AsyncTaskCard data={task} />}
       {subTasks && subTasks.length > 0 && <SubTaskIndicator subTasks={subTasks} />}
       {canvas && <CanvasPreview data={canvas} />}
-      {media && <MessageInboundMedia media={media} align="left" />}
+      {media && (
+        <div className="pl-(--column-inset) empty:hidden">
+          <MessageInboundMedia media={media} align="left" />
+        </div>
+      )}
+      <InlineImageArtifacts
+        content={bodyText(message)}
+        messageId={message.id}
+        agentId={surroundings.agentId}
+        excludedPaths={produced}
+      />
       {references && <FileReferenceLink references={references} />}
       {files.length > 0 && <ProducedFilesList files={files} />}
       <Decisions message={message} replies={replies} />

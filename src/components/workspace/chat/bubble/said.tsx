@@ -3,10 +3,13 @@ import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.t
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { getChatComposerState } from "#src/stores/chat/turn-intent.ts";
 import { MessageChip, MessageContextChips } from "./context-chips.tsx";
-import { MessageInboundMedia } from "./inbound-media.tsx";
 import { MessageActions } from "./message-actions.tsx";
+import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
+import { PictureRow } from "./pictures/picture-row.tsx";
+import { pictureOfAttachment, resolveBubbleImageSource } from "./pictures/sources.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
@@ -15,7 +18,21 @@ import { useToday } from "./use-today.ts";
 export function Said({ message }: { message: Message }) {
   const { t } = useTranslation("chat");
   const { agentId, entryId, conversationId } = useMessageContext();
-  const { content, attachments = [], quotes = [], userStatus } = message;
+  const { content, quotes = [], media = [], userStatus } = message;
+  const client = useLocalServerClient();
+  const images = resolveBubbleImageSource({
+    attachments: message.attachments ?? [],
+    mediaCount: media.length,
+    agentId,
+    client,
+  });
+  const drawn = new Map(
+    images.attachments.flatMap((attachment) => {
+      const picture = attachment.type === "image" && pictureOfAttachment(attachment, agentId, client !== undefined);
+      return picture ? [[attachment, picture]] : [];
+    }),
+  );
+  const attachments = images.attachments.filter((attachment) => !drawn.has(attachment));
   const today = useToday();
   const quote = useQuote(message, content);
   const at = Date.parse(message.createdAt);
@@ -36,7 +53,8 @@ export function Said({ message }: { message: Message }) {
           ))}
         </div>
       )}
-      {message.media && <MessageInboundMedia media={message.media} align="right" />}
+      <PictureRow pictures={[...drawn.values()]} align="right" />
+      {images.showMedia && <MessageInboundMedia media={media} align="right" />}
       {content.trim() !== "" && (
         <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
           {content}

@@ -30,28 +30,36 @@ export function TodoListCard({ data, interrupted = false, settled = false, class
       headerRight={t("todoList.progress", todoTotals(data))}
       className={cn(className)}
     >
-      <ul className="grid gap-1.5">
-        {data.items.map(({ id, content, status }) => {
-          const isCurrent = status === "in_progress" && !settled && !interrupted;
-          return (
-            <li
-              key={id}
-              className={cn(
-                "flex items-start gap-2.5",
-                isCurrent && "font-medium text-primary",
-                (status === "completed" || status === "cancelled" || interrupted) && "text-tertiary",
-                status === "cancelled" && "line-through",
-              )}
-            >
-              <span data-todo-status-icon="" className="grid h-5 w-4 shrink-0 place-items-center">
-                <TodoStatusIcon status={status} interrupted={interrupted} settled={settled} />
-              </span>
-              <span className="min-w-0 wrap-anywhere">{content}</span>
-            </li>
-          );
-        })}
-      </ul>
+      <TodoSteps items={data.items} interrupted={interrupted} settled={settled} />
     </ChatCard>
+  );
+}
+
+type TodoStepsProps = ListState & { items: readonly TodoItem[]; id?: string; className?: string };
+
+export function TodoSteps({ items, interrupted = false, settled = false, id, className }: TodoStepsProps) {
+  return (
+    <ul id={id} className={cn("grid gap-1.5", className)}>
+      {items.map(({ id: step, content, status }) => {
+        const isCurrent = status === "in_progress" && !settled && !interrupted;
+        return (
+          <li
+            key={step}
+            className={cn(
+              "flex items-start gap-2.5",
+              isCurrent && "font-medium text-primary",
+              (status === "completed" || status === "cancelled" || interrupted) && "text-tertiary",
+              status === "cancelled" && "line-through",
+            )}
+          >
+            <span data-todo-status-icon="" className="grid h-5 w-4 shrink-0 place-items-center">
+              <TodoStatusIcon status={status} interrupted={interrupted} settled={settled} />
+            </span>
+            <span className="min-w-0 wrap-anywhere">{content}</span>
+          </li>
+        );
+      })}
+    </ul>
   );
 }
 

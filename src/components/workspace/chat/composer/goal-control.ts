@@ -1,5 +1,6 @@
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
-import { t } from "#src/i18n/index.ts";
+import { t, useTranslation } from "#src/i18n/index.ts";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 
@@ -10,12 +11,23 @@ export const useGoal = (conversationId: string | null): "running" | "paused" | u
     return state === "running" || state === "paused" ? state : undefined;
   });
 
+export type GoalChange = "pause" | "resume" | "clear";
+
+/** What can't be taken back is asked first. */
+export function useStopGoalQuestion(): () => Promise<boolean> {
+  const { t } = useTranslation("chat");
+  const confirm = useConfirm();
+  return () =>
+    confirm({
+      title: t("goal.stopQuestion"),
+      description: t("goal.stopNote"),
+      confirmLabel: t("goal.stop"),
+      cancelLabel: t("goal.keep"),
+    });
+}
+
 /** False when the device didn't do it; the user has been told. */
-export async function runGoalControl(
-  agentId: string,
-  sessionId: string,
-  action: "pause" | "resume" | "clear",
-): Promise<boolean> {
+export async function runGoalControl(agentId: string, sessionId: string, action: GoalChange): Promise<boolean> {
   try {
     const client = getCurrentLocalServerClient();
     if (!client) throw new Error("no device is connected");

@@ -1,7 +1,5 @@
 import { useState } from "react";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
-import { runGoalControl, useGoal } from "./goal-control.ts";
+import { runGoalControl, useGoal, useStopGoalQuestion } from "./goal-control.ts";
 import type { ChosenMode } from "./modes.ts";
 import { filterSlashCommands, type SlashCommandId, slashTokenOf } from "./slash-commands.ts";
 
@@ -19,8 +17,7 @@ type Commands = {
 /** What may be meant by "/" and a word, and what it does. */
 export function useSlashCommands(composer: Commands) {
   const { text, agentId, conversationId, mode, canChooseMode, selectComposerMode, clearText, focusEditor } = composer;
-  const { t } = useTranslation("chat");
-  const confirm = useConfirm();
+  const isSureToStop = useStopGoalQuestion();
   const goal = useGoal(conversationId);
   const [isDismissed, setDismissed] = useState(false);
   const [focused, setFocused] = useState<number>();
@@ -43,15 +40,7 @@ export function useSlashCommands(composer: Commands) {
       return;
     }
     if (!conversationId) return;
-    if (id === "goal-stop") {
-      const isSure = await confirm({
-        title: t("goal.stopQuestion"),
-        description: t("goal.stopNote"),
-        confirmLabel: t("goal.stop"),
-        cancelLabel: t("goal.keep"),
-      });
-      if (!isSure) return;
-    }
+    if (id === "goal-stop" && !(await isSureToStop())) return;
     clearText();
     const action = id === "goal-pause" ? "pause" : id === "goal-resume" ? "resume" : "clear";
     await runGoalControl(agentId, conversationId, action);

@@ -7,9 +7,11 @@ import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { ChosenQuotes } from "../bubble/chosen-quotes.tsx";
 import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
+import { ActiveTodoPill } from "../turn-panels/active-todo-pill.tsx";
+import { GoalBanner } from "../turn-panels/goal-banner.tsx";
 
 type AboveComposerProps = {
-  agent: { name: string };
+  agent: { id: string; name: string };
   conversationId: string | null;
   waiting: readonly Message[];
   focusComposer: () => void;
@@ -36,6 +38,8 @@ export function AboveComposer({ agent, conversationId, waiting, focusComposer }:
     );
   return (
     <>
+      <ActiveTodoPill />
+      {conversationId && <GoalBanner agentId={agent.id} conversationId={conversationId} />}
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {conversationId && waiting.length > 0 && (

@@ -1,0 +1,100 @@
+import { useEffect, useMemo, useState } from "react";
+import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { extractInlineImageArtifactPaths } from "#src/utils/chat-text/agent-output.ts";
+import { useDeviceThumbnail } from "../../../chat-content/media/use-device-thumbnail.ts";
+import { PictureViewer } from "./picture-viewer.tsx";
+
+const SMALL = 250;
+const NONE: ReadonlySet<string> = new Set();
+const nameOf = (path: string) => path.split("/").at(-1) || path;
+
+type InlineImageArtifactsProps = {
+  /** The text as it is stored; while it is being written, what has come so far counts. */
+  content: string;
+  messageId: string;
+  agentId: string | undefined;
+  /** Shown elsewhere already. */
+  excludedPaths?: ReadonlySet<string>;
+  onRenderedPathsChange?: (paths: string[]) => void;
+};
+
+/** The pictures that an agent has made and names in its reply. */
+export function InlineImageArtifacts(props: InlineImageArtifactsProps) {
+  const { content, messageId, agentId, excludedPaths = NONE, onRenderedPathsChange } = props;
+  const client = useLocalServerClient();
+  const preview = useFilePreview();
+  const text = useChatStore(({ streamingByMsgId }) => streamingByMsgId[messageId]) || content;
+  const named = useMemo(() => extractInlineImageArtifactPaths(text, agentId), [text, agentId]);
+  const [ready, setReady] = useState(NONE);
+  const [shown, show] = useState<string>();
+  const paths = client ? named.filter((path) => !excludedPaths.has(path)) : [];
+
+  const visible = JSON.stringify(paths.filter((path) => ready.has(path)));
+  useEffect(() => onRenderedPathsChange?.(JSON.parse(visible) as string[]), [visible, onRenderedPathsChange]);
+
+  if (!client || paths.length === 0) return null;
+  const mark = (path: string, isReady: boolean) =>
+    setReady((before) => new Set(isReady ? [...before, path] : [...before].filter((one) => one !== path)));
+  return (
+    <div className="flex flex-wrap gap-2 pl-(--column-inset)">
+      {paths.map((path, index) => {
+        const name = nameOf(path);
+        const scope = `mv_artifact_scope=${encodeURIComponent(messageId)}&mv_artifact_index=${index}`;
+        return (
+          <DeviceArtifact
+            key={`${path} ${scope}`}
+            path={path}
+            name={name}
+            query={scope}
+            onClick={() => (preview ? preview.openFilePreview(path, { filename: name }) : show(path))}
+            onReady={() => mark(path, true)}
+            onFailed={() => mark(path, false)}
+          />
+        );
+      })}
+      <PictureViewer
+        pictures={paths.map((path) => ({ name: nameOf(path), path }))}
+        shown={shown === undefined ? undefined : Math.max(paths.indexOf(shown), 0)}
+        onClose={() => show(undefined)}
+      />
+    </div>
+  );
+}
+
+type ThumbnailEvents = { onClick: () => void; onReady: () => void; onFailed: () => void };
+
+function DeviceArtifact({ path, query, ...rest }: { path: string; query: string; name: string } & ThumbnailEvents) {
+  const address = useDeviceThumbnail(useLocalServerClient(), path, SMALL);
+  if (!address) return null;
+  const src = `${address}${address.includes("?") ? "&" : "?"}${query}`;
+  return <InlineArtifactThumbnail key={src} src={src} {...rest} />;
+}
+
+export function InlineArtifactThumbnail(props: { name: string; src: string } & ThumbnailEvents) {
+  const { name, src, onClick, onReady, onFailed } = props;
+  const [isBroken, setBroken] = useState(false);
+  if (isBroken) return null;
+  return (
+    <button
+      type="button"
+      aria-label={name}
+      title={name}
+      className="grid size-60 cursor-zoom-in place-items-center overflow-hidden rounded-card border border-line bg-fill"
+      onClick={onClick}
+    >
+      <img
+        src={src}
+        alt=""
+        decoding="async"
+        className="max-h-full max-w-full object-contain"
+        onLoad={onReady}
+        onError={() => {
+          setBroken(true);
+          onFailed();
+        }}
+      />
+    </button>
+  );
+}
