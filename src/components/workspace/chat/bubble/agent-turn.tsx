@@ -142,7 +142,7 @@ function InspectedRegion({ id, protect, children }: InspectedRegionProps) {
 }
 
 function AnswerActions({ message }: { message: Message }) {
-  const { agentId, conversationId, entryId } = useMessageContext();
+  const { agentId, conversationId, entryId, toEnd } = useMessageContext();
   const isBusy = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId ?? ""));
   const today = useToday();
   const text = answerText(message);
@@ -152,6 +152,7 @@ function AnswerActions({ message }: { message: Message }) {
     // A second click finds the turn of the first one.
     if (conversationId && useChatStore.getState().turnIdBySession.has(conversationId)) return;
     void useChatStore.getState().retryAgentReply(message.id, agentId, entryId);
+    toEnd?.();
   };
   if (!text.trim() || message.errorRecovery) return null;
   return (

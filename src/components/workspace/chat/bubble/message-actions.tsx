@@ -4,6 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
+import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { formatMessageTimestamp } from "./message-timestamp.ts";
 
 const COPIED_MS = 2000;
@@ -31,16 +32,14 @@ export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }
     return () => running.forEach(clearTimeout);
   }, []);
   const copy = () => {
-    navigator.clipboard
-      ?.writeText(buildMessageActionText(content))
-      .catch((error: unknown) => console.warn("[chat] the clipboard took nothing:", error));
     setCopied(true);
+    void copyTextToClipboard(buildMessageActionText(content)).then((isThere) => isThere || setCopied(false));
     timers.current.add(setTimeout(() => setCopied(false), COPIED_MS));
   };
   return (
     <div
       data-message-actions=""
-      className={cn("flex h-6.5 items-center gap-0.5 text-rest", isAgent ? "-ml-1.5" : "flex-row-reverse")}
+      className={cn("flex h-6.5 items-center gap-0.5 text-rest select-none", isAgent ? "-ml-1.5" : "flex-row-reverse")}
     >
       <Action
         icon={isCopied ? Check : Copy}

@@ -95,13 +95,15 @@ function Decisions({ message, replies }: { message: Message; replies: ReplyPath 
 }
 
 function Recovery({ message }: { message: Message }) {
-  const { agentId, conversationId, entryId, onErrorRecoveryAction } = useMessageContext();
+  const { agentId, conversationId, entryId, toEnd, onErrorRecoveryAction } = useMessageContext();
   const recovery = message.errorRecovery!;
   const { cta } = recovery;
   const tryAgain = () => {
     // A second click finds the turn of the first one.
     const { turnIdBySession, retryAgentReply } = useChatStore.getState();
-    if (!turnIdBySession.has(conversationId ?? "")) void retryAgentReply(message.id, agentId, entryId);
+    if (turnIdBySession.has(conversationId ?? "")) return;
+    void retryAgentReply(message.id, agentId, entryId);
+    toEnd?.();
   };
   return (
     <ErrorRecoveryCard

@@ -25,7 +25,7 @@ export const reasonOfReply = (error: unknown): string | undefined =>
 type PreparedReply = { assertScope: () => void; send: (text: string) => Promise<true> };
 
 /** The one way on which the cards and prompts of a message answer its agent. */
-export function replyPath(message: Message, { conversationId, entryId, onSend }: MessageSurroundings) {
+export function replyPath(message: Message, { conversationId, entryId, onSend, toEnd }: MessageSurroundings) {
   async function sendAgentReply(text: string, options: SendOptions = {}): Promise<true> {
     if (!(onSend ? await askHost(text, options) : await askChat(text, options)))
       throw new ReplyError(t("chat:card.actionFailed"));
@@ -45,7 +45,10 @@ export function replyPath(message: Message, { conversationId, entryId, onSend }:
         ...(entryId && { entryId }),
         ...options,
         // It stands in the conversation, and what becomes of it is told there. To ask again would send it twice.
-        onAccepted: () => resolve(true),
+        onAccepted: () => {
+          toEnd?.();
+          resolve(true);
+        },
       })
       .then(() => resolve(false), reject);
     return promise;

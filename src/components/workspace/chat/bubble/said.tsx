@@ -10,6 +10,7 @@ import { MessageActions } from "./message-actions.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { PictureRow } from "./pictures/picture-row.tsx";
 import { pictureOfAttachment, resolveBubbleImageSource } from "./pictures/sources.ts";
+import { quotePreview } from "./quote-preview.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
@@ -17,7 +18,7 @@ import { useToday } from "./use-today.ts";
 /** What the user said, with all that went along. */
 export function Said({ message }: { message: Message }) {
   const { t } = useTranslation("chat");
-  const { agentId, entryId, conversationId } = useMessageContext();
+  const { agentId, entryId, conversationId, toEnd } = useMessageContext();
   const { content, quotes = [], media = [], userStatus } = message;
   const client = useLocalServerClient();
   const images = resolveBubbleImageSource({
@@ -42,7 +43,7 @@ export function Said({ message }: { message: Message }) {
       {(attachments.length > 0 || quotes.length > 0) && (
         <div className="flex w-full flex-wrap justify-end gap-2">
           {quotes.map(({ text }, index) => (
-            <MessageChip key={`${index} ${text}`} icon={<Quote aria-hidden />} label={text} />
+            <MessageChip key={`${index} ${text}`} icon={<Quote aria-hidden />} label={quotePreview(text)} />
           ))}
           {attachments.map(({ name, clientId, path }, index) => (
             <MessageChip
@@ -72,7 +73,10 @@ export function Said({ message }: { message: Message }) {
           <button
             type="button"
             className="cursor-pointer font-medium underline underline-offset-3"
-            onClick={() => void useChatStore.getState().retryMessage(message.id, agentId, entryId)}
+            onClick={() => {
+              void useChatStore.getState().retryMessage(message.id, agentId, entryId);
+              toEnd?.();
+            }}
           >
             {t("bubble.sendAgain")}
           </button>

@@ -12,6 +12,8 @@ export type MessageSurroundings = {
   /** Under this the view is remembered; without it only as long as it is shown. */
   scope?: ChatViewScope | undefined;
   entryId?: ChatEntryId | undefined;
+  /** Whoever has sent something from within a message wants to see what comes of it. */
+  toEnd?: (() => void) | undefined;
   /** The host sends instead of the chat. */
   onSend?: ((text: string, options?: SendOptions) => Promise<ChatInputSendResult>) | undefined;
   /** Ways out of a failure that lead out of the chat. */

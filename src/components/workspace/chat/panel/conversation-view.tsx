@@ -33,6 +33,7 @@ export function ConversationView(props: ConversationViewProps) {
   );
   const surroundings = useMemo(() => ({ agentId, conversationId, scope }), [agentId, conversationId, scope]);
   const list = useRef<ChatHistoryHandle>(null);
+  const shared = useMemo(() => ({ ...surroundings, toEnd: () => list.current?.toEnd() }), [surroundings]);
   useImperativeHandle(ref, () => ({
     toEnd: () => list.current?.toEnd(),
     reveal: (messageId) => list.current?.reveal(messageId) ?? false,
@@ -51,7 +52,7 @@ export function ConversationView(props: ConversationViewProps) {
     return isKnown && !isLoading ? <div className="flex-1" /> : <ChatConversationSkeleton />;
   }
   return (
-    <MessageContext value={surroundings}>
+    <MessageContext value={shared}>
       <ChatHistory
         ref={list}
         scope={scope}

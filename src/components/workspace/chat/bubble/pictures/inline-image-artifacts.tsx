@@ -31,7 +31,8 @@ export function InlineImageArtifacts(props: InlineImageArtifactsProps) {
   const [shown, show] = useState<string>();
   const paths = client ? named.filter((path) => !excludedPaths.has(path)) : [];
 
-  const visible = JSON.stringify(paths.filter((path) => ready.has(path)));
+  const there = paths.filter((path) => ready.has(path));
+  const visible = JSON.stringify(there);
   useEffect(() => onRenderedPathsChange?.(JSON.parse(visible) as string[]), [visible, onRenderedPathsChange]);
 
   if (!client || paths.length === 0) return null;
@@ -55,8 +56,8 @@ export function InlineImageArtifacts(props: InlineImageArtifactsProps) {
         );
       })}
       <PictureViewer
-        pictures={paths.map((path) => ({ name: nameOf(path), path }))}
-        shown={shown === undefined ? undefined : Math.max(paths.indexOf(shown), 0)}
+        pictures={there.map((path) => ({ name: nameOf(path), path }))}
+        shown={shown !== undefined && there.includes(shown) ? there.indexOf(shown) : undefined}
         onClose={() => show(undefined)}
       />
     </div>

@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { quotePreview } from "./quote-preview.ts";
+
+test.each([
+  [
+    "**Everyone:** swimwear,\n\n- *a* towel\n- [x](https://a.example) and `code`",
+    "Everyone: swimwear, a towel x and code",
+  ],
+  ["# Plan\n\n1. [ ] Read\n> said", "Plan Read said"],
+  ["```js\nconst a = 2 * 3 * 4;\n```", "const a = 2 * 3 * 4;"],
+  ["my_file_name.txt costs 5*3", "my_file_name.txt costs 5*3"],
+])("%j is quoted as %j", (text, shown) => {
+  expect(quotePreview(text)).toBe(shown);
+});
