@@ -35,4 +35,10 @@ test("chosen files are on the device before the message, which takes a picture a
     media: 1,
   });
   expect(await page.getByRole("list", { name: "Files for this message" }).count()).toBe(0);
+  // The device itself shows it from now on, also to a page that never had the file.
+  await page.reload();
+  const picture = page.getByRole("button", { name: "Lake.png" });
+  await expect.poll(() => picture.locator("img").evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(1);
+  await picture.click();
+  await page.getByRole("dialog").locator("img").waitFor();
 });

@@ -56,20 +56,26 @@ export async function retryMessage(
 }
 
 /** Asks the agent once more what it has answered already. The first answer stays. */
+/** The message that a reply answers; none for what an agent did unasked. */
+export function inputOfReply(convId: string | null, messageId: string): Message | undefined {
+  const messages = useChatStore.getState().messagesByConv[convId ?? ""] ?? [];
+  const at = messages.findIndex(({ id }) => id === messageId);
+  if (convId === null || at < 0) return undefined;
+  const ownerOf = (turnId: string) => {
+    const owner = turnToUserMsg.get(turnId);
+    return owner && { convId: owner.convId, userMsgId: owner.msgId };
+  };
+  return messages[at]?.role === "user" ? messages[at] : findReplyRetryInput(messages, at, convId, ownerOf);
+}
+
 export async function retryAgentReply(
   messageId: string,
   currentAgentId: string,
   hostEntryId?: ChatEntryId,
 ): Promise<void> {
-  const { activeConversationId: convId, messagesByConv } = useChatStore.getState();
+  const { activeConversationId: convId } = useChatStore.getState();
   if (convId === null || isContractMismatchActive()) return;
-  const messages = messagesByConv[convId] ?? [];
-  const at = messages.findIndex(({ id }) => id === messageId);
-  const ownerOf = (turnId: string) => {
-    const owner = turnToUserMsg.get(turnId);
-    return owner && { convId: owner.convId, userMsgId: owner.msgId };
-  };
-  const input = messages[at]?.role === "user" ? messages[at] : findReplyRetryInput(messages, at, convId, ownerOf);
+  const input = inputOfReply(convId, messageId);
   if (!input) return;
   const { outboundIntent: intent } = input;
   await chatFlows.sendMessage(input.content, currentAgentId, input.attachments, {

@@ -20,6 +20,7 @@ import { Said } from "./said.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { answerText, hasHostBody } from "./turn-body.ts";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
+import { useAnswerAgain } from "./use-answer-again.ts";
 import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
 import { WorkLine } from "./work-line.tsx";
@@ -142,25 +143,20 @@ function InspectedRegion({ id, protect, children }: InspectedRegionProps) {
 }
 
 function AnswerActions({ message }: { message: Message }) {
-  const { agentId, conversationId, entryId, toEnd } = useMessageContext();
+  const { conversationId } = useMessageContext();
   const isBusy = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId ?? ""));
   const today = useToday();
   const text = answerText(message);
   const quote = useQuote(message, text);
   const at = message.turnFinishedAt ?? Date.parse(message.createdAt);
-  const regenerate = () => {
-    // A second click finds the turn of the first one.
-    if (conversationId && useChatStore.getState().turnIdBySession.has(conversationId)) return;
-    void useChatStore.getState().retryAgentReply(message.id, agentId, entryId);
-    toEnd?.();
-  };
+  const answerAgain = useAnswerAgain(message);
   if (!text.trim() || message.errorRecovery) return null;
   return (
     <MessageActions
       onQuote={quote}
       content={text}
       isAgent
-      onRegenerate={isBusy ? undefined : regenerate}
+      onRegenerate={isBusy ? undefined : answerAgain}
       time={{ at, asOf: today }}
     />
   );

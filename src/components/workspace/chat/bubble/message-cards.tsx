@@ -1,6 +1,5 @@
 import { useMemo } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
@@ -23,6 +22,7 @@ import { RecommendationReply } from "./recommendation-reply.tsx";
 import { reasonOfReply, type ReplyPath, replyPath } from "./reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { bodyText } from "./turn-body.ts";
+import { useAnswerAgain } from "./use-answer-again.ts";
 
 type MessageCardsProps = { message: Message; files: ProducedFile[] };
 
@@ -95,16 +95,10 @@ function Decisions({ message, replies }: { message: Message; replies: ReplyPath 
 }
 
 function Recovery({ message }: { message: Message }) {
-  const { agentId, conversationId, entryId, toEnd, onErrorRecoveryAction } = useMessageContext();
+  const { onErrorRecoveryAction } = useMessageContext();
   const recovery = message.errorRecovery!;
   const { cta } = recovery;
-  const tryAgain = () => {
-    // A second click finds the turn of the first one.
-    const { turnIdBySession, retryAgentReply } = useChatStore.getState();
-    if (turnIdBySession.has(conversationId ?? "")) return;
-    void retryAgentReply(message.id, agentId, entryId);
-    toEnd?.();
-  };
+  const tryAgain = useAnswerAgain(message);
   return (
     <ErrorRecoveryCard
       recovery={recovery}

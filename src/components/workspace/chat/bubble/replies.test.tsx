@@ -46,6 +46,7 @@ async function open(turns: Scenario["turns"]) {
 test("an approval is given once, however often its button is pressed, and stands in its turn", async () => {
   const { view, sent } = await open([
     { steps: [{ approve: "Delete 3 files?", on: { approve: [{ say: "Deleted." }], else: [{ say: "Kept." }] } }] },
+    { steps: [{ approve: "Delete the rest?", on: { approve: [{ say: "All gone." }] } }] },
   ]);
   void chat().sendMessage("Tidy up", "main");
   const approve = await view.findByRole("button", { name: "Approve" });
@@ -56,4 +57,10 @@ test("an approval is given once, however often its button is pressed, and stands
   expect(sent("chat.answer")).toEqual(["Approve"]);
   expect(view.container.textContent).toMatch(/Tidy up.*Delete 3 files\?.*Approve.*Deleted\./s);
   expect(view.queryByTestId("approval-prompt")).toBeNull();
+
+  // Another turn's question has the same number.
+  void chat().sendMessage("And the rest", "main");
+  await userEvent.click(await view.findByRole("button", { name: "Approve" }));
+  await view.findByText("All gone.");
+  expect(sent("chat.answer")).toEqual(["Approve", "Approve"]);
 });
