@@ -32,6 +32,7 @@ export async function runGoalControl(agentId: string, sessionId: string, action:
     const client = getCurrentLocalServerClient();
     if (!client) throw new Error("no device is connected");
     await client.goalControl(agentId, sessionId, action);
+    if (action === "clear") useGoalStateStore.getState().clearSession(sessionId);
     return true;
   } catch (cause) {
     notify.error(t("chat:slashCommands.goalControlFailed"), { id: "chat-goal-control-error", cause });
