@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { applyFilePermissionResponse } from "./permission-reply.ts";
+import { givenDecision } from "./given-decision.ts";
 import { isLatestUnansweredChoiceSource, parseScriptChoices } from "./script-choices.ts";
 
 const choice = { 选项: "Thursday", price: 3 };
@@ -34,6 +35,18 @@ test.for([
     ),
   ];
   expect(isLatestUnansweredChoiceSource(messages, "source")).toBe(isOpen);
+});
+
+test.for([
+  [["Why?", "Yes"], "sent", "confirm"],
+  [["No", "Yes"], "sent", "cancel"],
+  [["Yes"], "failed", undefined],
+  [["Yes, but later"], "sent", undefined],
+] as const)("a card that %j followed, %s, is decided: %s", ([said, userStatus, decision]) => {
+  const message = (id: string, role: Message["role"]): Message => ({ id, role, content: "Yes", createdAt: "" });
+  const later = said.map((content, at): Message => ({ ...message(`${at}`, "user"), content, userStatus }));
+  const messages = [message("before", "user"), message("card", "agent"), ...later];
+  expect(givenDecision(messages, "card", { confirm: "Yes", cancel: "No" })).toBe(decision);
 });
 
 test("rights are given only as long as the answer holds, and then the agent hears nothing", async () => {

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
@@ -15,6 +16,7 @@ import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
 import { ApprovalPrompt } from "./approval-prompt.tsx";
+import { givenDecision } from "./given-decision.ts";
 import { MessageChoices } from "./message-choices.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
@@ -75,6 +77,14 @@ function Decisions({ message, replies }: { message: Message; replies: ReplyPath 
   const permission = read.permissionRequest(message.permissionRequest);
   const deletion = read.deleteConfirm(message.deleteConfirm);
   const change = read.workspaceChange(message.workspaceChange);
+  const { conversationId } = useMessageContext();
+  const answers = permission
+    ? { confirm: t("bubble.fileAllowed"), cancel: t("bubble.fileDenied") }
+    : { confirm: t("approval.approve"), cancel: t("approval.refuse") };
+  const asks = Boolean(permission ?? deletion ?? change);
+  const decided = useChatStore(({ messagesByConv }) =>
+    asks ? givenDecision(messagesByConv[conversationId ?? ""] ?? [], message.id, answers) : undefined,
+  );
   const actions = {
     confirm: () => replies.prepareCardReply().send(t("approval.approve")),
     cancel: () => replies.prepareCardReply().send(t("approval.refuse")),
@@ -84,12 +94,13 @@ function Decisions({ message, replies }: { message: Message; replies: ReplyPath 
       {permission && (
         <PermissionPrompt
           request={permission}
+          decided={decided}
           onRespond={(action) => replies.respondToPermission(permission.paths, action)}
           reasonOf={reasonOfReply}
         />
       )}
-      {deletion && <DeleteConfirmCard data={deletion} actions={actions} reasonOf={reasonOfReply} />}
-      {change && <WorkspaceChangeCard data={change} actions={actions} reasonOf={reasonOfReply} />}
+      {deletion && <DeleteConfirmCard data={deletion} decided={decided} actions={actions} reasonOf={reasonOfReply} />}
+      {change && <WorkspaceChangeCard data={change} decided={decided} actions={actions} reasonOf={reasonOfReply} />}
     </>
   );
 }

@@ -1,4 +1,4 @@
-import { render } from "@testing-library/react";
+import { cleanup, render } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { isRecord } from "#shared/readers.ts";
@@ -36,6 +36,7 @@ async function open(turns: Scenario["turns"]) {
   chat().setActiveConversation(CONV);
   onTestFinished(chatFlows.startChatConnection());
   await until(() => chatFlows.getChatClient().isConnected());
+  onTestFinished(cleanup);
   const sent = (type: string) =>
     home.world.journal.entries.flatMap(({ frame }) =>
       frame?.type === type && isRecord(frame.data) ? [frame.data["text"]] : [],
@@ -63,4 +64,15 @@ test("an approval is given once, however often its button is pressed, and stands
   await userEvent.click(await view.findByRole("button", { name: "Approve" }));
   await view.findByText("All gone.");
   expect(sent("chat.answer")).toEqual(["Approve", "Approve"]);
+});
+
+test("a failed answer is asked for once more, however often that is pressed", async () => {
+  const { view, sent } = await open([
+    { steps: [{ say: "Hm" }, { fail: { code: "upstream_error", message: "No model", recoverable: true } }] },
+    { steps: [{ say: "Fine." }] },
+  ]);
+  void chat().sendMessage("How is the boiler?", "main");
+  await userEvent.dblClick(await view.findByRole("button", { name: "Try again" }));
+  await view.findByText("Fine.");
+  expect(sent("chat.send")).toHaveLength(2);
 });

@@ -7,14 +7,17 @@ type Answer = () => Promise<unknown>;
 type Answers = { confirm?: Answer; cancel?: Answer };
 type ReasonOf = (error: unknown) => string | undefined;
 
-type PermissionPromptProps = {
+/** What the conversation itself tells of a card that stands there again. */
+type Decided = { decided?: "confirm" | "cancel" | undefined };
+
+type PermissionPromptProps = Decided & {
   request: PermissionRequest;
   onRespond: (action: "allowed" | "denied") => Promise<unknown>;
   reasonOf?: ReasonOf;
 };
 
 /** An agent wants to reach files that aren't its own. */
-export function PermissionPrompt({ request: { paths }, onRespond, reasonOf }: PermissionPromptProps) {
+export function PermissionPrompt({ request: { paths }, decided, onRespond, reasonOf }: PermissionPromptProps) {
   const { t } = useTranslation("chat");
   return (
     <DecisionCard
@@ -22,6 +25,7 @@ export function PermissionPrompt({ request: { paths }, onRespond, reasonOf }: Pe
       title={t("permission.title")}
       labels={{ confirm: t("permission.allow"), cancel: t("permission.deny") }}
       outcomes={{ confirm: t("permission.allowed"), cancel: t("permission.denied") }}
+      decided={decided}
       onAction={{ confirm: () => onRespond("allowed"), cancel: () => onRespond("denied") }}
       reasonOf={reasonOf}
     >
@@ -31,10 +35,10 @@ export function PermissionPrompt({ request: { paths }, onRespond, reasonOf }: Pe
   );
 }
 
-type DeleteConfirmCardProps = { data: DeleteConfirm; actions: Answers; reasonOf?: ReasonOf };
+type DeleteConfirmCardProps = Decided & { data: DeleteConfirm; actions: Answers; reasonOf?: ReasonOf };
 
 /** An agent wants to delete files. */
-export function DeleteConfirmCard({ data: { paths, status }, actions, reasonOf }: DeleteConfirmCardProps) {
+export function DeleteConfirmCard({ data: { paths, status }, decided, actions, reasonOf }: DeleteConfirmCardProps) {
   const { t } = useTranslation("chat");
   const count = paths.length;
   return (
@@ -43,7 +47,7 @@ export function DeleteConfirmCard({ data: { paths, status }, actions, reasonOf }
       title={t("deleteConfirm.title", { count })}
       labels={{ confirm: t("deleteConfirm.delete", { count }), cancel: t("deleteConfirm.keep", { count }) }}
       outcomes={{ confirm: t("deleteConfirm.confirmed"), cancel: t("deleteConfirm.kept") }}
-      decided={decisionOf(status)}
+      decided={decisionOf(status) ?? decided}
       onAction={actions}
       reasonOf={reasonOf}
     >
@@ -52,10 +56,10 @@ export function DeleteConfirmCard({ data: { paths, status }, actions, reasonOf }
   );
 }
 
-type WorkspaceChangeCardProps = { data: WorkspaceChange; actions: Answers; reasonOf?: ReasonOf };
+type WorkspaceChangeCardProps = Decided & { data: WorkspaceChange; actions: Answers; reasonOf?: ReasonOf };
 
 /** An agent wants to change its own surroundings. */
-export function WorkspaceChangeCard({ data, actions, reasonOf }: WorkspaceChangeCardProps) {
+export function WorkspaceChangeCard({ data, decided, actions, reasonOf }: WorkspaceChangeCardProps) {
   const { t } = useTranslation("chat");
   const { title, description, paths, status } = data;
   return (
@@ -64,7 +68,7 @@ export function WorkspaceChangeCard({ data, actions, reasonOf }: WorkspaceChange
       title={title ?? t("workspaceChange.title")}
       labels={{ confirm: t("workspaceChange.confirm"), cancel: t("workspaceChange.cancel") }}
       outcomes={{ confirm: t("workspaceChange.confirmed"), cancel: t("workspaceChange.cancelled") }}
-      decided={decisionOf(status)}
+      decided={decisionOf(status) ?? decided}
       onAction={actions}
       reasonOf={reasonOf}
     >
