@@ -3,7 +3,6 @@ import { initReactI18next } from "react-i18next";
 import { createLanguageSwitch } from "./language-switch.ts";
 import { formattingLocale, type Language } from "./languages.ts";
 import en from "./locales/en/index.ts";
-import zhCN from "./locales/zh-CN/index.ts";
 
 declare module "i18next" {
   interface CustomTypeOptions {
@@ -21,12 +20,13 @@ void i18n.use(initReactI18next).init({
   lng: "en",
   fallbackLng: "en",
   defaultNS: "common",
-  resources: { en, "zh-CN": zhCN },
+  resources: { en },
   interpolation: { escapeValue: false },
   initAsync: false,
 });
 
 export const { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = createLanguageSwitch(i18n, {
+  "zh-CN": async () => (await import("./locales/zh-CN/index.ts")).default,
   "zh-TW": async () => (await import("./locales/zh-TW/index.ts")).default,
   de: async () => (await import("./locales/de/index.ts")).default,
   es: async () => (await import("./locales/es/index.ts")).default,

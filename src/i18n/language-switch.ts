@@ -17,7 +17,7 @@ const longestFirstLoad = 800;
  * whatever order their tables arrive.
  */
 export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoaders) {
-  const loadedLocales = new Set<Language>(["en", "zh-CN"]);
+  const loadedLocales = new Set<Language>(["en"]);
   const localeLoadPromises = new Map<Language, Promise<void>>();
   let languageChangeRequestId = 0;
 

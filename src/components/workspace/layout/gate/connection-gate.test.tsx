@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { loadNotices } from "#src/components/ui/notify.tsx";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
@@ -49,6 +50,7 @@ beforeEach(async () => {
   useRelayStore.setState({ devices: [hall, cabin] });
   connectTo("hall-1");
   await openGate();
+  await act(loadNotices);
   vi.useFakeTimers();
 });
 

@@ -14,7 +14,8 @@ afterEach(async () => {
   await i18n.changeLanguage("en");
 });
 
-test.each(["en", "zh-CN"])("every failure says what happened and a way on (%s)", async (language) => {
+test.each(["en", "zh-CN"] as const)("every failure says what happened and a way on (%s)", async (language) => {
+  await ensureLocaleLoaded(language);
   await i18n.changeLanguage(language);
   const texts = [...Object.keys(ERROR_CATALOG), "newer_code"].map((code) => chatErrorPresentation(code).content);
   expect(new Set(texts).size).toBe(texts.length);
