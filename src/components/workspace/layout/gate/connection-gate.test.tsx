@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { toast } from "#src/components/ui/notice-list.tsx";
 import { loadNotices } from "#src/components/ui/notify.tsx";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { type DeviceHint, useRelayStore } from "#src/stores/relay/index.ts";
@@ -55,6 +56,8 @@ beforeEach(async () => {
 });
 
 afterEach(() => {
+  act(() => void toast.dismiss());
+  act(() => void vi.runAllTimers());
   vi.useRealTimers();
   cleanup();
   globalThis.desktop = undefined;
