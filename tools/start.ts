@@ -90,6 +90,10 @@ const home = isReal
       ...(!asDesktop && { pages: join(root, "out/pages") }),
       keep: join(root, "out/home"),
       onCode: say,
+    }).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== "EADDRINUSE") throw error;
+      process.stderr.write(`--port: another program uses ${options.port}\n`);
+      process.exit(1);
     });
 
 if (asDesktop) {
