@@ -9,16 +9,17 @@ export function useDeviceThumbnail(
   path: string | undefined,
   size: number,
 ): string | undefined {
-  const [found, setFound] = useState<{ client: ThumbnailClient; path: string; url: string }>();
+  const [found, setFound] = useState<{ path: string; url: string }>();
   useEffect(() => {
     if (!client || !path) return;
     let isAsked = true;
-    const find = () => isAsked && setFound({ client, path, url: client.getThumbnailUrl(path, size) });
+    const find = () => isAsked && setFound({ path, url: client.getThumbnailUrl(path, size) });
     // Without a token the picture itself fails, and whoever shows it deals with that.
     client.ensureAuth().then(find, find);
     return () => {
       isAsked = false;
     };
   }, [client, path, size]);
-  return found?.client === client && found?.path === path ? found?.url : undefined;
+  // Another way to the device brings another address; until then the picture stays.
+  return found?.path === path ? found?.url : undefined;
 }

@@ -5,6 +5,15 @@ export const quotePreview = (text: string): string =>
   text
     .slice(0, 4 * MOST)
     .replace(/^ {0,3}(?:`{3,}|~{3,}).*$/gm, "")
+    .replace(/^[ |:-]*\|[ |:-]*$/gm, "")
+    .replace(
+      /^ *\|(.*)\| *$/gm,
+      (_row, cells: string) =>
+        `${cells
+          .split("|")
+          .map((cell) => cell.trim())
+          .join(", ")};`,
+    )
     .replace(/^\s*(?:#{1,6}|>+|[-*+]|\d+[.)])\s+(?:\[[ x]\]\s+)?/gim, "")
     .replace(/!?\[([^\]\n]*)\]\([^)\n]*\)/g, "$1")
     .replace(/(\*\*|__|~~|`+)(?=\S)([^\n]*?\S)\1/g, "$2")

@@ -17,7 +17,7 @@ export function ActiveTodoPill() {
   const current =
     items.find(({ status }) => status === "in_progress") ?? items.find(({ status }) => status === "pending");
   return (
-    <ComposerStatusBanner testId="active-todo-pill" className="text-footnote text-secondary">
+    <ComposerStatusBanner testId="active-todo-pill" className="pl-3.75 text-footnote text-secondary">
       <button
         type="button"
         aria-expanded={isOpen}

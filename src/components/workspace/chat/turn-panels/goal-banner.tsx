@@ -27,7 +27,7 @@ export function GoalBanner({ agentId, conversationId }: GoalBannerProps) {
     setBusy(false);
   };
   return (
-    <ComposerStatusBanner testId="goal-banner" className="flex items-center gap-2 text-footnote text-secondary">
+    <ComposerStatusBanner testId="goal-banner" className="flex items-center gap-2 pl-3.75 text-footnote text-secondary">
       <Target className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
       <span className="min-w-0 flex-1 truncate" title={text}>
         {text ?? t("composer.mode.goal")}

@@ -7,6 +7,7 @@ import { useDeviceThumbnail } from "../../../chat-content/media/use-device-thumb
 import { PictureViewer } from "./picture-viewer.tsx";
 
 const SMALL = 250;
+const BOX = "grid size-60 place-items-center overflow-hidden rounded-card border border-line bg-fill";
 const NONE: ReadonlySet<string> = new Set();
 const nameOf = (path: string) => path.split("/").at(-1) || path;
 
@@ -39,7 +40,7 @@ export function InlineImageArtifacts(props: InlineImageArtifactsProps) {
   const mark = (path: string, isReady: boolean) =>
     setReady((before) => new Set(isReady ? [...before, path] : [...before].filter((one) => one !== path)));
   return (
-    <div className="flex flex-wrap gap-2 pl-(--column-inset)">
+    <div className="flex flex-wrap gap-2 pl-(--column-inset) empty:hidden">
       {paths.map((path, index) => {
         const name = nameOf(path);
         const scope = `mv_artifact_scope=${encodeURIComponent(messageId)}&mv_artifact_index=${index}`;
@@ -68,7 +69,8 @@ type ThumbnailEvents = { onClick: () => void; onReady: () => void; onFailed: () 
 
 function DeviceArtifact({ path, query, ...rest }: { path: string; query: string; name: string } & ThumbnailEvents) {
   const address = useDeviceThumbnail(useLocalServerClient(), path, SMALL);
-  if (!address) return null;
+  // The room is kept, so that nothing moves when the picture comes.
+  if (!address) return <span className={BOX} />;
   const src = `${address}${address.includes("?") ? "&" : "?"}${query}`;
   return <InlineArtifactThumbnail key={src} src={src} {...rest} />;
 }
@@ -78,13 +80,7 @@ export function InlineArtifactThumbnail(props: { name: string; src: string } & T
   const [isBroken, setBroken] = useState(false);
   if (isBroken) return null;
   return (
-    <button
-      type="button"
-      aria-label={name}
-      title={name}
-      className="grid size-60 cursor-zoom-in place-items-center overflow-hidden rounded-card border border-line bg-fill"
-      onClick={onClick}
-    >
+    <button type="button" aria-label={name} title={name} className={`${BOX} cursor-zoom-in`} onClick={onClick}>
       <img
         src={src}
         alt=""
