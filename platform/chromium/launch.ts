@@ -82,7 +82,7 @@ export function launchBrowser({
       ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
       ...(process.platform === "linux" ? linuxFlags(headless) : []),
     ],
-    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
+    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: readingAllNames(process.env) },
   );
   let said = "";
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
@@ -130,4 +130,10 @@ function forgetLockOfRenamedComputer(profile: string): void {
   } catch {
     // No lock, nothing to forget.
   }
+}
+
+/** Without an encoding for all letters the browser loses the paths of files whose names have more than plain ones. */
+function readingAllNames(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const locale = env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "";
+  return process.platform !== "linux" || /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: "C.UTF-8" };
 }

@@ -70,7 +70,9 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
     if (disclosure.expanded && highlightMessageId === messageId) clearHighlight();
     disclosure.setExpanded(!disclosure.expanded);
   };
-  const hasHeading = !terminal || canFold || message.turnStartedAt !== undefined;
+  const { turnStartedAt = Infinity, turnFinishedAt = Infinity } = message;
+  // "Took 0s" says nothing.
+  const hasHeading = !terminal || canFold || turnFinishedAt - turnStartedAt >= 1000;
 
   return (
     <article className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>

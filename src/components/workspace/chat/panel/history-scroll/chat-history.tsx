@@ -149,7 +149,7 @@ export function ChatHistory(props: ChatHistoryProps) {
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
         // At the end the view follows; elsewhere the browser keeps what is read where it is.
-        className="h-full overflow-x-hidden overflow-y-auto px-6 [scrollbar-gutter:stable_both-edges] -outline-offset-3 data-following:[overflow-anchor:none]"
+        className="h-full overflow-x-hidden overflow-y-auto px-[calc(1.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] -outline-offset-3 data-following:[overflow-anchor:none]"
       >
         <div ref={column} className="mx-auto max-w-(--column) pt-4 pb-2">
           <div data-undrawn="" className="[overflow-anchor:none]" style={{ height: above }} />
