@@ -74,6 +74,18 @@ test.each<Row>([
     async (client) => (await client.listVoiceSnippets(3)).map(({ id }) => id),
     [5],
   ],
+  [
+    "GET /api/v1/file/record/m1/voice-candidates",
+    { candidates: ["m".repeat(129), "m1"].map((meeting_id) => ({ meeting_id, speaker_label: "A" })) },
+    async (client) => (await client.getMeetingVoiceCandidates("m1")).map(({ meeting_id }) => meeting_id),
+    ["m1"],
+  ],
+  [
+    "GET /api/v1/file/voice/identity-links/voice-candidates",
+    { people: [{ id: 1, name: "Ann", meeting_count: 2, linked_face_cluster_id: 7 }] },
+    (client) => client.getVoiceFaceVoiceCandidatePage(),
+    { people: [{ id: 1, name: "Ann", meeting_count: 2, snippet_count: 0, linked_face_cluster_id: 7 }] },
+  ],
   ["GET /api/v1/file/voice/identity-links", {}, (client) => client.getVoiceFaceLinkByVoice(1), { link: null }],
   [
     "GET /api/v1/file/face/clusters",
@@ -233,6 +245,13 @@ test.each<Refused>([
     "person id is required",
   ],
   ["nameless", null, null, (c) => c.renameMeetingSpeakerWithVoice("m1", "A", {}), "name is required"],
+  [
+    "a group id that is too long",
+    null,
+    null,
+    (c) => c.assignPendingVoiceGroup("g".repeat(129), 1, [{ meetingId: "m1", speakerLabel: "A" }]),
+    "group id is required",
+  ],
   ["no speakers", null, null, (c) => c.assignPendingVoiceGroup("g", 1, []), "select 1–200 sources"],
 ])("%s is refused", async (_, request, data, ask, message) => {
   const { client, answer, asked } = await clientForTest();

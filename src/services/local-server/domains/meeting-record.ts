@@ -1,11 +1,12 @@
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { finite, mapped, nullable, optional, or, record, text, wordOf, type ReadBy } from "#shared/readers.ts";
 import { absoluteDevicePath, isAbsoluteDevicePath } from "./device-paths.ts";
-import { clamped, cutText, filledCut, isTrue } from "./readers.ts";
+import { clamped, cutText, filledCut, filledWhole, isTrue } from "./readers.ts";
 
 const ONE_DAY_S = 86_400;
 const words = (most: number) => or(cutText(most), "");
 const maybe = (most: number) => optional(filledCut(most));
+const id = or(filledWhole(200), "");
 const long = 200_000;
 const longest = 2_000_000;
 
@@ -16,7 +17,7 @@ export const safeAbsoluteNasPath = (value: unknown): string | undefined =>
 /** The one reader of a recorded meeting. A row without id or status reads as none. */
 export const normalizeMeeting = record({
   id: normalizeMeetingId,
-  user_id: words(200),
+  user_id: id,
   title: words(160),
   title_source: maybe(32),
   status: mapped(filledCut(32), wordOf("recorded", "transcribing", "summarizing", "done", "failed")),
@@ -24,9 +25,9 @@ export const normalizeMeeting = record({
   audio_path: or(text(1000), ""),
   duration_sec: mapped(or(finite, 0), (seconds) => Math.min(Math.max(seconds, 0), ONE_DAY_S)),
   started_at: or(finite, 0),
-  agent_id: words(200),
-  session_id: words(200),
-  asr_job_id: words(200),
+  agent_id: id,
+  session_id: id,
+  asr_job_id: id,
   transcript_text: words(long),
   segments_json: words(longest),
   speaker_names: words(long),
@@ -41,10 +42,10 @@ export const normalizeMeeting = record({
   summary_name_error: maybe(1000),
   speaker_count: optional(clamped(0, 10_000)),
   has_transcript: isTrue,
-  retry_of: maybe(200),
+  retry_of: optional(filledWhole(200)),
   retried_at: maybe(80),
   error_code: maybe(128),
-  client_key: maybe(128),
+  client_key: optional(filledWhole(128)),
   processing_stage: maybe(32),
   report_doc_path: optional(mapped(absoluteDevicePath, safeAbsoluteNasPath)),
   error: words(1000),

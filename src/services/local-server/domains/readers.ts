@@ -39,6 +39,12 @@ export const numberOrName: Reader<number | string> = (value) =>
 /** Cut text that is left out when nothing is in it. */
 export const filledCut = (most: number): Reader<string> => mapped(cutText(most), (text) => text || undefined);
 
+/** An id or a path. Too long, it is dropped whole: a cut one would lead to something else. */
+export const filledWhole =
+  (most: number): Reader<string> =>
+  (value) =>
+    typeof value === "string" && value.length <= most ? value || undefined : undefined;
+
 /** A number that is never below zero; what is none counts as zero. */
 export const amount: Reader<number> = (value) => Math.max(0, finite(value) ?? 0);
 

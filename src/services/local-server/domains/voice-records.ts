@@ -12,14 +12,14 @@ import {
   type ReadBy,
   type Reader,
 } from "#shared/readers.ts";
-import { amount, cutText, filledCut, isTrue, numberedId, rowsOf } from "./readers.ts";
+import { amount, cutText, filledCut, filledWhole, isTrue, numberedId, rowsOf } from "./readers.ts";
 
 const words = (most: number) => or(cutText(most), "");
 const maybe = (most: number) => optional(filledCut(most));
 const person = { id: numberedId, name: words(50) };
 
 const snippetFields = {
-  meeting_id: words(128),
+  meeting_id: or(filledWhole(128), ""),
   meeting_title: maybe(160),
   speaker_label: words(80),
   start_sec: amount,
@@ -42,13 +42,14 @@ const pendingSnippets =
         })
       : [];
 
-export const voicePerson = record({
+const voicePersonFields = {
   ...person,
   summary: maybe(4000),
   meeting_count: amount,
   snippet_count: amount,
   updated_at: maybe(80),
-});
+};
+export const voicePerson = record(voicePersonFields);
 export type VoicePerson = ReadBy<typeof voicePerson>;
 
 const labels: Reader<string[]> = (value) =>
@@ -56,9 +57,9 @@ const labels: Reader<string[]> = (value) =>
 
 const meetingWith = (snippets: Reader<VoiceSnippet[]>) =>
   record({
-    meeting_id: filledCut(128),
+    meeting_id: filledWhole(128),
     meeting_title: maybe(160),
-    audio_path: maybe(1000),
+    audio_path: optional(filledWhole(1000)),
     created_at: maybe(80),
     duration_sec: amount,
     speaker_labels: labels,
@@ -73,7 +74,7 @@ const firstSnippets: Reader<VoiceSnippet[]> = or(list(voiceSnippet, 20), []);
 export const voicePersonMeeting = meetingWith(firstSnippets);
 export type VoicePersonMeeting = ReadBy<typeof voicePersonMeeting>;
 
-const speaker = { meeting_id: filledCut(128), speaker_label: filledCut(80) };
+const speaker = { meeting_id: filledWhole(128), speaker_label: filledCut(80) };
 export const voiceCandidate = record({
   ...speaker,
   status: words(40),
@@ -103,7 +104,7 @@ export type IgnoredSpeaker = ReadBy<typeof ignoredSpeaker>;
 export const pendingGroup = record({
   suggested_person: optional(record({ id: numberedId, name: filledCut(50) })),
   member_count: optional(numberedId),
-  id: words(128),
+  id: or(filledWhole(128), ""),
   representative: record(speaker),
   meeting_count: amount,
   meetings: or(list(meetingWith(pendingSnippets(20)), 20), []),
@@ -113,7 +114,7 @@ export type PendingVoiceGroup = ReadBy<typeof pendingGroup>;
 
 const jobStatus = wordOf("queued", "running", "done", "failed");
 export const voiceReconciliation = record({
-  id: words(128),
+  id: or(filledWhole(128), ""),
   // A state that can't be understood must not look like work that goes on.
   status: (value) => (jobStatus(value) === "unknown" ? "failed" : (jobStatus(value) ?? "failed")),
   total: amount,
@@ -135,7 +136,7 @@ const facePersonFields = {
   base_name: maybe(50),
   cover_face_id: optional(numberedId),
   cover_file_id: optional(numberedId),
-  cover_file_path: maybe(1000),
+  cover_file_path: optional(filledWhole(1000)),
   photo_count: amount,
   hidden: isTrue,
 };
@@ -161,7 +162,9 @@ export type VoiceFaceIdentityLinkResponse = ReadBy<typeof identityLinkAnswer>;
 const candidates = <T>(row: Reader<T>): Reader<{ people: T[]; capability?: string; create_capability?: string }> =>
   record({ people: or(list(row, 200), []), capability: maybe(100), create_capability: maybe(100) });
 export const faceCandidates = candidates(record({ ...facePersonFields, linked_voice_person_id: optional(numberedId) }));
-export const voiceCandidates = candidates(record({ ...person, linked_face_cluster_id: optional(numberedId) }));
+export const voiceCandidates = candidates(
+  record({ ...voicePersonFields, linked_face_cluster_id: optional(numberedId) }),
+);
 
 /** Names by face cluster. */
 export const faceLabels: Reader<Record<string, string>> = (value) => {

@@ -5,7 +5,7 @@ import { call, domain, path, run, withQuery } from "../device-call.ts";
 import { httpStatusOf } from "../missing-route.ts";
 import { LocalServerError } from "../errors.ts";
 import { meetingId, meetingPath, personId, personName, speakerLabel, speakerPath } from "./meetings.ts";
-import { cut, cutText, given, numberedId, rowsOf } from "./readers.ts";
+import { cut, filledWhole, given, numberedId, rowsOf } from "./readers.ts";
 import {
   faceCandidates,
   faceLabels,
@@ -45,7 +45,7 @@ const listOf = <T>(name: string, row: Reader<T>) => ({ maxBytes: LIST_ANSWER, re
 const clusterId = (id: unknown) => given(numberedId, id, "face cluster id is required");
 const revisionOf = (revision: unknown) => given(numberedId, revision, "revision is required");
 const groupPath = (id: string) => {
-  const group = given((value) => (value ? cutText(128)(value) : undefined), id, "group id is required");
+  const group = given(filledWhole(128), id, "group id is required");
   return VOICE + path`/pending-groups/${group}`;
 };
 
