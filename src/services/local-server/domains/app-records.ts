@@ -1,8 +1,7 @@
-import { finite, isRecord, or, record, text, type ReadBy } from "#shared/readers.ts";
-import { isTrue } from "./readers.ts";
+import { isRecord, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { amount, isTrue } from "./readers.ts";
 
 const words = or(text(1_000_000), "");
-const above = (value: unknown) => Math.max(0, finite(value) ?? 0);
 
 /** An app that an agent began. Its id is the only way to discard it; a guess could delete another one's work. */
 export const normalizeDraft = record({
@@ -28,17 +27,17 @@ const restore = record({
   // Taken as sent: a state of a newer device must not turn running work into a failure.
   state: words,
   build_state: words,
-  queue_position: above,
-  mem_available_bytes: above,
-  mem_need_bytes: above,
-  attempt: above,
-  max_attempts: above,
+  queue_position: amount,
+  mem_available_bytes: amount,
+  mem_need_bytes: amount,
+  attempt: amount,
+  max_attempts: amount,
   failure_kind: words,
   log: words,
   diagnostic: words,
   restored_version_id: words,
   restored_commit: words,
-  revision: above,
+  revision: amount,
   cleanup_failed: isTrue,
   finished_at: words,
 });

@@ -1,5 +1,4 @@
 import { flag, isRecord, optional, or, record, text, wordOf, type ReadBy, type Reader } from "#shared/readers.ts";
-import type { LocalServerCore } from "../core.ts";
 import { call, domain, path } from "../device-call.ts";
 import { amount, isTrue } from "./readers.ts";
 
@@ -81,7 +80,8 @@ const written = (method: "POST" | "PATCH" | "PUT" | "DELETE", id: string, step =
   });
 };
 
-const calls = domain({
+/** Apps from the store, and those that are part of this application. */
+export const createInstalledAppsDomain = domain({
   listInstalledStoreQapps: () => listed("/api/v1/store/qapps/installed", storeApp, "asset_id"),
   listStoreQappInstalls: () => listed("/api/v1/store/qapps/installs", attempt, "attempt_id"),
   listNativeApps: () => listed(NATIVE, nativeApp, "id"),
@@ -95,6 +95,3 @@ const calls = domain({
   },
   setNativeAppPinned: (id: string, pinned: boolean) => written(pinned ? "PUT" : "DELETE", id, "/pin"),
 });
-
-/** Apps from the store, and those that are part of this application. */
-export const createInstalledAppsDomain = (core: LocalServerCore) => calls(core);

@@ -1,4 +1,14 @@
-import { finite, isRecord, mapped, oneOf, optional, record, text, type ReadBy, type Reader } from "#shared/readers.ts";
+import {
+  filledText,
+  finite,
+  isRecord,
+  mapped,
+  oneOf,
+  optional,
+  record,
+  type ReadBy,
+  type Reader,
+} from "#shared/readers.ts";
 import { LIST_ANSWER, RECORD_ANSWER, SMALL_ANSWER } from "../answer-limits.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
 import { LocalHttpError, LocalServerError } from "../errors.ts";
@@ -35,14 +45,9 @@ export type MeetingUploadFailure = ReadBy<typeof uploadFailure>;
 const voiceAction = oneOf("none", "create", "attach_existing");
 export type SpeakerRename = { name?: string; voice_library_action?: ReadBy<typeof voiceAction>; person_id?: number };
 
-const filled =
-  (most: number): Reader<string> =>
-  (value) =>
-    text(most)(value)?.trim() ? (value as string) : undefined;
-
-export const meetingId = (id: unknown): string => given(filled(128), id, "meeting id is required");
-export const speakerLabel = (speaker: unknown): string => given(filled(80), speaker, "speaker label is required");
-export const personName = (name: unknown): string => given(filled(50), name, "name is required");
+export const meetingId = (id: unknown): string => given(filledText(128), id, "meeting id is required");
+export const speakerLabel = (speaker: unknown): string => given(filledText(80), speaker, "speaker label is required");
+export const personName = (name: unknown): string => given(filledText(50), name, "name is required");
 export const personId = (id: unknown): number => given(numberedId, id, "person id is required");
 export const meetingPath = (id: string): string => RECORDS + path`/${meetingId(id)}`;
 export const speakerPath = (id: string, speaker: string): string =>

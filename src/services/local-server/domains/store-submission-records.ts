@@ -1,6 +1,5 @@
 import {
   dictionary,
-  finite,
   isRecord,
   list,
   mapped,
@@ -13,14 +12,12 @@ import {
   type ReadBy,
   type Reader,
 } from "#shared/readers.ts";
-import { isTrue } from "./readers.ts";
+import { amount, isTrue } from "./readers.ts";
 
 const words = or(text(), "");
 const filled: Reader<string> = (value) => text()(value) || undefined;
 const maybe = optional(filled);
-/** A finite number above zero; everything else counts as none. */
-const above: Reader<number> = (value) => ((finite(value) ?? 0) > 0 ? (value as number) : 0);
-const maybeAbove = optional((value: unknown) => above(value) || undefined);
+const maybeAbove = optional((value: unknown) => amount(value) || undefined);
 const uses = optional((value: unknown) =>
   Number.isInteger(value) && (value as number) >= 0 ? (value as number) : undefined,
 );
@@ -75,8 +72,8 @@ const job = record({
   asset_id: words,
   submission_id: words,
   status: words,
-  uploaded_bytes: above,
-  total_bytes: above,
+  uploaded_bytes: amount,
+  total_bytes: amount,
   started_at: words,
   updated_at: words,
   finished_at: words,
@@ -133,10 +130,10 @@ export const submissionItem =
   };
 
 const packageFields = record({
-  raw_bytes: above,
-  package_bytes: above,
-  limit_bytes: above,
-  file_count: above,
+  raw_bytes: amount,
+  package_bytes: amount,
+  limit_bytes: amount,
+  file_count: amount,
   signed: isTrue,
 });
 const noPackage: ReadBy<typeof packageFields> = {
