@@ -23,10 +23,11 @@ const endless = (page: Page) =>
   );
 
 test("a long turn runs, ends and folds to its answer; its steps unfold again", async () => {
-  const page = await (await openProfile()).newPage();
+  const page = await (await openProfile({ reducedMotion: "no-preference" })).newPage();
   await page.goto(address);
   const turn = page.locator("[data-specimen=Everything]");
   const steps = turn.locator("[data-timeline-item]:not([data-timeline-item=text])");
+  await turn.getByRole("slider").fill("600");
   await turn.getByText("Thinking").waitFor();
   await turn.getByRole("slider").fill("9000");
   await turn.getByText("Reading files").waitFor();

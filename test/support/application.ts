@@ -51,6 +51,7 @@ export async function startApplication(folder: string, settings: Record<string, 
     page: async () => {
       const found = pages().find((page) => page.url().includes("/index.html"));
       if (!found) throw new Error("the main window shows no page");
+      await found.emulateMedia({ reducedMotion: "reduce" });
       return found;
     },
     foreignPage: async (begin) => {

@@ -20,7 +20,10 @@ export default async function setup({ provide }: TestProject): Promise<() => Pro
   await build();
   const [server, browser] = await Promise.all([
     preview({ preview: { host: "127.0.0.1", port: 0 }, logLevel: "warn" }),
-    chromium.launchServer({ executablePath, args: ["--no-sandbox"] }),
+    chromium.launchServer({
+      executablePath,
+      args: ["--no-sandbox", "--disable-features=SpareRendererForSitePerProcess"],
+    }),
   ]);
   provide("pagesAddress", server.resolvedUrls?.local[0] ?? "");
   provide("browserAddress", browser.wsEndpoint());

@@ -1,0 +1,82 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { startApplication, userFolder } from "../support/application.ts";
+import { openProfile } from "../support/pages.ts";
+import { homeForTest } from "../support/simulated-home.ts";
+import { agree, inWorkspace, signOut } from "./walk.ts";
+
+/** The desktop application, and what it hands to the system's browser. */
+async function desktopApplication() {
+  const home = await homeForTest();
+  const folder = userFolder();
+  const opener = join(folder, "xdg-open");
+  const opened = join(folder, "opened");
+  writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
+  const settings = { ...home.settings, PATH: `${folder}:${process.env["PATH"]}` };
+  const application = await startApplication(folder, settings);
+  const page = await application.page();
+  const startAgain = async () => {
+    await application.end();
+    return (await startApplication(folder, settings)).page();
+  };
+  const inBrowser = async () => {
+    await expect.poll(() => existsSync(opened)).toBe(true);
+    const outside = await (await openProfile()).newPage();
+    await outside.goto(readFileSync(opened, "utf8").trim().split("\n").at(-1) ?? "");
+    rmSync(opened);
+    return outside;
+  };
+  return { home, page, application, inBrowser, startAgain };
+}
+
+test("Google signs in through the system's browser, and a restart keeps the sign-in", async () => {
+  const { page, inBrowser, startAgain } = await desktopApplication();
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await agree(page);
+  const outside = await inBrowser();
+  await outside.getByRole("button", { name: "Continue as demo@example.com" }).click();
+  await outside.getByText("You’re signed in").waitFor();
+  await inWorkspace(page);
+  const next = await startAgain();
+  await inWorkspace(next);
+  await signOut(next);
+});
+
+test("an address that has an account already is merged with its owner's word", async () => {
+  const { page, inBrowser, home } = await desktopApplication();
+  const answerAs = async (name: string) => (await inBrowser()).getByRole("button", { name }).click();
+  await page.getByRole("checkbox").check();
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await answerAs("Cancel");
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await answerAs("Continue as slider@example.com");
+  await page.getByRole("button", { name: "Merge" }).click();
+  await answerAs("Continue as slider@example.com");
+  await page.waitForURL(/#\/onboarding\/setup$/);
+  expect(home.clouds.Global.outbox).toEqual([]);
+});
+
+test("WeChat signs in through a window of its own", async () => {
+  const { page, application, home } = await desktopApplication();
+  await page.getByRole("button", { name: /^Region/ }).click();
+  await page.getByRole("option", { name: /Mainland China/ }).click();
+  await page.getByRole("button", { name: "Continue with WeChat" }).click();
+  await agree(page);
+  const outside = await application.foreignPage(home.clouds.CN.url);
+  await outside.getByRole("button", { name: "使用尚未绑定的微信" }).click();
+  await page.getByRole("heading", { name: "Your mobile number" }).waitFor();
+  await page.getByRole("textbox", { name: "Mobile number" }).fill("138 0000 0000");
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Code" }).fill("246810");
+  await page.getByText("This WeChat belongs to another account").waitFor();
+  await page.getByRole("button", { name: "Use another number" }).click();
+  await page.getByRole("textbox", { name: "Mobile number" }).fill("137 0000 0000");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => home.clouds.CN.outbox.length).toBe(2);
+  await page.getByRole("textbox", { name: "Code" }).waitFor();
+  await page.keyboard.type("000000");
+  await page.getByText("This code isn’t right").waitFor();
+  await page.keyboard.type(home.clouds.CN.outbox[1]?.code ?? "");
+  await page.waitForURL(/#\/onboarding\/setup$/);
+});

@@ -1,0 +1,18 @@
+import type { Page } from "playwright-core";
+
+/** Enter answers the question that comes before the first sign-in. */
+export async function agree(page: Page) {
+  const answer = page.getByRole("button", { name: "Agree and continue" });
+  await answer.waitFor();
+  await page.keyboard.press("Enter");
+  await answer.waitFor({ state: "hidden" });
+}
+
+export const inWorkspace = (page: Page) => page.waitForURL(/#\/workspace\/chat$/);
+
+export async function signOut(page: Page) {
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+}
