@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { servedAddress } from "#shared/own-schemes.ts";
 import { type LocalServerClient, usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
 
 type PlayableClient = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getPlayUrl">;
@@ -15,7 +16,7 @@ export function useDevicePlayUrl(client: PlayableClient | undefined, path: strin
   useEffect(() => {
     if (!client || !path || !identity || found?.identity === identity) return;
     let isAsked = true;
-    const find = () => isAsked && setFound({ identity, url: client.getPlayUrl(path) });
+    const find = () => isAsked && setFound({ identity, url: servedAddress(client.getPlayUrl(path)) });
     // Without a token the player itself shows that the file can't be had.
     client.ensureAuth().then(find, find);
     return () => {

@@ -1,15 +1,10 @@
-import type { RootContent } from "hast";
 import { Check, Copy } from "lucide-react";
-import { isValidElement, memo, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { isValidElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
-import { growingHighlight } from "./highlight-code.ts";
-import { onDemand } from "./on-demand.ts";
+import { CodeText } from "./code-text.tsx";
 
-const highlighter = onDemand(() => import("./highlighter.ts"));
 const COPIED_MS = 2000;
-/** Longer code stays plain: colouring it would stop the page for a moment. */
-const MAX_COLOURED_CHARS = 100_000;
 
 /** Copies the text and says so for two seconds. */
 export function CopyButton({ text }: { text: string }) {
@@ -43,23 +38,7 @@ export function extractText(node: ReactNode): string {
 /** Drawings made of box and block characters, whose lines must touch. */
 const isTerminalBlockArt = (text: string): boolean => (text.match(/^.*[\u2500-\u259f]{2}.*$/gm)?.length ?? 0) > 1;
 
-const draw = (nodes: RootContent[]): ReactNode[] =>
-  nodes.map((node, at) => {
-    if (node.type !== "element") return "value" in node ? node.value : undefined;
-    const names = node.properties["className"];
-    return (
-      <span key={at} className={Array.isArray(names) ? names.join(" ") : undefined}>
-        {draw(node.children)}
-      </span>
-    );
-  });
-const Colours = memo(({ nodes }: { nodes: RootContent[] }) => draw(nodes));
-
 export function CodeBlock({ code, language }: { code: string; language: string | undefined }) {
-  const isColoured = Boolean(language) && code.length <= MAX_COLOURED_CHARS;
-  const highlight = highlighter.useLoaded(isColoured)?.highlight;
-  const colour = useMemo(() => growingHighlight(highlight, language ?? ""), [highlight, language]);
-  const pieces = isColoured ? colour(code) : [{ text: code, nodes: undefined }];
   return (
     <div className="code-block">
       <div className="code-header" data-preview-find-ignore>
@@ -67,9 +46,7 @@ export function CodeBlock({ code, language }: { code: string; language: string |
         <CopyButton text={code} />
       </div>
       <pre className={isTerminalBlockArt(code) ? "block-art" : undefined}>
-        <code className={language && `language-${language}`}>
-          {pieces.map(({ text, nodes }, at) => (nodes ? <Colours key={at} nodes={nodes} /> : text))}
-        </code>
+        <CodeText code={code} language={language} />
       </pre>
     </div>
   );

@@ -1,0 +1,46 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { clientForTest } from "#test/support/device-client.ts";
+import { FilePreviewContent } from "./file-preview-content.tsx";
+import { resolveKind } from "./resolve-kind.ts";
+
+afterEach(cleanup);
+
+test.each([
+  ["notes.md", 10, "markdown"],
+  ["Makefile", 10, "text"],
+  ["main.ts", 10, "text"],
+  ["main.ts", 2, "video"],
+  ["IMG_1.HEIC", 10, "image"],
+  ["song.flac", undefined, "audio"],
+  ["report.pdf", 4, undefined],
+  ["letter.docx", undefined, undefined],
+  ["all.zip", 5, undefined],
+])("%s of type %s is shown as %s", (filename, fileType, kind) => {
+  expect(resolveKind({ filename, fileType })).toBe(kind);
+});
+
+test("a text is read, a failure can be tried again, and what proves to be no text is offered as a download", async () => {
+  const { client, device, files } = await clientForTest();
+  await writeFile(join(files, "notes.md"), "# Garden\n\nWater the *roses*.");
+  await writeFile(join(files, "data"), "PK\0\x01");
+  await writeFile(join(files, "none.txt"), "");
+  const show = (filename: string) => (
+    <FilePreviewContent client={client} path={`/${filename}`} filename={filename} size={28} />
+  );
+
+  device.fail("GET /api/v1/file/view", { status: 500 });
+  const { rerender } = render(show("notes.md"));
+  fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
+  expect((await screen.findByRole("heading", { name: "Garden" })).tagName).toBe("H1");
+  expect(screen.getByRole("button", { name: "Download" })).toBeDefined();
+
+  rerender(show("data"));
+  await screen.findByText("This kind of file can’t be shown here");
+  rerender(show("none.txt"));
+  await screen.findByText("This file is empty.");
+  rerender(show("gone.txt"));
+  await screen.findByText("The file isn’t on your device any more.");
+});

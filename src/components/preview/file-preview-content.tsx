@@ -1,0 +1,81 @@
+import { Download } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { downloadFile } from "./download-file.ts";
+import { KindRouter } from "./kind-router.tsx";
+import type { KindInputs } from "./kinds/kind-inputs.ts";
+import { resolveKind } from "./resolve-kind.ts";
+
+export type FilePreviewContentProps = KindInputs & {
+  /** Changes when the file does, such as the time of its last change. */
+  contentVersion?: number | undefined;
+  /** Without a bar above the file, where its surroundings name it already. */
+  bare?: boolean;
+  /** Further controls at the end of that bar. */
+  headerActions?: ReactNode;
+};
+
+/** A file of a device, to be read, looked at or played, in whatever place it is given. */
+export function FilePreviewContent({ contentVersion, bare, headerActions, ...file }: FilePreviewContentProps) {
+  return (
+    <section aria-label={file.filename} className="flex h-full min-h-0 flex-col">
+      {!bare && (
+        <header className="flex h-12 shrink-0 items-center gap-1 border-b border-line pr-2 pl-4">
+          <FileHeading {...file} />
+          <DownloadButton {...file} />
+          {headerActions}
+        </header>
+      )}
+      <div className="min-h-0 flex-1">
+        <KindRouter key={identityOf(file, contentVersion)} {...file} />
+      </div>
+    </section>
+  );
+}
+
+export function FileHeading({ filename, fileType, size }: Pick<KindInputs, "filename" | "fileType" | "size">) {
+  return (
+    <div className="flex min-w-0 flex-1 items-center gap-2.5">
+      <FileTypeIcon name={filename} {...(fileType !== undefined && { fileType })} />
+      <h2 className="truncate text-small font-medium" title={filename}>
+        {filename}
+      </h2>
+      {size !== undefined && size > 0 && (
+        <span className="shrink-0 text-footnote text-tertiary tabular-nums">{formatBytes(size)}</span>
+      )}
+    </div>
+  );
+}
+
+export function DownloadButton({ client, path, filename }: Pick<KindInputs, "client" | "path" | "filename">) {
+  const { t } = useTranslation();
+  return (
+    <Button
+      variant="ghost"
+      size="toolbar-icon"
+      aria-label={t("download.label")}
+      onClick={() => void downloadFile(client, path, filename)}
+    >
+      <Download className="size-4" strokeWidth={1.75} aria-hidden />
+    </Button>
+  );
+}
+
+const clientNumbers = new WeakMap<object, number>();
+let clients = 0;
+
+/**
+ * What is shown begins anew with another file, another version of it or another way to the device. Only films that the
+ * host streams play on: the way changes below them.
+ */
+function identityOf({ client, path, size, ...file }: KindInputs, contentVersion: number | undefined): string {
+  const version = [path, size, contentVersion];
+  if (resolveKind(file) === "video" && usesDesktopDeviceMedia(client, path))
+    return JSON.stringify([client.deviceSn, ...version]);
+  if (!clientNumbers.has(client)) clientNumbers.set(client, ++clients);
+  return JSON.stringify([clientNumbers.get(client), ...version]);
+}

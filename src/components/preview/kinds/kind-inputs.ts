@@ -1,0 +1,16 @@
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+
+/** A file of a device, as every view of a kind gets it. A view belongs to one file; another file gets a new one. */
+export type KindInputs = {
+  client: LocalServerClient;
+  path: string;
+  filename: string;
+  size?: number | undefined;
+  /** The device's number for what the file is. */
+  fileType?: number | undefined;
+  /** False while the preview is out of sight: nothing plays there. */
+  isActive?: boolean | undefined;
+  /** How far down the reader was, in pixels. */
+  initialReadingPosition?: number | undefined;
+  onReadingPositionChange?: ((position: number) => void) | undefined;
+};

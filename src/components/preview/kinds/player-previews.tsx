@@ -1,0 +1,64 @@
+import { type RefObject, useEffect, useRef, useState } from "react";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { UnsupportedPreview } from "../unsupported-preview.tsx";
+import type { KindInputs } from "./kind-inputs.ts";
+
+/** What plays stops when nobody can see it any more. */
+function usePausedAway(player: RefObject<HTMLMediaElement | null>, isActive = true): void {
+  useEffect(() => {
+    if (!isActive) player.current?.pause();
+  }, [player, isActive]);
+}
+
+export function VideoPreview(file: KindInputs) {
+  const { client, path, isActive } = file;
+  const address = useDevicePlayUrl(client, path);
+  const [isUnknown, setUnknown] = useState(false);
+  const player = useRef<HTMLVideoElement>(null);
+  usePausedAway(player, isActive);
+  if (isUnknown) return <UnsupportedPreview {...file} />;
+  return (
+    <div className="grid h-full min-h-0 place-items-center p-6">
+      {address && (
+        // The user's films come without subtitles.
+        // oxlint-disable-next-line jsx-a11y/media-has-caption
+        <video
+          ref={player}
+          src={address}
+          controls
+          className="max-h-full min-h-0 max-w-full rounded-control"
+          onError={() => setUnknown(true)}
+        />
+      )}
+    </div>
+  );
+}
+
+export function AudioPreview(file: KindInputs) {
+  const { client, path, filename, size, isActive = true } = file;
+  const address = useDevicePlayUrl(client, path);
+  const [isUnknown, setUnknown] = useState(false);
+  const player = useRef<HTMLAudioElement>(null);
+  usePausedAway(player, isActive);
+  if (isUnknown) return <UnsupportedPreview {...file} />;
+  return (
+    <div className="flex h-full flex-col items-center justify-center gap-1 p-6">
+      <FileTypeIcon name={filename} size={64} />
+      <p className="mt-4 max-w-full truncate text-small font-medium">{filename}</p>
+      {size !== undefined && <p className="text-footnote text-secondary tabular-nums">{formatBytes(size)}</p>}
+      {address && (
+        // oxlint-disable-next-line jsx-a11y/media-has-caption
+        <audio
+          ref={player}
+          src={address}
+          controls
+          autoPlay={isActive}
+          className="mt-5 w-full max-w-105"
+          onError={() => setUnknown(true)}
+        />
+      )}
+    </div>
+  );
+}
