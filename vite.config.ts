@@ -29,5 +29,11 @@ export default defineConfig({
     firstLoad({ most: 420_000, screens: /\/(workspace-shell|chat-layout)\./, never: laterPackages }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
-  build: { outDir: "../out/pages", emptyOutDir: false, target: "chrome120", chunkSizeWarningLimit: 1500 },
+  build: {
+    outDir: "../out/pages",
+    emptyOutDir: false,
+    target: "chrome120",
+    chunkSizeWarningLimit: 1500,
+    rolldownOptions: { input: ["src/index.html", "src/preview.html"] },
+  },
 });

@@ -1,7 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { pageRules, startHost, type Host } from "#main/host.ts";
-import type { PageFacts } from "#shared/bridge/kinds.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { Scope } from "#shared/scope.ts";
 import { startDesk } from "#test/shell/desk.ts";
@@ -31,14 +30,8 @@ export async function openWindow(scope: Scope, device: Pick<BenchDevice, "sn" | 
     edition: "",
     locale: "en",
   });
-  const start: PageFacts = {
-    role: "main",
-    platform: shell.platform,
-    nativeWindowControls: false,
-    onboardingShadow: false,
-    clouds: {},
-  };
-  const window = await desk.open({ start });
+  const window = host.windows.open({ role: "main", address: "/index.html" });
+  await new Promise<void>((resolve) => window.on("loaded", () => resolve()));
   const { sn, host: address, port } = device;
   await desk.inPage(window, (_, listed) => globalThis.desktop?.deviceConnections?.syncBindings?.(0, 1, [listed]), {
     sn,

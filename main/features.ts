@@ -6,6 +6,7 @@ export { credentials } from "./credentials/feature.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { deviceFiles } from "./device-download/feature.ts";
 export { files } from "./files/files.ts";
+export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { producedFiles } from "./produced-files/feature.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
 export { socialAuth } from "./social-auth/feature.ts";

@@ -9,9 +9,11 @@ export const DEVICE_MEDIA_PATHS: readonly string[] = ["/api/v1/file/view", "/api
 
 /**
  * Where the host really answers an address of our own scheme; other addresses stay as they are. Whatever plays or
- * fetches a media address passes it through here first.
+ * fetches a media address passes it through here first, with the key of its window.
  */
-export function servedAddress(address: string): string {
+export function servedAddress(address: string, mediaKey: string): string {
   const start = `${DEVICE_MEDIA_SCHEME}://`;
-  return address.startsWith(start) ? `${SCHEMES_PATH}/${DEVICE_MEDIA_SCHEME}/${address.slice(start.length)}` : address;
+  return address.startsWith(start)
+    ? `${SCHEMES_PATH}/${DEVICE_MEDIA_SCHEME}/${mediaKey}/${address.slice(start.length)}`
+    : address;
 }

@@ -47,7 +47,9 @@ test("a player plays and seeks, and a page reads every byte, while the way to th
     addresses,
     peerId: null,
   });
-  const address = servedAddress(`${DEVICE_MEDIA_SCHEME}://${sn}/api/v1/file/view?path=%2Fnoise.wav&token=${token}`);
+  const key = await page.evaluate(() => globalThis.desktop?.deviceConnections?.mediaKey);
+  const media = `${DEVICE_MEDIA_SCHEME}://${sn}/api/v1/file/view?path=%2Fnoise.wav&token=${token}`;
+  const address = servedAddress(media, key ?? "");
 
   const seek = (seconds: number) =>
     page.evaluate(

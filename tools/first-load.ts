@@ -13,7 +13,9 @@ type Limits = {
 /** The chunks that the page has loaded once its first screen is usable. */
 function firstChunks(bundle: Rolldown.OutputBundle, screens: RegExp): Rolldown.OutputChunk[] {
   const chunks = Object.values(bundle).filter((file) => file.type === "chunk");
-  const waiting = chunks.filter(({ isEntry, facadeModuleId }) => isEntry || screens.test(facadeModuleId ?? ""));
+  // Other pages, such as a preview's, are entries of their own.
+  const isFirst = (id: string) => id.endsWith("/index.html") || screens.test(id);
+  const waiting = chunks.filter(({ facadeModuleId }) => isFirst(facadeModuleId ?? ""));
   const found = new Set(waiting);
   for (const chunk of found) {
     for (const name of chunk.imports) {

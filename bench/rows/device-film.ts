@@ -26,8 +26,9 @@ export default {
         },
         { address, length: FILM },
       );
+    const key = await desk.inPage(window, () => globalThis.desktop?.deviceConnections?.mediaKey);
     return {
-      ours: read(servedAddress(`${DEVICE_MEDIA_SCHEME}://${device.sn}${path}`)),
+      ours: read(servedAddress(`${DEVICE_MEDIA_SCHEME}://${device.sn}${path}`, key ?? "")),
       reference: read(device.url + path),
     };
   },

@@ -64,6 +64,7 @@ function house() {
       nativeWindowControls: false,
       onboardingShadow: false,
       clouds: {},
+      mediaKey: "",
     };
     return { page, window, desktop: pageObject([notes], facts, page.port, stream) };
   }

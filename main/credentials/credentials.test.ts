@@ -108,5 +108,5 @@ test("a damaged or newer file reads as empty and is set aside; other windows and
     expect(page.set("idToken", 5 as never)).toBe(false);
   }
   expect((await readdir(folder)).filter((name) => name.includes(".damaged-"))).toHaveLength(3);
-  expect(await run().open("preview")).toBeUndefined();
+  expect(await run().open("recording-widget")).toBeUndefined();
 });

@@ -14,7 +14,10 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
   const opened = new Map<string, ShellWindow>();
   const background = () => windowBackground(shell.appearance.dark);
   const closeAll = () => {
-    for (const window of opened.values()) windows.destroySafely(window);
+    const closing = [...opened.values()];
+    // Nobody gets a window back that belongs to an account that has gone.
+    opened.clear();
+    for (const window of closing) windows.destroySafely(window);
   };
 
   serve(detachedChatCalls, {
@@ -24,8 +27,7 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
       const key = JSON.stringify([deviceSn, agentId, conversationId]);
       const standing = opened.get(key);
       if (standing) {
-        if (standing.state.mode === "minimized") standing.setMode("normal");
-        standing.show();
+        windows.comeBack(standing);
         return true;
       }
       const { workArea } = displayOf(
@@ -45,7 +47,7 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
       const life = page.life.child();
       life.add(() => windows.destroySafely(window));
       window.on("closed", () => {
-        opened.delete(key);
+        if (opened.get(key) === window) opened.delete(key);
         life.end();
       });
       return true;

@@ -1,13 +1,20 @@
 import { downloadCalls } from "#shared/bridge/device-calls.ts";
 import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
+import { mayUse } from "../device/device-connections.ts";
 import { createDeviceMediaHandler } from "../device-media-stream/device-media-handler.ts";
+import { parseDeviceMediaUrl } from "../device-media-stream/media-address.ts";
 import type { Feature } from "../host.ts";
 import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
 import { downloads } from "./save-file.ts";
 
 /** Files of devices, played in pages or saved on this computer. */
-export const deviceFiles: Feature = ({ shell, serve, devices }) => {
+export const deviceFiles: Feature = ({ shell, serve, devices, windows }) => {
   const media = createDeviceMediaHandler({ deviceOf: (sn) => devices.get(sn) });
-  registerPrivilegedSchemes(shell, { [DEVICE_MEDIA_SCHEME]: media });
+  registerPrivilegedSchemes(shell, windows.ofMediaKey, {
+    [DEVICE_MEDIA_SCHEME]: async (request, window) => {
+      const sn = parseDeviceMediaUrl(request.url)?.sn;
+      return sn && !mayUse(devices, window, sn) ? new Response(null, { status: 403 }) : media(request);
+    },
+  });
   serve(downloadCalls, downloads({ dialogs: shell.dialogs, media, devices }));
 };

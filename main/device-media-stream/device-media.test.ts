@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import type { Serves } from "#platform/shell.ts";
+import type { Serves, ShellWindow } from "#platform/shell.ts";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { DeviceRoutePool } from "../device/route-pool.ts";
@@ -99,6 +99,7 @@ test("pages reach our own scheme below their origin, playlists included", async 
   const served = new Map<string, Serves>();
   registerPrivilegedSchemes(
     { serve: (path, answer) => (served.set(path, answer), () => served.delete(path)) },
+    (key) => (key === "known" ? ({} as ShellWindow) : undefined),
     { [DEVICE_MEDIA_SCHEME]: handler },
   );
   const [[path = "", answer] = []] = served;
@@ -107,14 +108,15 @@ test("pages reach our own scheme below their origin, playlists included", async 
     expect(url.pathname.startsWith(`${path}/`)).toBe(true);
     return answer?.(new Request(url), undefined);
   };
-  const playlistAt = servedAddress(address("/api/v1/file/play/hls"));
+  const playlistAt = servedAddress(address("/api/v1/file/play/hls"), "known");
   const playlist = (await (await ask(playlistAt))?.text()) ?? "";
   const [segment = ""] = playlist.split("\n").filter((line) => line && !line.startsWith("#"));
   const film = await ask(new URL(segment, new URL(playlistAt, "http://app.localhost")).href);
   expect(film?.headers.get("content-type")).toBe("video/mp4");
   expect(film?.headers.get("content-security-policy")).toBe("sandbox");
-  expect((await ask(servedAddress(address("/api/v1/agent/agents"))))?.status).toBe(400);
-  expect(servedAddress("https://example.com/a")).toBe("https://example.com/a");
+  expect((await ask(servedAddress(address("/api/v1/agent/agents"), "known")))?.status).toBe(400);
+  expect((await ask(servedAddress(address("/api/v1/file/play/hls"), "stranger")))?.status).toBe(403);
+  expect(servedAddress("https://example.com/a", "known")).toBe("https://example.com/a");
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Log, Shell, ShellWindow, WindowOptions } from "#platform/shell.ts";
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import type { PageClouds } from "#shared/cloud-addresses.ts";
@@ -15,6 +16,9 @@ export class PageWindows {
   readonly #lock: RefreshLock;
   readonly #clouds: PageClouds;
   readonly #log: Log;
+  readonly #byMediaKey = new Map<string, ShellWindow>();
+  /** Windows that are out of sight and go as soon as nothing can be lost. */
+  readonly #leaving = new Set<ShellWindow>();
 
   constructor(shell: Shell, lock: RefreshLock, clouds: PageClouds, log: Log) {
     this.#shell = shell;
@@ -24,12 +28,14 @@ export class PageWindows {
   }
 
   open({ role, facts, ...options }: PageWindowOptions): ShellWindow {
+    const mediaKey = randomUUID();
     const start: PageFacts = {
       role,
       platform: this.#shell.platform,
       nativeWindowControls: false,
       onboardingShadow: false,
       clouds: this.#clouds,
+      mediaKey,
       ...facts,
     };
     const window = this.#shell.open({ ...options, role, start });
@@ -37,9 +43,10 @@ export class PageWindows {
       const safe = this.#lock.waitForSafeClose(window.page);
       if (!safe) return;
       close.refuse();
-      window.hide();
-      void safe.then(() => closeHidden(window));
+      this.#leave(window, safe, () => void closeHidden(window));
     });
+    this.#byMediaKey.set(mediaKey, window);
+    window.on("closed", () => this.#byMediaKey.delete(mediaKey));
     window.on("load-failed", ({ address, error }) =>
       this.#log("error", `[${role}-window] a page didn't load: ${error}`, addressWithoutContent(address)),
     );
@@ -49,10 +56,23 @@ export class PageWindows {
   /** Takes the window away at once; it ends without asking its page as soon as nothing can be lost. */
   destroySafely(window: ShellWindow): void {
     const safe = this.#lock.waitForSafeClose(window.page);
-    if (safe) {
-      window.hide();
-      void safe.then(() => window.destroy());
-    } else window.destroy();
+    if (safe) this.#leave(window, safe, () => window.destroy());
+    else window.destroy();
+  }
+
+  /** Brings a window to the front again, also one that was about to go. */
+  comeBack(window: ShellWindow): void {
+    this.#leaving.delete(window);
+    if (window.state.mode === "minimized") window.setMode("normal");
+    window.show();
+  }
+
+  readonly ofMediaKey = (key: string): ShellWindow | undefined => this.#byMediaKey.get(key);
+
+  #leave(window: ShellWindow, safe: Promise<void>, go: () => void): void {
+    window.hide();
+    this.#leaving.add(window);
+    void safe.then(() => this.#leaving.delete(window) && go());
   }
 }
 

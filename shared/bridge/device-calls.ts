@@ -17,10 +17,8 @@ import {
   type ReadBy,
   type Reader,
 } from "../readers.ts";
-import { chatWindows, group, request, subscription, viewerWindows } from "./kinds.ts";
+import { deviceWindows as from, fixed, group, request, subscription } from "./kinds.ts";
 
-/** Every window that shows something of a device. */
-const from = [...chatWindows, ...viewerWindows];
 const serial: Reader<string> = (value) => canonicalSn(value);
 const peerId = filledText(512);
 
@@ -70,6 +68,7 @@ export type BoundDevice = ReadBy<typeof boundDevice>;
  * older list is dropped.
  */
 export const deviceCalls = group("deviceConnections", {
+  mediaKey: fixed({ value: (page) => page.mediaKey, to: from }),
   syncBindings: request({ accepts: [count, count, list(boundDevice, 1000)], from }),
   /** A peer id that was learnt after the list had been sent. */
   setPeerId: request({ accepts: [count, count, serial, peerId], from }),

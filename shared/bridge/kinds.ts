@@ -13,7 +13,9 @@ export type WindowRole = "main" | "detached-chat" | "preview" | "app" | "photos"
 export const mainWindow: readonly WindowRole[] = ["main"];
 export const chatWindows: readonly WindowRole[] = ["main", "detached-chat"];
 export const viewerWindows: readonly WindowRole[] = ["preview", "app", "photos"];
-export const everyWindow: readonly WindowRole[] = [...chatWindows, ...viewerWindows, "recording-widget"];
+/** Every window that shows something of a device. */
+export const deviceWindows: readonly WindowRole[] = [...chatWindows, ...viewerWindows];
+export const everyWindow: readonly WindowRole[] = [...deviceWindows, "recording-widget"];
 
 /** What is known when a window is made; it holds as long as the page lives. */
 export type PageFacts = {
@@ -26,6 +28,8 @@ export type PageFacts = {
   /** The page may draw the shadow of the onboarding card into a transparent margin of the window. */
   onboardingShadow: boolean;
   clouds: PageClouds;
+  /** Stands for the window in addresses of media: what plays them can't say who asks. */
+  mediaKey: string;
 };
 
 /** A file object of a picker or a drop. */

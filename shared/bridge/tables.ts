@@ -8,6 +8,7 @@ export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";
 export { networkCalls } from "./network-calls.ts";
+export { previewCalls } from "./preview-calls.ts";
 export { producedFileCalls } from "./produced-file-calls.ts";
 export { shortcutCalls } from "./shortcut-calls.ts";
 export { socialCalls } from "./social-calls.ts";

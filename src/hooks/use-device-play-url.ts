@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { servedAddress } from "#shared/own-schemes.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { type LocalServerClient, usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
 
 type PlayableClient = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getPlayUrl">;
@@ -16,7 +17,9 @@ export function useDevicePlayUrl(client: PlayableClient | undefined, path: strin
   useEffect(() => {
     if (!client || !path || !identity || found?.identity === identity) return;
     let isAsked = true;
-    const find = () => isAsked && setFound({ identity, url: servedAddress(client.getPlayUrl(path)) });
+    const find = () =>
+      isAsked &&
+      setFound({ identity, url: servedAddress(client.getPlayUrl(path), desktop()?.deviceConnections?.mediaKey ?? "") });
     // Without a token the player itself shows that the file can't be had.
     client.ensureAuth().then(find, find);
     return () => {

@@ -10,9 +10,11 @@ signOutSteps.fill("showSignedOut", () =>
 );
 
 signOutSteps.fill("closeDetachedChats", () => {
-  const window = desktop()?.window;
+  const { window, previewWindow } = desktop() ?? {};
   window?.closeDetachedChats?.();
   window?.closeCurrentDetachedChat?.();
+  previewWindow?.closeAll?.();
+  previewWindow?.closeSelf?.();
 });
 
 /** Finds the stored sign-in and keeps this window's view of the account true. The result ends that. */

@@ -18,7 +18,7 @@ export function DesktopWindowControls({ maximizable = true, appearance = "titleb
   const frameless = usesFramelessControls();
   const maximized = useMaximized(frameless);
   if (!frameless) return null;
-  const host = desktop()?.window;
+  const host = ownWindow();
   if (appearance === "onboarding") {
     return (
       <div data-desktop-window-controls="" className="flex gap-1">
@@ -58,6 +58,19 @@ export function DesktopWindowControls({ maximizable = true, appearance = "titleb
   );
 }
 
+/** The workspace's window and those of viewers have calls of their own for the same buttons. */
+function ownWindow() {
+  const { window, previewWindow: viewer } = desktop() ?? {};
+  if (!viewer?.closeSelf) return window;
+  return {
+    minimize: () => void viewer.minimizeSelf?.(),
+    toggleMaximize: () => void viewer.toggleMaximizeSelf?.(),
+    close: viewer.closeSelf,
+    isMaximized: viewer.isSelfMaximized,
+    onMaximizedChanged: viewer.onSelfMaximizedChanged,
+  };
+}
+
 type ControlProps = Omit<ComponentProps<typeof IconTooltipButton>, "onClick"> & { onClick: (() => void) | undefined };
 
 const Control = ({ className, onClick, ...props }: ControlProps) => (
@@ -76,7 +89,7 @@ function useMaximized(follow: boolean): boolean {
   const [maximized, setMaximized] = useState(false);
   useEffect(() => {
     if (!follow) return;
-    const host = desktop()?.window;
+    const host = ownWindow();
     let asked = true;
     const stop = host?.onMaximizedChanged?.((now) => {
       asked = false;

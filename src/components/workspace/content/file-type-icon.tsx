@@ -33,5 +33,6 @@ type FileTypeIconProps = { name: string; fileType?: number; size?: number };
 export function FileTypeIcon({ name, fileType = FileType.Other, size = 16 }: FileTypeIconProps) {
   const { icon, color } = getFileTypeConfig(inferFileType(name, fileType));
   const Icon = /\.(?:xlsx?|csv|tsv)$/i.test(name) ? Table : icon;
-  return <Icon size={size} strokeWidth={1.75} color={color} className="shrink-0" aria-hidden />;
+  // Large ones would look bold.
+  return <Icon size={size} strokeWidth={size > 32 ? 1 : 1.75} color={color} className="shrink-0" aria-hidden />;
 }

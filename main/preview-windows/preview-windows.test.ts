@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import type { ShellWindow } from "#platform/shell.ts";
+import { hostForTest } from "#test/support/host.ts";
+
+const device = { baseUrl: "http://192.0.2.1:9090", deviceSn: "MVT1" };
+const app = { mode: "app" as const, ...device, appName: "garden", title: "Garden" };
+const photos = { mode: "photos" as const, ...device, title: "Photos" };
+const file = (filename: string) => ({
+  mode: "file" as const,
+  ...device,
+  file: { path: `/${filename}`, filename, size: 1 },
+});
+
+async function started() {
+  const around = hostForTest();
+  const main = around.host.main.open();
+  const { previewWindow } = await around.desktopOf(main);
+  const others = () => around.shell.windows.filter((window) => window !== main);
+  const viewerOf = async (window: ShellWindow | undefined) => (await around.desktopOf(window!)).previewWindow;
+  return { ...around, main, page: previewWindow, others, viewerOf };
+}
+
+test("files share one window; each app and the photos of each device have their own, until the main page goes", async () => {
+  const { page, others, viewerOf, main } = await started();
+  await page?.open?.(file("a.txt"));
+  const [preview] = others();
+  expect(await (await viewerOf(preview))?.takePayload?.()).toEqual(file("a.txt"));
+  await page?.open?.(file("b.txt"));
+  expect(await (await viewerOf(preview))?.takePayload?.()).toEqual(file("b.txt"));
+
+  const opened = [
+    await page?.openApp?.(app),
+    await page?.openApp?.(app),
+    await page?.openPhotos?.(photos),
+    await page?.openPhotos?.({ ...photos, deviceSn: "MVT2" }),
+  ];
+  expect([opened, others().map(({ role, looks }) => `${role} ${looks.title}`)]).toEqual([
+    [true, true, true, true],
+    ["preview Morvane Tolv", "app Garden", "photos Photos", "photos Photos"],
+  ]);
+  const viewer = await viewerOf(others()[1]);
+  expect([await viewer?.toggleMaximizeSelf?.(), await viewer?.isSelfMaximized?.(), viewer?.openApp]).toEqual([
+    true,
+    true,
+    undefined,
+  ]);
+  viewer?.closeSelf?.();
+  await expect.poll(() => others().length).toBe(3);
+  main.destroy();
+  expect(others()).toEqual([]);
+});
+
+test.each([
+  ["a title of blanks", { ...photos, title: "  " }, { ...photos, title: "Photos" }],
+  ["a long title", { ...app, title: "x".repeat(500) }, { ...app, title: "x".repeat(200) }],
+  ["no title", { ...app, title: undefined }, { ...app, title: "garden" }],
+  ["an empty token", { ...app, localAccessToken: "" }, app],
+  ["a token that is none", { ...app, localAccessToken: 5 }, undefined],
+  ["an empty way", { ...photos, connectionMode: "" }, undefined],
+  ["another name", { ...app, appName: "../x" }, undefined],
+  ["no device", { ...app, deviceSn: "" }, undefined],
+])("a payload with %s", async (_, given, expected) => {
+  const { page, others, viewerOf } = await started();
+  const open = given.mode === "app" ? page?.openApp : page?.openPhotos;
+  expect(await open?.(given as never)).toBe(expected !== undefined);
+  expect(expected && (await (await viewerOf(others()[0]))?.takePayload?.())).toEqual(expected);
+});
+
+test("a window that refreshes the session's tokens goes when it is done, unless it is wanted again", async () => {
+  const { page, others, desktopOf } = await started();
+  await page?.openApp?.(app);
+  const [window] = others();
+  const { auth, previewWindow } = await desktopOf(window!);
+  const lease = await auth?.acquireRefreshLock?.();
+  previewWindow?.closeSelf?.();
+  await expect.poll(() => window?.state.visible).toBe(false);
+  await page?.openApp?.(app);
+  expect([window?.state.visible, others().length]).toEqual([true, 1]);
+  await auth?.releaseRefreshLock?.(lease ?? "");
+  expect([window?.closed, window?.state.visible]).toEqual([false, true]);
+
+  const again = await auth?.acquireRefreshLock?.();
+  page?.closeAll?.();
+  expect([window?.closed, window?.state.visible]).toEqual([false, false]);
+  await auth?.releaseRefreshLock?.(again ?? "");
+  await expect.poll(() => window?.closed).toBe(true);
+});

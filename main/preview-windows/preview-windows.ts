@@ -1,0 +1,106 @@
+import type { ShellWindow } from "#platform/shell.ts";
+import type { WindowRole } from "#shared/bridge/kinds.ts";
+import { previewCalls, type ViewerPayload } from "#shared/bridge/preview-calls.ts";
+import type { Feature } from "../host.ts";
+import { windowBackground } from "../windows/looks.ts";
+
+const SIZE = { width: 1280, height: 800 };
+const LEAST_SIZE = { width: 720, height: 480 };
+/** A page that crashes again at once stays as it is. */
+const RECOVERY_COOLDOWN_MS = 30_000;
+
+/** Windows beside the workspace for files and media, apps, and photos. They go with the main window's page. */
+export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLock, log }) => {
+  const opened = new Map<string, ShellWindow>();
+  const payloads = new WeakMap<ShellWindow, ViewerPayload>();
+  const background = () => windowBackground(shell.appearance.dark);
+  const isMaximized = ({ state }: ShellWindow) => state.mode === "maximized";
+
+  function closeAll(): void {
+    const closing = [...opened.values()];
+    opened.clear();
+    for (const window of closing) windows.destroySafely(window);
+  }
+
+  /** Answers whether there is a window for this now. */
+  function show(key: string, role: WindowRole, title: string, payload: ViewerPayload): boolean {
+    const opener = main.current?.page;
+    if (!opener) return false;
+    const ownControls = shell.platform === "win32" && shell.looks.has("frameless");
+    const window = windows.open({
+      role,
+      address: "/preview.html",
+      title,
+      bounds: SIZE,
+      leastSize: LEAST_SIZE,
+      visible: false,
+      background: background(),
+      ...(ownControls && { frame: false, facts: { ownWindowControls: true } }),
+    });
+    opened.set(key, window);
+    payloads.set(window, payload);
+    window.on("ready", () => window.show());
+    window.on("state", ({ now, before }) => {
+      if ((now.mode === "maximized") !== (before.mode === "maximized"))
+        onSelfMaximizedChanged(isMaximized(window), window);
+    });
+    recoverOnce(window);
+    const life = opener.life.child();
+    life.add(() => windows.destroySafely(window));
+    window.on("closed", () => {
+      if (opened.get(key) === window) opened.delete(key);
+      life.end();
+    });
+    return true;
+  }
+
+  function recoverOnce(window: ShellWindow): void {
+    let last = -Infinity;
+    window.on("page-lost", ({ reason }) => {
+      log("error", `[preview-window] renderer exited abnormally: ${reason}`);
+      if (performance.now() - last < RECOVERY_COOLDOWN_MS) return;
+      last = performance.now();
+      window.reload();
+    });
+  }
+
+  function showSingle(key: string, role: WindowRole, title: string, payload: ViewerPayload): boolean {
+    const standing = opened.get(key);
+    if (standing) windows.comeBack(standing);
+    return standing !== undefined || show(key, role, title, payload);
+  }
+
+  const { onSelfMaximizedChanged } = serve(previewCalls, {
+    open: (payload) => {
+      const standing = opened.get("preview");
+      if (!standing) {
+        show("preview", "preview", "Morvane Tolv", payload);
+        return;
+      }
+      payloads.set(standing, payload);
+      windows.comeBack(standing);
+      const safe = refreshLock.waitForSafeClose(standing.page);
+      if (!safe) standing.reload();
+      // Whatever was asked for last is shown then.
+      else void safe.then(() => payloads.get(standing) === payload && !standing.closed && standing.reload());
+    },
+    openApp: (app) => showSingle(`app ${app.deviceSn} ${app.appName}`, "app", app.title, app),
+    openPhotos: (photos) => showSingle(`photos ${photos.deviceSn}`, "photos", photos.title, photos),
+    closeAll,
+    takePayload: ({ window }) => payloads.get(window) ?? null,
+    closeSelf: ({ window }) => void window.close(),
+    minimizeSelf: ({ window }) => {
+      window.setMode("minimized");
+      return true;
+    },
+    toggleMaximizeSelf: ({ window }) => {
+      window.setMode(isMaximized(window) ? "normal" : "maximized");
+      return isMaximized(window);
+    },
+    isSelfMaximized: ({ window }) => isMaximized(window),
+  });
+
+  shell.on("appearance", () => {
+    for (const window of opened.values()) window.change({ background: background() });
+  });
+};

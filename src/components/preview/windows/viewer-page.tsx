@@ -1,0 +1,44 @@
+import { AppWindow, FileQuestion } from "lucide-react";
+import { useMemo } from "react";
+import type { ViewerPayload } from "#shared/bridge/preview-calls.ts";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { createLocalServerClient, primeLocalServerAuthToken } from "#src/services/local-server/index.ts";
+import { DownloadButton, FileHeading, FilePreviewContent } from "../file-preview-content.tsx";
+import { MediaViewer } from "./media-viewer.tsx";
+import { PhotosViewer } from "./photos-viewer.tsx";
+import { ViewerFrame } from "./viewer-frame.tsx";
+
+/** What a viewer's window was opened for. */
+export function ViewerPage({ payload }: { payload: ViewerPayload | undefined }) {
+  const { t } = useTranslation();
+  const client = useMemo(() => payload && clientOf(payload), [payload]);
+  if (!payload || !client) {
+    return (
+      <ViewerFrame title="Morvane Tolv">
+        <EmptyState className="h-full" icon={FileQuestion} title={t("preview.noContent")} />
+      </ViewerFrame>
+    );
+  }
+  if (payload.mode === "media") return <MediaViewer {...payload} client={client} />;
+  if (payload.mode === "photos") return <PhotosViewer title={payload.title} client={client} />;
+  if (payload.mode === "app") {
+    return (
+      <ViewerFrame title={payload.title}>
+        <EmptyState className="h-full" icon={AppWindow} title={t("preview.appToCome", { name: payload.title })} />
+      </ViewerFrame>
+    );
+  }
+  const file = { client, ...payload.file };
+  return (
+    <ViewerFrame title={file.filename} heading={<FileHeading {...file} />} actions={<DownloadButton {...file} />}>
+      <FilePreviewContent bare {...file} />
+    </ViewerFrame>
+  );
+}
+
+function clientOf({ baseUrl, deviceSn, localAccessToken }: ViewerPayload) {
+  // Spares the exchange of a token. One that isn't good any more is refused, and the client gets its own.
+  if (localAccessToken) primeLocalServerAuthToken(deviceSn, localAccessToken);
+  return createLocalServerClient(baseUrl, deviceSn, undefined, true);
+}

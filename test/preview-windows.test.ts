@@ -1,0 +1,67 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { signedInApplication } from "./support/signed-in-application.ts";
+
+const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>`;
+
+test("files and photos of a device show in windows of their own, until the sign-out", async () => {
+  const keep = await mkdtemp(join(tmpdir(), "kept-home-"));
+  onTestFinished(() => rm(keep, { recursive: true, force: true }));
+  const { home, page, signOut } = await signedInApplication({ keep });
+  const sn = home.ready.devices[0]?.sn ?? "";
+  const files = join(keep, "files", sn);
+  await mkdir(files, { recursive: true });
+  const lines = Array.from({ length: 40_000 }, (_, at) => `line ${at}`);
+  await writeFile(join(files, "long.txt"), lines.join("\n"));
+  await writeFile(join(files, "black.svg"), PICTURE);
+
+  const device = { baseUrl: "http://device.invalid", deviceSn: sn };
+  const openFile = (filename: string) =>
+    page.evaluate(
+      ([device, filename]) =>
+        globalThis.desktop?.previewWindow?.open?.({
+          mode: "file",
+          ...device,
+          file: { path: `/${filename}`, filename, size: 1 },
+        }),
+      [device, filename] as const,
+    );
+  const next = () => page.context().waitForEvent("page");
+
+  const preview = next();
+  await openFile("long.txt");
+  const file = await preview;
+  await file.getByText("line 0", { exact: false }).waitFor();
+  // Longer than one reading from the device.
+  const text = file.locator("pre");
+  await expect
+    .poll(async () => {
+      await text.evaluate((element) => element.lastElementChild?.scrollIntoView({ block: "end" }));
+      return (await text.textContent())?.endsWith("line 39999");
+    })
+    .toBe(true);
+  expect(await text.textContent()).toBe(lines.join("\n"));
+
+  const isPicture = (shown: Page) =>
+    expect.poll(() => shown.evaluate(() => document.querySelector("main img")?.getBoundingClientRect().width)).toBe(40);
+  await openFile("black.svg");
+  await isPicture(file);
+
+  const photosOpened = next();
+  await page.evaluate(
+    (device) => globalThis.desktop?.previewWindow?.openPhotos?.({ mode: "photos", title: "Photos", ...device }),
+    device,
+  );
+  const photos = await photosOpened;
+  await openFile("long.txt");
+  await photos.getByRole("button", { name: "black.svg" }).click();
+  await isPicture(file);
+
+  const closed = Promise.all([file, photos].map((window) => window.waitForEvent("close")));
+  await signOut();
+  await closed;
+  expect(page.isClosed()).toBe(false);
+});
