@@ -146,6 +146,11 @@ export async function startCloud(options: CloudOptions) {
     revokeSessions: (identifier: string) => cloud.tokens.revoke(cloud.accounts.find(identifier)?.id ?? ""),
     /** The next request to this address ("METHOD /path") meets the fault, once. */
     fail: (request: string, fault: CloudFault) => faults.next(request, fault),
+    /** As when somebody sets the device up for this account. */
+    bind: (identifier: string, sn: string) => {
+      const account = cloud.accounts.find(identifier);
+      if (account) cloud.devices.bind(account, sn);
+    },
     /** As when the owner unbinds the device somewhere else. */
     unbind: (sn: string) => {
       const binding = cloud.devices.bindingOf(sn);

@@ -21,5 +21,5 @@ export const setupRoute = createRoute({
   beforeLoad: ({ context }) => {
     if (!context.entry.isLoggedIn()) throw redirect({ to: "/onboarding/welcome", replace: true });
   },
-  component: lazyRouteComponent(() => import("#src/components/onboarding/no-device-page.tsx"), "NoDevicePage"),
+  component: lazyRouteComponent(() => import("#src/components/onboarding/device-setup-page.tsx"), "DeviceSetupPage"),
 });

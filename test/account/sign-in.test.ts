@@ -25,6 +25,24 @@ test("a stranger gets into the workspace by code with the keyboard alone", async
   await page.getByText("Robin Vale").waitFor();
 });
 
+test("a new account waits for its device, which shows as soon as it is set up", async () => {
+  const { home, page } = await welcomePage();
+  const { Global: cloud } = home.clouds;
+  await page.keyboard.type("new@example.com");
+  await page.keyboard.press("Enter");
+  await agree(page);
+  await page.getByRole("textbox", { name: "Code" }).fill(cloud.outbox.at(-1)?.code ?? "");
+  await page.getByText("Set it up with new@example.com").waitFor();
+
+  const [{ sn } = { sn: "" }] = home.devices;
+  cloud.unbind(sn);
+  cloud.bind("new@example.com", sn);
+  await page.getByRole("button", { name: "Look again" }).click();
+  await page.getByRole("button", { name: "Connect" }).click();
+  await inWorkspace(page);
+  await page.getByRole("textbox").first().waitFor();
+});
+
 test("a forgotten password, a puzzle and an authenticator's code, all by keyboard", async () => {
   const { page } = await welcomePage();
   const { keyboard } = page;

@@ -1,12 +1,11 @@
-import { Server } from "lucide-react";
-import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { snMatches } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
 import { i18n, useTranslation } from "#src/i18n/index.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { DeviceRow } from "./device-row.tsx";
 import type { useConnectAction } from "./use-connect-action.ts";
 
 /** What the user calls the device. */
@@ -53,11 +52,12 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
         {others.length > 0 && (
           <ul className="mt-4 border-t border-line">
             {others.map((other) => (
-              <OtherDevice
+              <DeviceRow
                 key={other.device_sn}
                 device={other}
                 busy={snMatches(pending, other.device_sn) || snMatches(switchingSn, other.device_sn)}
                 disabled={isBusy}
+                label={t("outage.use")}
                 onUse={() => void connect("switch", other.device_sn)}
               />
             ))}
@@ -73,21 +73,4 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
     const setting = desktop()?.localNetworkSettingsName;
     return localNetworkSn && setting ? t("outage.localNetworkFailed", { setting }) : t("outage.failed");
   }
-}
-
-type OtherDeviceProps = { device: DeviceBinding; busy: boolean; disabled: boolean; onUse: () => void };
-
-function OtherDevice({ device, busy, disabled, onUse }: OtherDeviceProps) {
-  const { t } = useTranslation("device");
-  const isReady = useConnectionStore((state) => Boolean(state.routesBySn[canonicalSn(device.device_sn) ?? ""]));
-  return (
-    <li className="flex h-14 items-center gap-3 border-b border-line text-small last:border-none">
-      <Server aria-hidden className="shrink-0 text-rest" />
-      <span className="min-w-0 truncate font-medium">{deviceBindingName(device) ?? device.device_sn}</span>
-      {isReady && <span className="text-footnote text-tertiary">{t("outage.ready")}</span>}
-      <Button variant="outline" size="sm" className="ml-auto" busy={busy} disabled={disabled && !busy} onClick={onUse}>
-        {t("outage.use")}
-      </Button>
-    </li>
-  );
 }

@@ -1,0 +1,101 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useEffect, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import { deviceBindingName } from "#src/services/devices/index.ts";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
+import { useSignOut } from "../auth/use-sign-out.ts";
+import { AnimatedEllipsis } from "../ui/animated-ellipsis.tsx";
+import { Button } from "../ui/button.tsx";
+import { Ring } from "../ui/ring.tsx";
+import { DeviceRow } from "../workspace/layout/gate/device-row.tsx";
+import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
+
+/** Somebody who sits here is just adding a device somewhere else. */
+const LOOK_EVERY_MS = 5000;
+
+/** Where an account waits that has no device to work with. What is added to it shows here by itself. */
+export function DeviceSetupPage() {
+  const { t } = useTranslation(["onboarding", "auth"]);
+  const navigate = useNavigate();
+  const signOut = useSignOut();
+  const user = useAuthStore(({ userInfo }) => userInfo);
+  const { devices, devicesError, refreshDevices, connectToDevice } = useRelayStore();
+  const [isAsked, setAsked] = useState(false);
+  const [connecting, setConnecting] = useState<DeviceBinding>();
+  const [failed, setFailed] = useState<DeviceBinding>();
+  useEffect(() => {
+    void refreshDevices();
+    const timer = setInterval(() => !document.hidden && void refreshDevices(), LOOK_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [refreshDevices]);
+
+  const lookAgain = async () => {
+    setFailed(undefined);
+    setAsked(true);
+    await refreshDevices();
+    setAsked(false);
+  };
+  const connect = async (device: DeviceBinding) => {
+    setFailed(undefined);
+    setConnecting(device);
+    if (await connectToDevice(device.device_sn, { binding: device })) {
+      await navigate({ to: "/workspace/chat", replace: true });
+      return;
+    }
+    setConnecting(undefined);
+    setFailed(device);
+  };
+  const nameOf = (device: DeviceBinding) => deviceBindingName(device) ?? device.device_sn;
+  const account = user?.email || user?.phone_number || user?.name || "";
+  return (
+    <DesktopOnboardingFrame>
+      <div className="grid flex-1 grid-cols-1 items-center gap-12 px-6 pb-14 md:grid-cols-2">
+        <section aria-labelledby="setup-title" className="w-full max-w-110 justify-self-center md:justify-self-end">
+          <h1 id="setup-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
+            {t("desktopSetup.title")}
+          </h1>
+          <p className="mt-3 text-body wrap-anywhere text-secondary">
+            {devices.length ? t("desktopSetup.textFound") : t("desktopSetup.text", { account })}
+          </p>
+          {devices.length > 0 && (
+            <ul className="mt-4 border-t border-line">
+              {devices.map((device) => (
+                <DeviceRow
+                  key={device.device_sn}
+                  device={device}
+                  label={t("desktopSetup.connect")}
+                  busy={snMatches(connecting?.device_sn, device.device_sn)}
+                  disabled={connecting !== undefined}
+                  onUse={() => void connect(device)}
+                />
+              ))}
+            </ul>
+          )}
+          <p role="status" className="mt-4 min-h-5 text-footnote text-secondary">
+            {failed ? (
+              t("desktopSetup.connectFailed", { device: nameOf(failed) })
+            ) : devicesError ? (
+              t("desktopSetup.scanFailed")
+            ) : devices.length ? null : (
+              <>
+                {t("desktopSetup.looking")}
+                <AnimatedEllipsis />
+              </>
+            )}
+          </p>
+          <div className="mt-4 flex flex-wrap gap-2">
+            <Button variant="outline" busy={isAsked} onClick={() => void lookAgain()}>
+              {t("desktopSetup.lookAgain")}
+            </Button>
+            <Button variant="ghost" onClick={() => void signOut()}>
+              {t("auth:signOut.action")}
+            </Button>
+          </div>
+        </section>
+        <Ring className="hidden w-[min(460px,42vw)] justify-self-center md:block" />
+      </div>
+    </DesktopOnboardingFrame>
+  );
+}

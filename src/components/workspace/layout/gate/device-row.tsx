@@ -1,0 +1,25 @@
+import { Server } from "lucide-react";
+import { canonicalSn } from "#shared/device-serial.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { deviceBindingName } from "#src/services/devices/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import type { DeviceBinding } from "#src/stores/relay/index.ts";
+
+type DeviceRowProps = { device: DeviceBinding; label: string; busy: boolean; disabled: boolean; onUse: () => void };
+
+/** A device of the account that can be connected. */
+export function DeviceRow({ device, label, busy, disabled, onUse }: DeviceRowProps) {
+  const { t } = useTranslation("device");
+  const isReady = useConnectionStore((state) => Boolean(state.routesBySn[canonicalSn(device.device_sn) ?? ""]));
+  return (
+    <li className="flex h-14 items-center gap-3 border-b border-line text-small last:border-none">
+      <Server aria-hidden className="shrink-0 text-rest" />
+      <span className="min-w-0 truncate font-medium">{deviceBindingName(device) ?? device.device_sn}</span>
+      {isReady && <span className="text-footnote text-tertiary">{t("outage.ready")}</span>}
+      <Button variant="outline" size="sm" className="ml-auto" busy={busy} disabled={disabled && !busy} onClick={onUse}>
+        {label}
+      </Button>
+    </li>
+  );
+}
