@@ -9,7 +9,7 @@ import {
 import { CloudMissingError } from "#src/utils/session/index.ts";
 
 /** What can be wrong with what was typed, found without asking the cloud. */
-export type Mistake = "noIdentifier" | "badIdentifier" | "noPassword" | "noCodeSent" | "badCode";
+export type Mistake = "noIdentifier" | "badIdentifier" | "otherRegion" | "noPassword" | "noCodeSent" | "badCode";
 
 const unlisted = {
   REQUEST_VALIDATION_FAILED: "auth:errors.requestInvalid",
@@ -49,10 +49,10 @@ const onWelcome = {
   otherReason: "onboarding:desktopWelcome.errors.signInFailed",
 } as const;
 
-const welcome = (badIdentifier: `onboarding:desktopWelcome.validation.valid${"Email" | "CnPhone"}`) => ({
-  ...onWelcome,
-  mistakes: { ...onWelcome.mistakes, noIdentifier: badIdentifier, badIdentifier },
-});
+const welcome = (
+  badIdentifier: `onboarding:desktopWelcome.validation.valid${"Email" | "CnPhone"}`,
+  otherRegion: `auth:errors.${"phone" | "email"}IsOtherRegion`,
+) => ({ ...onWelcome, mistakes: { ...onWelcome.mistakes, noIdentifier: badIdentifier, badIdentifier, otherRegion } });
 
 /** Each place of signing in has its own words for mistakes and for the reasons of the cloud. */
 const places = {
@@ -60,6 +60,7 @@ const places = {
     mistakes: {
       noIdentifier: "auth:errors.emailRequired",
       badIdentifier: "auth:errors.emailInvalid",
+      otherRegion: "auth:errors.phoneIsOtherRegion",
       noPassword: "auth:errors.emailPasswordRequired",
       noCodeSent: "auth:errors.sendCodeFirst",
       badCode: "auth:errors.codeRequired",
@@ -82,6 +83,7 @@ const places = {
     mistakes: {
       noIdentifier: "auth:errors.phoneRequired",
       badIdentifier: "auth:errors.invalidPhone",
+      otherRegion: "auth:errors.emailIsOtherRegion",
       noPassword: "auth:errors.passwordRequired",
       noCodeSent: "auth:errors.sendCodeFirst",
       badCode: "auth:errors.codeRequired",
@@ -95,8 +97,8 @@ const places = {
     upgradeRequired: "auth:loginPage.errors.upgradeRequired",
     otherReason: "auth:errors.loginFailedWithReason",
   },
-  welcomeEmail: welcome("onboarding:desktopWelcome.validation.validEmail"),
-  welcomePhone: welcome("onboarding:desktopWelcome.validation.validCnPhone"),
+  welcomeEmail: welcome("onboarding:desktopWelcome.validation.validEmail", "auth:errors.phoneIsOtherRegion"),
+  welcomePhone: welcome("onboarding:desktopWelcome.validation.validCnPhone", "auth:errors.emailIsOtherRegion"),
 } as const;
 
 export type SignInPlace = keyof typeof places;

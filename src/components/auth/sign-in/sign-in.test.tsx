@@ -1,12 +1,14 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { AuthProxyError } from "#src/services/account/index.ts";
 import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import type { LoginConsent } from "../consent/use-login-consent.ts";
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
 import { CodeStep } from "./code-step.tsx";
 import { failureText, sendFailureText, type SignInPlace } from "./failure-texts.ts";
+import { useSignIn } from "./use-sign-in.ts";
 
 afterEach(cleanup);
 
@@ -106,4 +108,16 @@ test.each([
       ? `Codes were sent too quickly. You can send the next one in ${seconds} s.`
       : "Codes were sent too quickly. Please wait a few minutes.",
   );
+});
+
+test.each([
+  ["Global", "welcomeEmail", "138 0000 0000", "switch to Mainland China"],
+  ["CN", "phone", "me@example.com", "switch to Global"],
+  ["Global", "welcomeEmail", "me@example", "whole e-mail"],
+] as const)("in the region %s a %s of %s is told: %s", async (region, place, identifier, text) => {
+  const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
+  const card = { region, place, consent, start: { identifier, mode: "code" as const }, onSignedIn: async () => {} };
+  const { result } = renderHook(() => useSignIn(card));
+  await act(() => result.current.sendCode());
+  expect([result.current.fault?.at, result.current.fault?.text]).toEqual(["identifier", expect.stringContaining(text)]);
 });

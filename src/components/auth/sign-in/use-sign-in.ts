@@ -24,6 +24,7 @@ import {
   CloudMissingError,
   getRegion,
   getSessionEpoch,
+  isRegionSelectionLocked,
   SessionBoundaryError,
 } from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
@@ -54,6 +55,7 @@ type SignInCard = {
 const whereIs: Record<Mistake, Fault["at"]> = {
   noIdentifier: "identifier",
   badIdentifier: "identifier",
+  otherRegion: "identifier",
   noPassword: "password",
   noCodeSent: "identifier",
   badCode: "code",
@@ -82,7 +84,9 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const wrong = (mistake: Mistake) => setFault({ at: whereIs[mistake], text: mistakeText(place, mistake) });
 
   const validatedIdentifier = (): string | undefined => {
-    const mistake = !typed ? "noIdentifier" : !(isPhone ? isCnPhone : isEmail)(typed) ? "badIdentifier" : undefined;
+    const [fits, fitsElsewhere] = isPhone ? [isCnPhone, isEmail] : [isEmail, isCnPhone];
+    const isOthers = !isRegionSelectionLocked() && fitsElsewhere(typed);
+    const mistake = !typed ? "noIdentifier" : fits(typed) ? undefined : isOthers ? "otherRegion" : "badIdentifier";
     if (mistake) wrong(mistake);
     return mistake ? undefined : normalized;
   };
