@@ -11,21 +11,51 @@ export function inOrder(
   let earlier: Promise<unknown> | undefined;
   return (given, ask) => {
     const transfers: Promise<void>[] = [];
+    const flows: [ticket: string, blob: Blob][] = [];
     const packed = given.map((argument) =>
-      packBytes(argument, (bytes) => {
-        const ticket = crypto.randomUUID();
-        transfers.push(stream.send(ticket, bytes));
-        return ticket;
-      }),
+      packBytes(
+        argument,
+        (bytes) => {
+          const ticket = crypto.randomUUID();
+          transfers.push(stream.send(ticket, bytes));
+          return ticket;
+        },
+        (blob) => {
+          const ticket = crypto.randomUUID();
+          flows.push([ticket, blob]);
+          return ticket;
+        },
+      ),
     );
-    if (!earlier && !transfers.length) return ask(packed);
-    const asked = Promise.all([earlier, ...transfers]).then(() => ask(packed));
+    const begin = () => (flows.length ? beside(flows, stream, () => ask(packed)) : ask(packed));
+    if (!earlier && !transfers.length) return begin();
+    const asked = Promise.all([earlier, ...transfers]).then(begin);
     const turn = Promise.allSettled([earlier, ...transfers]).finally(() => {
       if (earlier === turn) earlier = undefined;
     });
     earlier = turn;
     return asked;
   };
+}
+
+/** The blobs flow for as long as the call lasts. One that can't be read ends it. */
+async function beside<T>(
+  flows: readonly [ticket: string, blob: Blob][],
+  stream: ByteStream,
+  ask: () => Promise<T>,
+): Promise<T> {
+  const over = new AbortController();
+  try {
+    const unread = flows.map(
+      ([ticket, blob]) =>
+        new Promise<never>((_, reject) => {
+          stream.flow(ticket, blob, over.signal).catch(reject);
+        }),
+    );
+    return await Promise.race([ask(), ...unread]);
+  } finally {
+    over.abort();
+  }
 }
 
 /** Brings in the bytes that an answer names. */

@@ -17,10 +17,12 @@ export type PagePort = {
    * Requests an address that the host serves below the page's own origin, with bodies that stream. Unlike the page's
    * own requests this one names its page to the host.
    */
-  fetch(path: string, options?: { method?: string; body?: Uint8Array | string }): Promise<PortResponse>;
+  fetch(path: string, options?: PortRequest): Promise<PortResponse>;
   /** Where a chosen or dropped file lies on this computer; empty for a file that exists only in memory. */
   pathOf(file: object): string;
 };
+
+export type PortRequest = { method?: string; body?: Uint8Array<ArrayBuffer> | Blob | string; signal?: AbortSignal };
 
 /** The part of a `Response` that both worlds name alike. */
 export type PortResponse = {

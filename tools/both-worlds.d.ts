@@ -50,6 +50,12 @@ declare class TextDecoder {
   decode(bytes?: Uint8Array | ArrayBuffer, options?: { stream?: boolean }): string;
 }
 
+declare class Blob {
+  readonly size: number;
+  readonly type: string;
+  arrayBuffer(): Promise<ArrayBuffer>;
+}
+
 declare const crypto: {
   randomUUID(): string;
   getRandomValues<T extends Uint8Array>(target: T): T;

@@ -11,6 +11,7 @@ import {
   type WindowRole,
 } from "#shared/bridge/kinds.ts";
 import { bytesOfPages } from "./bytes.ts";
+import { flowsOfPages } from "./flows.ts";
 
 /** What a handler gets: every argument in its place, missing optional ones as undefined, then who asks. */
 type Given<Arguments extends unknown[]> = [...given: Required<Arguments>, caller: Caller];
@@ -45,6 +46,7 @@ type Call = Extract<Member, { accepts: unknown }>;
  */
 export function serveBridge(shell: Shell, log: Log): Serve {
   const bytes = bytesOfPages(shell);
+  const flows = flowsOfPages(shell);
 
   return (table, handlers) => {
     const events: Record<string, unknown> = {};
@@ -70,8 +72,9 @@ export function serveBridge(shell: Shell, log: Log): Serve {
     caller: Caller,
   ) {
     if (!shows(caller.window, call)) return refuse(channel, call, `a window that shows "${caller.window.role}"`);
-    const arrived = bytes.arrivedFrom(caller.page);
-    const given = call.accepts(Array.isArray(raw) ? raw.map((argument) => unpackBytes(argument, arrived)) : raw);
+    const [arrived, flowing] = [bytes.arrivedFrom(caller.page), flows.of(caller.page)];
+    const unpack = (argument: unknown) => unpackBytes(argument, arrived, flowing);
+    const given = call.accepts(Array.isArray(raw) ? raw.map(unpack) : raw);
     if (!given) return refuse(channel, call, "arguments that it doesn't take");
     const result = handler(...given, caller);
     if (call.kind !== "request") return result;

@@ -1,5 +1,8 @@
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
@@ -126,6 +129,55 @@ test("a cancel in the page reaches the device's socket, and a request that comes
   await desktop.deviceConnections?.cancelRequest?.("SLOW", requestId);
   const late = await desktop.deviceConnections?.request?.({ sn: "SLOW", requestId, path: "/late" });
   expect([late?.ok, open.has("/late")]).toEqual([false, false]);
+});
+
+test("a long file flows to the device piece by piece, and one that breaks off leaves nothing there", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "device-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const client = await deviceForTest({ files: folder });
+  const { desktop } = await devicePageForTest();
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  const upload = (file: Blob, more: Partial<LocalHttpOptions> = {}) => {
+    const body = new FormData();
+    body.append("path", "/inbox");
+    body.append("file", file, "long.bin");
+    const headers = { Authorization: `Bearer ${client.token}` };
+    return ask(client, { path: "/api/v1/file/upload", method: "POST", headers, body, ...more });
+  };
+
+  const bytes = Buffer.alloc(40_000_000, "\r\n--almost a boundary");
+  const told: number[] = [];
+  expect(await upload(new Blob([bytes]), { onUploadProgress: (share) => told.push(share) })).toMatchObject({
+    ok: true,
+    status: 200,
+  });
+  expect((await readFile(join(folder, "inbox/long.bin"))).equals(bytes)).toBe(true);
+  expect([told[0], told.at(-1), told.toSorted((a, b) => a - b)]).toEqual([0, 1, told]);
+  expect(told.length).toBeGreaterThan(3);
+
+  const cancel = new AbortController();
+  const onUploadProgress = (share: number) => share > 0 && cancel.abort();
+  expect(await upload(new Blob([bytes]), { signal: cancel.signal, onUploadProgress })).toMatchObject({ ok: false });
+  expect(await readdir(join(folder, "inbox"))).toEqual(["long.bin"]);
+});
+
+test("a device that is too busy with a file to say that it is there keeps it", { timeout: 15_000 }, async () => {
+  const client = await deviceForTest();
+  const { desktop } = await devicePageForTest();
+  const told: (string | undefined)[] = [];
+  desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  await desktop.deviceConnections?.select?.([client.device.sn]);
+  await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 5000);
+
+  client.device.fail("POST /api/v1/file/upload", { hold: "storing" });
+  client.device.fail("GET /health", { hold: "busy" });
+  const upload = ask(client, { path: "/api/v1/file/upload", method: "POST", body: new Blob(["file"]) });
+  await client.world.holds.held("storing");
+  await expect.poll(() => told, { timeout: 8000 }).toEqual(["lan", "lan"]);
+  client.world.holds.release("busy");
+  client.world.holds.release("storing");
+  expect(await upload).toMatchObject({ ok: true });
 });
 
 test("a request that breaks a rule is refused with its reason before it leaves", async () => {

@@ -87,9 +87,11 @@ export function serveDeviceConnections(
       const device = deviceFor(caller.window, request.sn);
       const begun = performance.now();
       let sent = false;
+      const { requestId, bodyBlob } = request;
+      const onSent = nowAndThen(bodyBlob?.size, (bytes) => events.onBodySent({ requestId, bytes }, caller.window));
       const send = (_: Caller, exchange: LocalHttpRequest, signal: AbortSignal) => {
         sent = true;
-        return sendLocalHttp(exchange, signal);
+        return sendLocalHttp({ ...exchange, onSent }, signal);
       };
       try {
         if (!device) throw new DeviceRouteUnavailableError();
@@ -135,6 +137,19 @@ export const mayReach = (devices: Devices, window: ShellWindow, address: string)
 
 const currentRoute = (device: Device | undefined): DesktopRoute | undefined =>
   device?.pool.selected && shownRoute(device, device.pool.selected);
+
+const NEWS_MS = 100;
+
+/** Tells of the last byte, and of the others as often as somebody could see it. */
+function nowAndThen(all: number | undefined, tell: (bytes: number) => void): (bytes: number) => void {
+  let toldAt = 0;
+  return (bytes) => {
+    const now = performance.now();
+    if (bytes !== all && now - toldAt < NEWS_MS) return;
+    toldAt = now;
+    tell(bytes);
+  };
+}
 
 const LONGEST_PREPARATION_MS = 120_000;
 

@@ -2,6 +2,7 @@ import type { DeviceRequest, LocalRequestFields } from "#shared/bridge/device-ca
 import { DEVICE_HTTP_TIMEOUT_MS } from "#shared/local-http.ts";
 import { isRecord, within } from "#shared/readers.ts";
 import { FIRMWARE_PREFIX } from "#shared/firmware-address.ts";
+import { PageFlow } from "../bridge/flows.ts";
 
 /** The fields of a page's request that every kind of request has, read and complete. */
 export type ReadRequestFields = {
@@ -11,6 +12,7 @@ export type ReadRequestFields = {
   maxBytes: number;
   body?: string;
   bodyBase64?: string;
+  bodyBlob?: PageFlow;
   responseType?: "base64";
   truncate?: boolean;
 };
@@ -54,7 +56,7 @@ export function validateRequest(input: unknown): RoutedDeviceRequest {
 /** Undefined when one of the fields can't be taken as it is. */
 export function readRequestFields(input: Record<string, unknown>): ReadRequestFields | undefined {
   const given = input as { [K in keyof LocalRequestFields]: unknown };
-  const { body, bodyBase64, responseType, truncate } = given;
+  const { body, bodyBase64, bodyBlob, responseType, truncate } = given;
   const method = typeof given.method === "string" ? given.method.toUpperCase() : (given.method ?? "GET");
   const headers = normalizeHeaders(given.headers);
   const timeoutMs = timeLimit(given.timeoutMs ?? DEVICE_HTTP_TIMEOUT_MS);
@@ -62,7 +64,8 @@ export function readRequestFields(input: Record<string, unknown>): ReadRequestFi
   const fits =
     isText(body) &&
     isText(bodyBase64) &&
-    (body === undefined || bodyBase64 === undefined) &&
+    (bodyBlob === undefined || bodyBlob instanceof PageFlow) &&
+    [body, bodyBase64, bodyBlob].filter((one) => one !== undefined).length <= 1 &&
     Buffer.byteLength(body ?? "") <= 16 * MEGABYTE &&
     (bodyBase64?.length ?? 0) <= 24 * MEGABYTE &&
     (responseType === undefined || responseType === "base64") &&
@@ -77,6 +80,7 @@ export function readRequestFields(input: Record<string, unknown>): ReadRequestFi
     maxBytes,
     ...(body !== undefined && { body }),
     ...(bodyBase64 !== undefined && { bodyBase64 }),
+    ...(bodyBlob && { bodyBlob }),
     ...(responseType && { responseType }),
     ...(truncate !== undefined && { truncate }),
   };

@@ -1,9 +1,10 @@
 import type { IncomingMessage } from "node:http";
 import type { LocalHttpAnswer, LocalHttpFailure, LocalHttpResult, TransportCode } from "#shared/local-http.ts";
 import type { ReadRequestFields } from "./device-request.ts";
-import { openHttp, TimeUp, type HttpSend, type Progress } from "./open-http.ts";
+import { type FlowingBody, openHttp, TimeUp, type HttpSend, type Progress } from "./open-http.ts";
 
-export type LocalHttpRequest = ReadRequestFields & Pick<HttpSend, "url" | "connectMs" | "freshConnection" | "onLife">;
+export type LocalHttpRequest = ReadRequestFields &
+  Pick<HttpSend, "url" | "connectMs" | "freshConnection" | "onLife" | "onSent">;
 
 const CODES: Record<string, TransportCode> = {
   ECONNREFUSED: "connection_refused",
@@ -46,13 +47,15 @@ export function buildLocalFetchRequestBody({
   headers,
   body,
   bodyBase64,
-}: Pick<ReadRequestFields, "headers" | "body" | "bodyBase64">): {
+  bodyBlob,
+}: Pick<ReadRequestFields, "headers" | "body" | "bodyBase64" | "bodyBlob">): {
   headers: Record<string, string>;
-  body: Buffer | undefined;
+  body: Buffer | FlowingBody | undefined;
 } {
   const others = Object.fromEntries(
     Object.entries(headers).filter(([name]) => name.toLowerCase() !== "content-length"),
   );
+  if (bodyBlob) return { headers: { ...others, "content-length": String(bodyBlob.size) }, body: bodyBlob };
   if (body === undefined && bodyBase64 === undefined) return { headers: others, body: undefined };
   const bytes = bodyBase64 === undefined ? Buffer.from(body ?? "") : Buffer.from(bodyBase64, "base64");
   return { headers: { ...others, "content-length": String(bytes.length) }, body: bytes };

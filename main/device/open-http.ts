@@ -1,12 +1,16 @@
 import { Agent, request as httpRequest, type ClientRequest, type IncomingMessage } from "node:http";
 import { Agent as SecureAgent, request as httpsRequest } from "node:https";
+import { pipeline } from "node:stream/promises";
 import type { TransportStage } from "#shared/local-http.ts";
+
+/** A long body that is read while it leaves, and only once there is a connection to take it. */
+export type FlowingBody = { readonly size: number; read(): AsyncIterable<Uint8Array> };
 
 export type HttpSend = {
   url: string;
   method: string;
   headers: Record<string, string>;
-  body?: Uint8Array | undefined;
+  body?: Uint8Array | FlowingBody | undefined;
   /** The longest wait for a connection. */
   connectMs?: number | undefined;
   /** The longest wait for the response's headers. */
@@ -16,6 +20,8 @@ export type HttpSend = {
   agents?: Agents | undefined;
   /** Hears of every piece that leaves or arrives. */
   onLife?: (() => void) | undefined;
+  /** How many bytes of a flowing body have left. */
+  onSent?: ((bytes: number) => void) | undefined;
 };
 
 export type Agents = { http: Agent; https: SecureAgent };
@@ -65,6 +71,7 @@ export const isRead = (method: string): boolean => method === "GET" || method ==
 function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
   signal.throwIfAborted();
   const { url, method, headers, body, agents = ordinary, onLife } = send;
+  const flowing = body && !(body instanceof Uint8Array) ? body : undefined;
   const secure = url.startsWith("https:");
   const kept = secure ? agents.https : agents.http;
   const request = (secure ? httpsRequest : httpRequest)(url, {
@@ -80,6 +87,7 @@ function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
     const connected = () => {
       progress.reached = true;
       progress.stage = "request";
+      if (flowing) void letFlow(request, flowing, send, signal);
     };
     request.on("socket", (socket) => {
       if (!socket.connecting) return connected();
@@ -103,9 +111,27 @@ function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
       reject(signal.aborted ? (signal.reason as Error) : error);
     });
   });
-  if (body) sendInPieces(request, body, onLife);
-  else request.end();
+  if (body instanceof Uint8Array) sendInPieces(request, body, onLife);
+  else if (!flowing) request.end();
   return { request, response };
+}
+
+/** What goes wrong on the way ends the request, which tells of it. */
+async function letFlow(
+  request: ClientRequest,
+  body: FlowingBody,
+  { onLife, onSent }: Pick<HttpSend, "onLife" | "onSent">,
+  signal: AbortSignal,
+): Promise<void> {
+  async function* counted() {
+    let sent = 0;
+    for await (const piece of body.read()) {
+      yield piece;
+      onLife?.();
+      onSent?.((sent += piece.length));
+    }
+  }
+  await pipeline(counted, request, { signal }).catch((error: Error) => request.destroy(error));
 }
 
 const PIECE = 64 * 1024;

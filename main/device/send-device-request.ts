@@ -1,6 +1,7 @@
 import type { LocalHttpFailure, LocalHttpResult, TransportCode } from "#shared/local-http.ts";
 import type { RoutedDeviceRequest } from "./device-request.ts";
 import { linkSignals } from "./link-signals.ts";
+import { lastingLoss } from "./lasting-loss.ts";
 import type { LocalHttpRequest } from "./local-http.ts";
 import { isRead, TimeUp } from "./open-http.ts";
 import type { DeviceRoutePool } from "./route-pool.ts";
@@ -54,7 +55,9 @@ export async function sendDeviceRequest<Owner>(
       device.pool,
       { path, signal: ownTime.signal, firmware, disableFailover },
       async (route, interrupt) => {
-        const attempt = linkSignals([ownTime.signal, interrupt]);
+        const lasting = interrupt && !isRead(request.method) ? lastingLoss(device.pool, route, interrupt) : undefined;
+        const lost = lasting?.signal ?? interrupt;
+        const attempt = linkSignals([ownTime.signal, lost]);
         try {
           const origin = firmware ? new URL(await route.resolveOtaBaseUrl()).origin : route.baseUrl;
           ends.signal.throwIfAborted();
@@ -75,12 +78,13 @@ export async function sendDeviceRequest<Owner>(
           );
           ends.signal.throwIfAborted();
           if (result.ok || result.errorStage === "response_body") return result;
-          if (!interrupt?.aborted && !NO_ANSWER.has(result.errorCode)) return result;
+          if (!lost?.aborted && !NO_ANSWER.has(result.errorCode)) return result;
           unanswered = { ...result, elapsedMs: elapsedMs() };
           const repeatable = isRead(request.method) || !result.requestMayHaveReachedServer;
           throw new DeviceNoResponseError(unanswered, { repeatable });
         } finally {
           attempt.release();
+          lasting?.release();
         }
       },
     );

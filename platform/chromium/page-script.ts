@@ -190,8 +190,7 @@ export function portOfPage(settings: PageSettings, asksToStay: () => boolean): P
       listeners.set(channel, heard.add(hears));
       return () => void heard.delete(hears);
     },
-    fetch: (path, { method = "GET", body } = {}) =>
-      fetch(path, { method, headers: { "x-shell-page": key }, ...(body === undefined ? {} : { body }) }),
+    fetch: (path, options) => fetch(path, { ...options, headers: { "x-shell-page": key } }),
     pathOf: (file) => {
       const asked = { file, path: "" };
       // The page stands still here until the host has filled in the path.

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { Meeting } from "../common/meeting.ts";
+import { Meeting } from "#shared/meeting.ts";
 import type { Caller, Log } from "../shell.ts";
 
 /** Under this path lie answers for the page's end of the channels. */

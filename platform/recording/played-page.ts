@@ -41,8 +41,7 @@ export class PlayedPage {
         listeners.set(channel, heard.add(listener));
         return () => void heard.delete(listener);
       },
-      fetch: (path, { method = "GET", body } = {}) =>
-        this.#respond(path, { method, ...(body === undefined ? {} : { body: body as Uint8Array<ArrayBuffer> }) }, true),
+      fetch: (path, options) => this.#respond(path, options, true),
       pathOf: (file) => this.paths.get(file) ?? "",
     };
   }

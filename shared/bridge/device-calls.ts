@@ -30,6 +30,8 @@ export type LocalRequestFields = {
   maxBytes?: number | undefined;
   body?: string | undefined;
   bodyBase64?: string | undefined;
+  /** A body of any length, which flows while it is sent. */
+  bodyBlob?: Blob | undefined;
   /** "base64" asks for the body's bytes; else it is answered as text. */
   responseType?: "base64" | undefined;
   /** With "base64": cut the body at `maxBytes` instead of failing. */
@@ -93,6 +95,8 @@ export const deviceCalls = group("deviceConnections", {
     inOrder: false,
     from,
   }),
+  /** How much of a request's blob has left for the device. */
+  onBodySent: subscription({ gives: record({ requestId: text(64), bytes: count }), to: from }),
   cancelRequest: request({ accepts: [serial, text(64)], from }),
   /** The way that is used from now on, or null when none is left. */
   onRouteChanged: subscription({ gives: record({ sn: serial, route: nullable(desktopRoute) }), to: from }),

@@ -18,7 +18,7 @@ type OpenWay = { api: Listener; firmware: Listener; close: () => Promise<void> }
 /** Only the LAN has the true ports; the other ways end at free ones on loopback. */
 export async function openWay(device: Device, way: Way): Promise<OpenWay> {
   const at = (port: number) => (way === "lan" ? { host: device.host, port } : {});
-  const api = await serve({ ...at(API_PORT), exposedHeaders, answer: gate(device, way) });
+  const api = await serve({ ...at(API_PORT), exposedHeaders, takesForms: true, answer: gate(device, way) });
   api.server.on("upgrade", acceptSockets(device, way));
   const firmware = await serve({ ...at(FIRMWARE_PORT), answer: firmwareGate(device, way) }).catch(async (error) => {
     await api.close();

@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { type ReceivedForm, receiveForm } from "./form-file.ts";
 
 export type Incoming = {
   method: string;
@@ -11,6 +12,8 @@ export type Incoming = {
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
   body: Buffer;
+  /** In place of a body, where the service takes forms. */
+  form?: ReceivedForm;
   /** Ends when the client is gone. */
   gone: AbortSignal;
 };
@@ -34,6 +37,8 @@ type Service = {
   exposedHeaders?: string;
   /** Longer bodies are answered 413 and never reach `answer`. */
   bodyCap?: number;
+  /** Forms of any length are kept on the disk while they are answered. */
+  takesForms?: true;
   /** "cut" closes the connection without an answer. */
   answer: (incoming: Incoming) => Promise<Reply | "cut">;
 };
@@ -77,18 +82,27 @@ async function respond(service: Service, request: IncomingMessage, response: Ser
 
   const gone = new AbortController();
   response.once("close", () => gone.abort());
-  const body = await readBody(request, service.bodyCap ?? 64 * 1024 * 1024);
+  const isForm = service.takesForms && request.headers["content-type"]?.startsWith("multipart/form-data");
+  const form = isForm ? await receiveForm(request).catch(() => undefined) : undefined;
+  const body = isForm ? Buffer.alloc(0) : await readBody(request, service.bodyCap ?? 64 * 1024 * 1024);
   if (body === "aborted") return;
   let reply: Reply | "cut";
   try {
     reply =
       body === "too long"
         ? { status: 413, headers: { connection: "close" }, json: { code: "too_large", message: "body too long" } }
-        : await service.answer({ ...addressOf(request), headers: request.headers, body, gone: gone.signal });
+        : await service.answer({
+            ...addressOf(request),
+            headers: request.headers,
+            body,
+            gone: gone.signal,
+            ...(form && { form }),
+          });
   } catch (error) {
     process.stderr.write(`simulated home: ${request.method} ${request.url?.split("?")[0]} failed: ${String(error)}\n`);
     reply = { status: 500, json: { code: "internal", message: "the simulated home failed here" } };
   }
+  await form?.forget();
   if (reply === "cut") request.socket.destroy();
   else send(reply, response);
 }

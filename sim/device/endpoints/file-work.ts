@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { copyFile, cp, mkdir, readFile, rename } from "node:fs/promises";
 import { dirname, posix } from "node:path";
 import { LocalTaskStatus, LocalTaskType, NasSpaceType } from "#shared/device-files.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
@@ -61,16 +61,15 @@ export const fileWorkEndpoints: Endpoint[] = [
     tasksOf(device).delete(Number(params.id)) ? ok() : notFound("task not found"),
   ),
 
-  endpoint("POST", "/api/v1/file/upload", noBody, async ({ bytes, headers }, { files }) => {
-    const type = headers["content-type"] ?? "";
-    const form = await new Response(new Uint8Array(bytes), { headers: { "content-type": type } }).formData();
-    const [folder, file] = [form.get("path"), form.get("file")];
-    if (typeof folder !== "string" || !(file instanceof File)) return refusal(400, "malformed body");
+  endpoint("POST", "/api/v1/file/upload", noBody, async ({ form }, { files }) => {
+    const folder = form?.fields.get("path");
+    const file = form?.file;
+    if (folder === undefined || !file) return refusal(400, "malformed body");
     const stored = await freePath(files, posix.join(folder, file.name));
     const real = realPath(files, stored);
     if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
     await mkdir(dirname(real), { recursive: true });
-    await writeFile(real, file.stream());
+    await copyFile(file.at, real);
     return ok(await entryOf(files, stored));
   }),
 

@@ -83,7 +83,8 @@ export type ProducedFilesQuery = CallLimits & {
   category?: string | undefined;
 };
 
-const UPLOAD_MS = 600_000;
+/** The longest that the host lets a request last. A film over a slow network takes its time. */
+const UPLOAD_MS = 30 * 60_000;
 
 function uploadForm(folder: string, file: File, mod: number | undefined): FormData {
   const form = new FormData();

@@ -6,7 +6,6 @@ import type { DeviceRequest, LocalFetchRequest } from "#shared/bridge/device-cal
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import { devLocalServerTarget, localProxyTargets } from "./development-targets.ts";
 import { localHttp, type LocalHttpOptions } from "./index.ts";
-import { encodeMultipartText } from "./multipart.ts";
 
 afterEach(() => {
   globalThis.desktop = undefined;
@@ -96,8 +95,7 @@ test("what is cancelled before it leaves is never sent", async () => {
 
 /** The form as a real server's parser reads it. */
 const readForm = async (sent: LocalFetchRequest | undefined) => {
-  const body = sent?.body ?? Buffer.from(sent?.bodyBase64 ?? "", "base64");
-  const form = await new Response(body, { headers: sent?.headers ?? {} }).formData();
+  const form = await new Response(sent?.body ?? sent?.bodyBlob ?? null, { headers: sent?.headers ?? {} }).formData();
   return Promise.all(
     [...form].map(async ([name, value]) =>
       typeof value === "string" ? [name, value] : [name, value.name, value.type, await value.text()],
@@ -111,7 +109,7 @@ test("forms and blobs travel whole through the host", async () => {
   const form = new FormData();
   form.append('a "quoted"\r\nname', "Grüße\r\n--x");
   await localHttp({ url, body: form, headers: { "content-type": "multipart/form-data" } });
-  expect(fetches[0]?.bodyBase64).toBeUndefined();
+  expect(fetches[0]?.bodyBlob).toBeUndefined();
   expect(Object.keys(fetches[0]?.headers ?? {})).toEqual(["Content-Type"]);
   expect(await readForm(fetches[0])).toEqual([['a "quoted"\r\nname', "Grüße\r\n--x"]]);
 
@@ -123,29 +121,27 @@ test("forms and blobs travel whole through the host", async () => {
     ["file", "blob", "application/octet-stream", ""],
   ]);
 
-  const bytes = Uint8Array.from({ length: 100_000 }, (_, at) => at % 256);
-  await localHttp({ url, method: "POST", body: new Blob([bytes]) });
-  expect(Buffer.from(fetches[2]?.bodyBase64 ?? "", "base64").equals(bytes)).toBe(true);
-  expect(() => encodeMultipartText(form)).toThrow("only supports text FormData fields");
+  const blob = new Blob(["x"]);
+  await localHttp({ url, method: "POST", body: blob });
+  expect(fetches[2]?.bodyBlob).toBe(blob);
 });
 
-test("a form that the host couldn't take fails before it leaves", async () => {
-  const { fetches } = host();
-  const sizes: [number[], boolean][] = [
-    [[16 * 1024 * 1024], true],
-    [[16 * 1024 * 1024 + 1], false],
-    [[10 * 1024 * 1024, 10 * 1024 * 1024], false],
-  ];
-  for (const [files, fits] of sizes) {
-    const form = new FormData();
-    for (const size of files) form.append("file", new Blob([new Uint8Array(size)]));
-    let left = false;
-    const call = localHttp({ url: "http://10.0.0.2", body: form, onDispatch: () => (left = true) });
-    if (fits) await call;
-    else await expect(call).rejects.toThrow("upload is too large");
-    expect(left).toBe(fits);
-  }
-  expect(fetches).toHaveLength(1);
+test("three long bodies are under way at once; one that is cancelled while it waits never leaves", async () => {
+  const { requests, answer } = host();
+  const cancel = new AbortController();
+  const reason = new Error("removed");
+  const send = (name: string, signal?: AbortSignal) =>
+    localHttp({ url: "", device: { ...device, path: `/${name}` }, body: new Blob([name]), signal });
+  const calls = ["a", "b", "c"].map((name) => send(name));
+  const removed = send("d", cancel.signal);
+  const last = send("e");
+  await expect.poll(() => requests.length).toBe(3);
+  cancel.abort(reason);
+  await expect(removed).rejects.toBe(reason);
+  answer(answered);
+  await expect.poll(() => requests.map(({ path }) => path)).toEqual(["/a", "/b", "/c", "/e"]);
+  for (let open = 0; open < 3; open += 1) answer(answered);
+  expect(await Promise.all([...calls, last])).toEqual([answered, answered, answered, answered]);
 });
 
 async function server(listener: RequestListener): Promise<string> {

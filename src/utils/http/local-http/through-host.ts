@@ -1,21 +1,25 @@
 import type { LocalRequestFields } from "#shared/bridge/device-calls.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
-import { toBase64 } from "#shared/base64.ts";
 import type { LocalHttpOptions } from "./index.ts";
-import { encodeMultipartBinary, encodeMultipartText } from "./multipart.ts";
+import { inLane } from "./lanes.ts";
+import { encodeMultipart } from "./multipart.ts";
 
 /** The host sends the request, free of the page's origin rules and over whichever way leads to the device. */
 export async function askThroughHost(host: DesktopBridge, options: LocalHttpOptions): Promise<LocalHttpResult> {
-  const { url, device, signal, onUploadProgress } = options;
   const fields: LocalRequestFields = {
     method: options.method,
     timeoutMs: options.timeoutMs,
     maxBytes: options.maxBytes,
-    ...(await bodyFor(options)),
+    ...bodyFor(options),
     ...(options.responseType && { responseType: options.responseType }),
     ...(options.truncate && { truncate: true }),
   };
+  return fields.bodyBlob ? inLane(options.signal, () => send(host, options, fields)) : send(host, options, fields);
+}
+
+async function send(host: DesktopBridge, options: LocalHttpOptions, fields: LocalRequestFields) {
+  const { url, device, signal, onUploadProgress } = options;
   const dispatch = () => {
     signal?.throwIfAborted();
     options.onDispatch?.();
@@ -25,15 +29,21 @@ export async function askThroughHost(host: DesktopBridge, options: LocalHttpOpti
 
   let result: LocalHttpResult;
   if (device) {
-    const { request, cancelRequest } = host.deviceConnections ?? {};
+    const { request, cancelRequest, onBodySent } = host.deviceConnections ?? {};
     if (!request) return notOffered;
     const requestId = crypto.randomUUID();
     const cancel = () => void cancelRequest?.(device.sn, requestId).catch(() => {});
     dispatch();
     signal?.addEventListener("abort", cancel, { once: true });
+    const size = fields.bodyBlob?.size;
+    const unhear =
+      onUploadProgress && size
+        ? onBodySent?.((sent) => sent.requestId === requestId && onUploadProgress(sent.bytes / size))
+        : undefined;
     try {
       result = await request({ ...device, ...fields, requestId });
     } finally {
+      unhear?.();
       signal?.removeEventListener("abort", cancel);
     }
   } else {
@@ -46,18 +56,14 @@ export async function askThroughHost(host: DesktopBridge, options: LocalHttpOpti
   return result;
 }
 
-async function bodyFor({
-  headers,
-  body,
-}: LocalHttpOptions): Promise<Pick<LocalRequestFields, "headers" | "body" | "bodyBase64">> {
+function bodyFor({ headers, body }: LocalHttpOptions): Pick<LocalRequestFields, "headers" | "body" | "bodyBlob"> {
   if (body === undefined || typeof body === "string") return { headers, body };
-  if (body instanceof Blob) return { headers, bodyBase64: toBase64(new Uint8Array(await body.arrayBuffer())) };
-  const hasFile = [...body.values()].some((value) => typeof value !== "string");
-  const encoded = hasFile ? await encodeMultipartBinary(body) : encodeMultipartText(body);
+  if (body instanceof Blob) return { headers, bodyBlob: body };
+  const encoded = encodeMultipart(body);
   const others = Object.entries(headers ?? {}).filter(([name]) => name.toLowerCase() !== "content-type");
   return {
     headers: { ...Object.fromEntries(others), "Content-Type": encoded.contentType },
-    ...(hasFile ? { bodyBase64: encoded.body } : { body: encoded.body }),
+    ...(typeof encoded.body === "string" ? { body: encoded.body } : { bodyBlob: encoded.body }),
   };
 }
 
