@@ -12,6 +12,7 @@ import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory, tunnelPorts } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
+import { connectors } from "./connectors.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
 import { refused } from "./families.ts";
 import type { Family, Note } from "./families.ts";
@@ -34,6 +35,7 @@ const families: Family[] = [
   security,
   deviceBindings,
   cloudApi,
+  connectors,
   cloudModels,
   speech,
   peerDirectory,

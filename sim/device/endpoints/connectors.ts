@@ -2,6 +2,7 @@ import { anything, count, from, list, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { ok, refusal } from "../replies.ts";
+import { SKILLS } from "./skills.ts";
 
 type Settings = { config_revision: number; connector_preferences: unknown };
 
@@ -17,7 +18,6 @@ const overridesBySession = keptFor(() => new Map<string, unknown[]>());
 const settingsAnswer = ({ agent, session }: { agent: string; session: string }, settings: Settings) =>
   ok({ agent_id: agent, conversation_id: session, ...settings });
 
-/** A home without connectors, IM channels and skills, which its owner can add later. */
 export const connectorEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/connectors/chat-capabilities", noBody, () => ok({ capabilities: [] })),
   endpoint("GET", SETTINGS, noBody, ({ params }, device) =>
@@ -51,7 +51,7 @@ export const connectorEndpoints: Endpoint[] = [
   endpoint("POST", `${CUSTOM}/catalog`, anything, () => ok({ connections: [] })),
   endpoint("GET", "/api/v1/channel/summary", noBody, () => ok({ capabilities: {} })),
   endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
-  endpoint("GET", "/api/v1/skills", noBody, () => ok({ items: [] })),
+  endpoint("GET", "/api/v1/skills", noBody, () => ok({ items: SKILLS })),
   endpoint("GET", "/api/v1/store/capabilities", noBody, () => ok({ arch: "arm64", features: [], methods: [] })),
   endpoint("GET", "/api/v1/chat/agents/:agent/produced-files", noBody, () => ok({ sessions: [], next_cursor: "" })),
 ];

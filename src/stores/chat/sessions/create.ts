@@ -3,6 +3,7 @@ import { makeConnectionGuard, useConnectionStore } from "../../connection/index.
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { provisionalId } from "../composer-keys.ts";
+import { giveConnectorChoice } from "../connector-choice.ts";
 import { clampSessionTitle } from "../converters/conversation.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
@@ -38,7 +39,12 @@ export async function createSession(agentId: string, options: CreateSessionOptio
   try {
     const sessionId = takePooledNewSession(agentId) ?? (await client.createChatSession(agentId)).id;
     assertCurrentAuthority(sessionId);
-    if (options.consumeProvisionalConnectorOverrides) await giveModel(agentId, sessionId);
+    if (options.consumeProvisionalConnectorOverrides) {
+      await giveModel(agentId, sessionId);
+      // Before the first message, so that it reaches nothing that was switched off.
+      const chosen = useChatStore.getState().connectorOverridesByConv[provisionalId(agentId)];
+      if (chosen) await giveConnectorChoice(client, agentId, sessionId, chosen);
+    }
     if (title) await giveTitle(client, agentId, sessionId, title);
     assertCurrentAuthority(sessionId);
     useChatStore.setState((state) => createdPatch(state, client, agentId, sessionId, options));

@@ -5,6 +5,9 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { CapabilityButton } from "./capabilities/capability-button.tsx";
+import { SkillChips } from "./capabilities/skill-chips.tsx";
+import { composerSkills, useChosenSkills, withSkills } from "./capabilities/use-composer-skills.ts";
 import { getComposerText, setComposerText, useComposerText } from "./composer-text.ts";
 import { Editor } from "./editor.tsx";
 import { openChatFilePicker } from "./file-picker.ts";
@@ -71,13 +74,17 @@ export function ChatInput(props: ChatInputProps) {
   const { mode, selectComposerMode, clearMode } = useChosenMode(draftKey, canChooseMode);
   useComposerFocusRequest(draftKey, editor);
 
+  const skills = useChosenSkills(draftKey);
   const send = useSending({
     draftKey,
     state,
     mode,
-    onSend,
+    // An answer or a word in between belongs to work that has begun.
+    onSend: (words, options) =>
+      onSend(options.intent && options.intent.kind !== "queue" ? words : withSkills(words, skills), options),
     onArrived: (sentTo) => {
       clearMode();
+      composerSkills.clear(draftKey);
       if (sentTo && sentTo !== draftKey) carryOnIn(sentTo);
       onSent(sentTo);
     },
@@ -179,6 +186,7 @@ export function ChatInput(props: ChatInputProps) {
         onRemove={removeFromComposer}
         onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
       />
+      <SkillChips draftKey={draftKey} />
       {inline.isInline ? (
         <Suspense fallback={<Editor {...editing} />}>
           <InlineContextEditor
@@ -201,6 +209,15 @@ export function ChatInput(props: ChatInputProps) {
         <ToolButton label={t("composer.attach")} disabled={isReadOnly} onClick={() => openChatFilePicker(files.add)}>
           <Plus />
         </ToolButton>
+        {!isReadOnly && (
+          <CapabilityButton
+            draftKey={draftKey}
+            agentId={currentAgent.id}
+            conversationId={conversationId}
+            landing={landing}
+            focusEditor={focusEditor}
+          />
+        )}
         {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
         <span className="flex-1" />
         {!isReadOnly && <ComposerModel agentId={currentAgent.id} conversationId={conversationId} landing={landing} />}

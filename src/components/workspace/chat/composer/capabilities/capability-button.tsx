@@ -1,0 +1,67 @@
+import { Blocks } from "lucide-react";
+import { lazy, Suspense, useEffect, useState } from "react";
+import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { subscribeOpenChatConnectorsDrawer } from "#src/stores/chat/connectors-drawer.ts";
+import { ToolButton } from "../tool-button.tsx";
+import type { CapabilityPickerProps } from "./capability-picker.tsx";
+
+const ChatCapabilityPicker = lazy(async () => ({
+  default: (await import("./capability-picker.tsx")).ChatCapabilityPicker,
+}));
+
+type CapabilityButtonProps = Omit<CapabilityPickerProps, "focusProviderId" | "onDone"> & {
+  landing: boolean;
+  focusEditor: () => void;
+};
+
+/** Opens what the agent can be given for a message: skills, and the user's accounts elsewhere. */
+export function CapabilityButton({ landing, focusEditor, ...picker }: CapabilityButtonProps) {
+  const { t } = useTranslation("chat");
+  const [open, setOpen] = useState(false);
+  const [focusProviderId, setFocusProviderId] = useState<string>();
+  useEffect(
+    () =>
+      subscribeOpenChatConnectorsDrawer((request) => {
+        setFocusProviderId(request.focusProviderId ?? "");
+        setOpen(true);
+      }),
+    [],
+  );
+  const change = (next: boolean) => {
+    setOpen(next);
+    if (!next) setFocusProviderId(undefined);
+  };
+  return (
+    <AnchoredPopover
+      open={open}
+      onOpenChange={change}
+      trigger={
+        <ToolButton
+          label={t("capabilities.title")}
+          aria-haspopup="menu"
+          aria-expanded={open}
+          className="aria-expanded:bg-fill"
+          onClick={() => change(!open)}
+        >
+          <Blocks />
+        </ToolButton>
+      }
+      placement={landing ? "bottomLeft" : "topLeft"}
+      gap={8}
+      trackAnchor
+      contentClassName="w-56 overflow-visible"
+    >
+      <Suspense fallback={<div className="h-18" />}>
+        <ChatCapabilityPicker
+          {...picker}
+          focusProviderId={focusProviderId}
+          onDone={() => {
+            change(false);
+            focusEditor();
+          }}
+        />
+      </Suspense>
+    </AnchoredPopover>
+  );
+}

@@ -1,0 +1,59 @@
+import { useEffect } from "react";
+import { listConnectors } from "#src/services/connectors/index.ts";
+import { chooseConnectors, connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connector-choice.ts";
+import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
+import { connectorItem } from "./connector-quick-entry.ts";
+import { useLoaded } from "./use-loaded.ts";
+import { communitySkillsForAgent } from "./visible-skills.ts";
+
+async function loadSkills() {
+  const client = getCurrentLocalServerClient();
+  if (!client) throw new Error("no device is connected");
+  const { items } = await client.getLocalSkillsInventory();
+  return readLocalSkills(items);
+}
+
+/** What an agent can be given in a chat. */
+export function useCapabilities(agentId: string, conversationId: string | null) {
+  const asked = currentChatResourceKey();
+  const inventory = useLoaded(`skills ${asked}`, loadSkills);
+  const catalogue = useLoaded(`connectors ${asked}`, () => listConnectors());
+  const key = connectorChoiceKey(agentId, conversationId);
+  const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[key]);
+  useEffect(() => {
+    if (conversationId === null) return;
+    loadConnectorChoice(agentId, conversationId).catch((error: unknown) => {
+      console.warn("[chat] the conversation's connectors couldn't be read:", error);
+    });
+  }, [agentId, conversationId]);
+
+  const connectors = catalogue.value?.map(connectorItem);
+  const policies = connectors?.map(({ accountActive, row }) => ({
+    provider_id: row.providerId,
+    enabled: accountActive,
+  }));
+  const isOn = (provider: string) => (choice ? choice.some((one) => one.provider === provider && one.enabled) : true);
+  return {
+    skills: {
+      ...inventory,
+      value:
+        inventory.value && communitySkillsForAgent(inventory.value, agentId, choice, policies, choice !== undefined),
+    },
+    connectors: { ...catalogue, value: connectors },
+    isConnectorOn: isOn,
+    switchConnector: (provider: string, enabled: boolean) => {
+      // From the first choice on only what is listed is on, so everything that was on until now is listed.
+      const all =
+        choice ??
+        (connectors ?? []).flatMap(({ accountActive, row }) =>
+          accountActive ? [{ provider: row.providerId, enabled: true }] : [],
+        );
+      const others = all.filter((one) => one.provider !== provider);
+      return chooseConnectors(agentId, conversationId, [...others, { provider, enabled }]);
+    },
+  };
+}
+export type Capabilities = ReturnType<typeof useCapabilities>;

@@ -1,0 +1,55 @@
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
+import {
+  captureDraftScope,
+  isDraftScopeActive,
+  type SkillDraft,
+  useDraftStore,
+} from "#src/stores/chat/drafts/index.ts";
+import { currentChatPrincipal } from "#src/stores/chat/principal.ts";
+
+export type ChosenSkill = SkillDraft["skills"][number];
+
+export const MOST_SKILLS = 4;
+const SLUG = /^[a-z0-9_-]{1,64}$/;
+const NONE: readonly ChosenSkill[] = [];
+
+function keep(draftKey: string | undefined, change: (draft: SkillDraft) => SkillDraft): boolean {
+  const scope = captureDraftScope();
+  const ownerSub = currentChatPrincipal()?.sub;
+  if (!draftKey || !ownerSub || !scope.deviceSn) return false;
+  const { skillsByConv, setSkillDraft } = useDraftStore.getState();
+  const draft = skillsByConv[draftKey] ?? { ownerSub, deviceSn: scope.deviceSn, creation: false, skills: [] };
+  const isKept = setSkillDraft(draftKey, change(draft), scope);
+  if (!isKept && isDraftScopeActive(scope)) {
+    const text = t("chat:inputBar.draftNotSaved");
+    notify.warning(text, { id: text });
+  }
+  return isKept;
+}
+
+/** The skills that the next message asks for. */
+export const useChosenSkills = (draftKey: string | undefined): readonly ChosenSkill[] =>
+  useDraftStore(({ skillsByConv }) => skillsByConv[draftKey ?? ""]?.skills ?? NONE);
+
+export const composerSkills = {
+  choose: (draftKey: string | undefined, skill: ChosenSkill): boolean =>
+    SLUG.test(skill.slug) &&
+    keep(draftKey, (draft) =>
+      draft.skills.length >= MOST_SKILLS || draft.skills.some(({ slug }) => slug === skill.slug)
+        ? draft
+        : { ...draft, skills: [...draft.skills, skill] },
+    ),
+  remove: (draftKey: string | undefined, slug: string): boolean =>
+    keep(draftKey, (draft) => ({ ...draft, skills: draft.skills.filter((one) => one.slug !== slug) })),
+  /** The next message is to make a new skill. */
+  create: (draftKey: string | undefined): boolean => keep(draftKey, (draft) => ({ ...draft, creation: true })),
+  clear: (draftKey: string | undefined): void => {
+    const draft = useDraftStore.getState().skillsByConv[draftKey ?? ""];
+    if (draft) keep(draftKey, () => ({ ...draft, creation: false, skills: [] }));
+  },
+};
+
+/** An agent takes up a skill that a message begins with. */
+export const withSkills = (text: string, skills: readonly ChosenSkill[]): string =>
+  [...skills.map(({ slug }) => `/${slug}`), text].join(" ");

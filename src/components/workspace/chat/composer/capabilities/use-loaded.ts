@@ -1,0 +1,31 @@
+import { useEffect, useEffectEvent } from "react";
+import { create } from "zustand";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+
+type Answer = { value?: unknown; hasFailed?: boolean };
+
+/** What was there the last time is shown until the new answer comes. */
+const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
+subscribeSessionEpochBoundary(() => useAnswers.setState({}, true));
+
+async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
+  try {
+    const value = await load();
+    useAnswers.setState({ [key]: { value } });
+  } catch (error) {
+    console.warn("[chat] a list for the composer couldn't be loaded:", error);
+    if (useAnswers.getState()[key]?.value === undefined) useAnswers.setState({ [key]: { hasFailed: true } });
+  }
+}
+
+/** Loads when somebody begins to look. `key` names what is loaded, for whom and from where. */
+export function useLoaded<Value>(key: string, load: () => Promise<Value>) {
+  const { value, hasFailed = false } = useAnswers((answers) => answers[key]) ?? {};
+  const onLook = useEffectEvent((asked: string) => bring(asked, load));
+  useEffect(() => void onLook(key), [key]);
+  const retry = () => {
+    useAnswers.setState({ [key]: {} });
+    void bring(key, load);
+  };
+  return { value: value as Value | undefined, hasFailed, retry };
+}

@@ -1,0 +1,38 @@
+import { type RefObject, useLayoutEffect } from "react";
+import { Scope } from "#shared/scope.ts";
+
+const VIEWPORT_MARGIN = 16;
+
+/** Keeps the panel of the open section beside its button, and within the window. */
+export function usePanelPlace(
+  menu: RefObject<HTMLElement | null>,
+  panel: RefObject<HTMLElement | null>,
+  section?: string,
+) {
+  useLayoutEffect(() => {
+    const [box, beside] = [menu.current, panel.current];
+    const button = box?.querySelector(`[data-capability-section="${section}"]`);
+    if (!box || !beside || !button) return;
+    const place = () => {
+      const lowest = window.innerHeight - beside.offsetHeight - VIEWPORT_MARGIN;
+      const wanted = Math.max(VIEWPORT_MARGIN, button.getBoundingClientRect().top);
+      const top = Math.min(wanted, Math.max(VIEWPORT_MARGIN, lowest));
+      beside.style.transform = `translateY(${top - box.getBoundingClientRect().top}px)`;
+      beside.style.visibility = "visible";
+    };
+    const life = new Scope();
+    place();
+    const frame = requestAnimationFrame(place);
+    life.add(() => cancelAnimationFrame(frame));
+    if ("ResizeObserver" in window) {
+      const observer = new ResizeObserver(place);
+      observer.observe(beside);
+      life.add(() => observer.disconnect());
+    }
+    window.addEventListener("scroll", place, true);
+    life.add(() => window.removeEventListener("scroll", place, true));
+    window.addEventListener("resize", place);
+    life.add(() => window.removeEventListener("resize", place));
+    return () => life.end();
+  }, [menu, panel, section]);
+}

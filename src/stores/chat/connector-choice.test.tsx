@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { A, openChat } from "#test/support/open-chat.ts";
+import { chooseConnectors, loadConnectorChoice } from "./connector-choice.ts";
+import { useChatStore } from "./store.ts";
+
+const choice = () => useChatStore.getState().connectorOverridesByConv[A];
+
+test("a chat's connectors are those that the device has, also when it refuses a change", async () => {
+  const { device } = await openChat();
+  await loadConnectorChoice("main", A);
+  expect(choice()).toBeUndefined();
+  const custom = { provider: "custom_api:7", target_kind: "custom_api", target_id: "7", enabled: true } as const;
+  const chosen = [{ provider: "mail", enabled: false }, custom];
+  await chooseConnectors("main", A, chosen);
+
+  device.fail(`PATCH /api/v1/connectors/chat/agents/main/sessions/${encodeURIComponent(A)}/settings`, { status: 503 });
+  await expect(chooseConnectors("main", A, [])).rejects.toThrow();
+  expect(choice()).toEqual(chosen);
+
+  useChatStore.setState({ connectorOverridesByConv: {} });
+  await loadConnectorChoice("main", A);
+  expect(choice()).toEqual(chosen);
+});

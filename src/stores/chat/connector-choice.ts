@@ -1,0 +1,75 @@
+import { Turns } from "#shared/in-turn.ts";
+import type {
+  ChatConnectorOverride,
+  ConversationConnectorPreferences,
+  LocalServerClient,
+} from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient } from "../connection/index.ts";
+import { provisionalId } from "./composer-keys.ts";
+import { currentChatResourceKey } from "./principal.ts";
+import { useChatStore } from "./store.ts";
+
+type Choice = readonly ChatConnectorOverride[];
+
+/** Under this a conversation's choice is kept, or that of the agent's next one. */
+export const connectorChoiceKey = (agentId: string, conversationId: string | null): string =>
+  conversationId ?? provisionalId(agentId);
+
+/** Brings the choice that the device keeps for a conversation. Without one the agent may use all that is connected. */
+export async function loadConnectorChoice(agentId: string, conversationId: string): Promise<void> {
+  const asked = currentChatResourceKey();
+  const client = getCurrentLocalServerClient();
+  if (!client || useChatStore.getState().connectorOverridesByConv[conversationId]) return;
+  const { connector_preferences: preferences } = await client.getConversationSettings(agentId, conversationId);
+  if (preferences.mode === "inherit" || currentChatResourceKey() !== asked) return;
+  const choice = preferences.targets.map(({ target_kind, target_id, enabled }) =>
+    target_kind === "app"
+      ? { provider: target_id, enabled }
+      : { provider: `${target_kind}:${target_id}`, target_kind, target_id, enabled },
+  );
+  useChatStore.setState(({ connectorOverridesByConv: known }) =>
+    known[conversationId] ? {} : { connectorOverridesByConv: { ...known, [conversationId]: choice } },
+  );
+}
+
+/** Stores the choice on the device, where it holds for every message from now on. */
+export async function giveConnectorChoice(
+  client: Pick<LocalServerClient, "getConversationSettings" | "replaceConversationConnectorPreferences">,
+  agentId: string,
+  conversationId: string,
+  choice: Choice,
+): Promise<void> {
+  const { config_revision } = await client.getConversationSettings(agentId, conversationId);
+  const preferences = { mode: "selected", targets: choice.flatMap(selectionTargets) } as const;
+  await client.replaceConversationConnectorPreferences(agentId, conversationId, config_revision, preferences);
+}
+
+/** None for hardware, whose switches the device keeps elsewhere. */
+function selectionTargets(one: ChatConnectorOverride): ConversationConnectorPreferences["targets"] {
+  const { enabled } = one;
+  if (!("target_id" in one)) return [{ target_kind: "app", target_id: one.provider, enabled }];
+  const { target_kind, target_id } = one;
+  return target_kind === "custom_api" || target_kind === "custom_mcp" ? [{ target_kind, target_id, enabled }] : [];
+}
+
+const writes = new Turns();
+
+/** Shows the choice at once, and takes it back when the device doesn't. The next chat's goes there with its creation. */
+export async function chooseConnectors(agentId: string, conversationId: string | null, choice: Choice): Promise<void> {
+  const key = connectorChoiceKey(agentId, conversationId);
+  const { connectorOverridesByConv, setConnectorOverrides } = useChatStore.getState();
+  const before = connectorOverridesByConv[key];
+  setConnectorOverrides(key, choice);
+  if (conversationId === null) return;
+  const client = getCurrentLocalServerClient();
+  try {
+    if (!client) throw new Error("no device is connected");
+    await writes.take(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
+  } catch (error) {
+    if (useChatStore.getState().connectorOverridesByConv[key] === choice)
+      useChatStore.setState(({ connectorOverridesByConv: { [key]: _refused, ...others } }) => ({
+        connectorOverridesByConv: before ? { ...others, [key]: before } : others,
+      }));
+    throw error;
+  }
+}
