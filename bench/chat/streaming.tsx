@@ -35,11 +35,9 @@ function Page() {
 }
 
 let fanout_seq = 0;
-const say = (turn_id: string, text: string) =>
-  chatFlows.applyChatEvent(
-    { type: "text.delta", turn_id, fanout_seq: fanout_seq++, data: { item_id: "i1", index: 0, text } },
-    { sessionId: SESSION, by: "server" },
-  );
+const tell = (type: "text.delta" | "turn.end", turn_id: string, data: Record<string, unknown>) =>
+  chatFlows.applyChatEvent({ type, turn_id, fanout_seq: fanout_seq++, data }, { sessionId: SESSION, by: "server" });
+const say = (turnId: string, text: string) => tell("text.delta", turnId, { item_id: "i1", index: 0, text });
 
 Object.assign(globalThis, {
   /** Streams an answer at 200 pieces a second, and answers how often the store was written. */
@@ -57,6 +55,7 @@ Object.assign(globalThis, {
         say(turnId, piece % 40 ? "word " : "end.\n\n");
     }
     end();
+    tell("turn.end", turnId, {});
     return writes;
   },
 });

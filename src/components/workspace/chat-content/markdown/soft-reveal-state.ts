@@ -65,3 +65,9 @@ export function withoutFinished(state: SoftRevealState, finished: number): SoftR
   const done = state.fragments.slice(0, count).map(({ text }) => text);
   return { ...state, prefix: state.prefix + done.join(""), fragments: state.fragments.slice(count) };
 }
+
+/** The state after a moment without new words. */
+export function withPause(state: SoftRevealState): SoftRevealState {
+  const { fragments, nextId } = state;
+  return { ...state, fragments: [...fragments, { id: nextId, text: "", active: true }], nextId: nextId + 1 };
+}

@@ -1,6 +1,6 @@
 import type { Element, Root, RootContent } from "hast";
-import { type AnimationEvent, type ComponentProps, useCallback, useEffect, useRef, useState } from "react";
-import { nextText, type SoftRevealState, withoutFinished } from "./soft-reveal-state.ts";
+import { type ComponentProps, useEffect, useRef, useState } from "react";
+import { nextText, type SoftRevealState, withoutFinished, withPause } from "./soft-reveal-state.ts";
 
 /** Elements that hold running text, and what stands around them. */
 const PROSE_TAGS = new Set(
@@ -78,12 +78,22 @@ export function protectsText(root: HTMLElement): boolean {
   );
 }
 
+/** The newest words, and those before them. What came earlier stands. A paler colour is drawn faster than opacity. */
+const FADE = [35, 60, 80, 93].map((part) => ({ color: `color-mix(in srgb, currentcolor ${part}%, transparent)` }));
+/** Longer than the pause between two writes of streamed words. */
+const STEP_MS = 65;
+/** Each time that fragments become one text again, it is laid out anew. */
+const FOLDED_AT_ONCE = 8;
+
 let query: MediaQueryList | undefined;
 const motion = () => (query ??= matchMedia("(prefers-reduced-motion: reduce)"));
 
 type SoftRevealTextProps = { text: string; scope: string; structure: string; active: boolean; className?: string };
 
-/** A text whose new words fade in while it is active. */
+/**
+ * A text whose new words fade in while it is active. The words go one step on whenever others come, and by a timer
+ * when none do: an animation for each of them would have the browser draw twice as often.
+ */
 export function SoftRevealText({ text, scope, structure, active, className }: SoftRevealTextProps) {
   const isCalm = active && motion().matches;
   const advance = (state?: SoftRevealState) => nextText(state, text, scope, structure, active && !isCalm, isCalm);
@@ -92,21 +102,24 @@ export function SoftRevealText({ text, scope, structure, active, className }: So
   if (next !== state) setState(next);
 
   const root = useRef<HTMLSpanElement>(null);
-  const fold = useCallback((last: number) => {
-    if (root.current && !protectsText(root.current)) setState((current) => withoutFinished(current, last));
-  }, []);
-  // What was stopped has no end of its own.
-  const stopped = next.fragments.findLast((fragment) => !fragment.active)?.id;
   useEffect(() => {
-    if (stopped !== undefined) fold(stopped);
-  }, [stopped, fold]);
+    const { fragments } = next;
+    if (fragments.length === 0) return undefined;
+    const fold = (last: number) => {
+      if (root.current && !protectsText(root.current)) setState((current) => withoutFinished(current, last));
+    };
+    const finished = fragments.at(-FADE.length - FOLDED_AT_ONCE);
+    if (finished) fold(finished.id);
+    const isFading = fragments.slice(-FADE.length).some(({ text, active }) => text && active);
+    const timer = setTimeout(() => (isFading ? setState(withPause) : fold(fragments.at(-1)!.id)), STEP_MS);
+    return () => clearTimeout(timer);
+  }, [next]);
 
-  const finish = ({ target }: AnimationEvent) => fold(Number((target as HTMLElement).dataset["fragment"]));
   return (
-    <span ref={root} className={className} onAnimationEnd={next.fragments.length ? finish : undefined}>
+    <span ref={root} className={className}>
       {next.prefix}
-      {next.fragments.map(({ id, text, active }) => (
-        <span key={id} data-fragment={id} className={active ? "fresh" : undefined}>
+      {next.fragments.map(({ id, text, active }, at) => (
+        <span key={id} style={active ? FADE[next.fragments.length - 1 - at] : undefined}>
           {text}
         </span>
       ))}

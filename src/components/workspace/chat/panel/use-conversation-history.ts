@@ -1,6 +1,7 @@
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { steadyMessages } from "#src/stores/chat/timeline/views/steady.ts";
 import { windowGaps } from "#src/stores/chat/timeline/window.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import { readChatScrollMemory } from "#src/stores/chat/view-state/scroll-memory.ts";
@@ -23,7 +24,8 @@ export function useConversationHistory(
   anchorMessageId?: number,
   scope?: ChatViewScope,
 ) {
-  const messages = useChatStore(({ messagesByConv }) => messagesByConv[conversationId ?? ""]);
+  const [steady] = useState(steadyMessages);
+  const messages = useChatStore(({ messagesByConv }) => steady(messagesByConv[conversationId ?? ""]));
   const queue = useChatStore(({ messageQueue }) => messageQueue[conversationId ?? ""]);
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const connection = useConnectionStore(({ result }) => result);

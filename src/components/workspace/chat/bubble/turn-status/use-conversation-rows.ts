@@ -42,8 +42,10 @@ function useTurnStatusRail(
   const isNew = useChatStore(({ sessionsAwaitingFirstSend }) =>
     sessionsAwaitingFirstSend.some(({ sessionId }) => sessionId === convId),
   );
-  const hasStreamingBuffer = useChatStore(({ streamingByMsgId }) =>
-    messages.some(({ id, turnId }) => turnId !== undefined && turnId === activeTurnId && streamingByMsgId[id]?.trim()),
+  const hasStreamingBuffer = useChatStore(
+    ({ streamingByMsgId }) =>
+      activeTurnId !== undefined &&
+      messages.findLast(({ id, turnId }) => turnId === activeTurnId && streamingByMsgId[id]?.trim()) !== undefined,
   );
   // Before the device has named the turn, the feedback tells more than "working".
   const isNamed = activeTurnId !== undefined && !activeTurnId.startsWith(PENDING_TURN_PREFIX);

@@ -52,11 +52,11 @@ export function useDrawnRows(
     heights.measure(scroller.current?.querySelectorAll("[data-chat-message-row]") ?? [], messageIdOf);
   }, [heights, scroller]);
 
-  /** Moves the drawn part when the view comes near its edge. */
-  const look = useCallback(() => {
+  /** Another part to draw, when the view comes near the edge of the drawn one. */
+  const wanted = useCallback(() => {
     const element = scroller.current;
     const [above, below] = element?.querySelectorAll("[data-undrawn]") ?? [];
-    if (!element || !above || !below || element.clientHeight === 0) return;
+    if (!element || !above || !below || element.clientHeight === 0) return undefined;
     const { messages, span } = latest.current;
     const view = element.getBoundingClientRect();
     const edge = above.getBoundingClientRect();
@@ -64,17 +64,25 @@ export function useDrawnRows(
     const behind = below.getBoundingClientRect().top - view.bottom;
     const isEnough = (room: number, isEdge: boolean) => isEdge || room >= RESERVE * view.height;
     const isTooMuch = Math.max(before, behind) > TOO_MUCH * view.height && span.to - span.from > 40;
-    if (isEnough(before, span.from === 0) && isEnough(behind, span.to === messages.length) && !isTooMuch) return;
+    if (isEnough(before, span.from === 0) && isEnough(behind, span.to === messages.length) && !isTooMuch)
+      return undefined;
 
     measure();
     const offsets = offsetsOf(messages.map((message) => heights.of(message)));
     const top = view.top - edge.top;
     const next = spanBetween(offsets, top - BEYOND * view.height, top + (1 + BEYOND) * view.height);
-    if (next.from !== span.from || next.to !== span.to) setDrawn(named(messages, next));
+    return next.from !== span.from || next.to !== span.to ? named(messages, next) : undefined;
   }, [heights, measure, scroller]);
 
+  const look = useCallback(() => {
+    const next = wanted();
+    if (next) setDrawn(next);
+  }, [wanted]);
   /** The same while nothing is being drawn: the next picture already shows the rows. */
-  const lookNow = useCallback(() => flushSync(look), [look]);
+  const lookNow = useCallback(() => {
+    const next = wanted();
+    if (next) flushSync(() => setDrawn(next));
+  }, [wanted]);
 
   const drawAround = useCallback((at: number) => {
     const { messages } = latest.current;
