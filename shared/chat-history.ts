@@ -18,11 +18,27 @@ export type TodoList = { items: TodoItem[]; summary: Record<TodoStatus | "total"
 
 export type TurnError = { code: string; message: string; recoverable: boolean; reason?: string };
 
+/** What a reply shows beside its text. Whoever draws a card reads it; on the way there it is passed on as it is. */
+export const REPLY_CARDS = {
+  permission_request: "record",
+  delete_confirm: "record",
+  workspace_change: "record",
+  async_task: "record",
+  canvas_preview: "record",
+  sub_tasks: "list",
+  file_references: "list",
+  suggestions: "list",
+  option_chips: "list",
+} as const;
+export type ReplyCards = {
+  [Name in keyof typeof REPLY_CARDS]?: (typeof REPLY_CARDS)[Name] extends "list" ? unknown[] : Record<string, unknown>;
+};
+
 /**
  * One stored row. A row without `kind` is the user's message, or the one host row that speaks for a whole turn;
  * the others are the items of that turn.
  */
-export type HistoryRow = {
+export type HistoryRow = ReplyCards & {
   id: number;
   turn_id: string;
   role: "user" | "assistant" | "tool";

@@ -86,6 +86,7 @@ export const CHAT_FRAME_TYPES = [
   "approval",
   "clarify",
   "attachment",
+  "reply.cards",
   "steer.admitted",
   "steer.applied",
   "steer.dropped",

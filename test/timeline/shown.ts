@@ -12,7 +12,7 @@ export function shown(messages: readonly Message[]): unknown[] {
         status: message.aborted ? "aborted" : message.agentStatus,
         finishedAt: message.turnFinishedAt,
         todos: message.todoList,
-        cards: message.chatAttachments,
+        cards: [message.chatAttachments, message.permissionRequest, message.subTasks, message.suggestions],
         error: message.errorRecovery,
         waits: [message.awaitingApproval, message.awaitingClarify, message.awaitingQuestionItemId].filter(Boolean),
         rows: (message.activities ?? []).filter(isShown).map((row) => shownRow(row, message)),

@@ -1,3 +1,4 @@
+import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { longAnswer } from "./long-answer.ts";
 import type { Scenario, Step } from "./steps.ts";
 
@@ -89,6 +90,7 @@ export const demoScenario: Scenario = {
         },
       ],
     },
+    cardSession,
     {
       agent: "keeper",
       id: "morvane:u1:keeper:archive",
@@ -113,6 +115,7 @@ export const demoScenario: Scenario = {
     },
   ],
   turns: [
+    ...cardTurns,
     {
       when: "plan",
       repeat: true,
@@ -172,7 +175,7 @@ export const demoScenario: Scenario = {
         {
           approve: "I found 312 photos that exist twice, 4.1 GB in all. Shall I move the copies to the recycle bin?",
           on: {
-            approve: moveCopies,
+            Approve: moveCopies,
             同意: moveCopies,
             else: [{ say: "All right, everything stays where it is." }],
           },

@@ -1,4 +1,4 @@
-import type { HistoryRow, TodoList } from "#shared/chat-history.ts";
+import type { HistoryRow, ReplyCards, TodoList } from "#shared/chat-history.ts";
 import type { Step } from "./steps.ts";
 import { accountFrame, changeRow, chatFrame, nextItem, type Place, type Play, storeRow, type Turn } from "./turn.ts";
 
@@ -171,6 +171,12 @@ export function* showCard(turn: Turn, card: Record<string, unknown>): Play {
   const beat = chatFrame(turn, "attachment", whole);
   const known = cards.findIndex((other) => other.id === id);
   changeRow(turn, turn.host, { chat_attachments: known < 0 ? [...cards, whole] : cards.with(known, whole) });
+  yield beat;
+}
+
+export function* showReplyCards(turn: Turn, cards: ReplyCards): Play {
+  const beat = chatFrame(turn, "reply.cards", cards);
+  changeRow(turn, turn.host, cards);
   yield beat;
 }
 

@@ -1,4 +1,14 @@
-import { callTool, compact, delegate, showCard, streamText, updateTodo, withdrawText } from "./items.ts";
+import type { ReplyCards } from "#shared/chat-history.ts";
+import {
+  callTool,
+  compact,
+  delegate,
+  showCard,
+  showReplyCards,
+  streamText,
+  updateTodo,
+  withdrawText,
+} from "./items.ts";
 import type { Step } from "./steps.ts";
 import { accountFrame, chatFrame, enterPhase, type Play, type Turn } from "./turn.ts";
 import { applySteers, endTurn, failTurn } from "./turn-end.ts";
@@ -29,11 +39,12 @@ function* playStep(turn: Turn, step: Step): Play {
   } else if ("tool" in step) {
     yield* enterPhase(turn, "tool", step.tool);
     yield* callTool(turn, step);
-  } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on);
+  } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on, step.card);
   else if ("ask" in step) yield* askUser(turn, "clarify", step.ask, step.on);
   else if ("todo" in step) yield* updateTodo(turn, step.todo);
   else if ("delegate" in step) yield* delegate(turn, step.delegate);
   else if ("card" in step) yield* showCard(turn, step.card);
+  else if ("show" in step) yield* showReplyCards(turn, step.show);
   else if ("compact" in step) {
     yield* enterPhase(turn, "compressing");
     yield* compact(turn, step);
@@ -49,10 +60,18 @@ function* playStep(turn: Turn, step: Step): Play {
 }
 
 /** The question is a text item of the turn; the answer names that item. */
-function* askUser(turn: Turn, kind: "approval" | "clarify", question: string, on: Record<string, Step[]>): Play {
+function* askUser(
+  turn: Turn,
+  kind: "approval" | "clarify",
+  question: string,
+  on: Record<string, Step[]>,
+  card: ReplyCards = {},
+): Play {
   yield* enterPhase(turn, "clarify");
   const itemId = `i${turn.items + 1}`;
   yield* streamText(turn, "text", question, {});
+  const asked = Object.entries(card).map(([name, data]) => [name, Object.assign({ questionItemId: itemId }, data)]);
+  if (asked.length > 0) yield* showReplyCards(turn, Object.fromEntries(asked) as ReplyCards);
   const id = `${turn.turnId}-${kind}-${itemId}`;
   const tell = (state: string) => chatFrame(turn, kind, { [`${kind}_id`]: id, state });
   turn.waiting = { kind, id, itemId };
@@ -60,5 +79,8 @@ function* askUser(turn: Turn, kind: "approval" | "clarify", question: string, on
   const answer = yield { answer: kind, choices: Object.keys(on) };
   turn.waiting = null;
   yield tell("resolved");
-  yield* playSteps(turn, on[(answer ?? "").trim().toLowerCase()] ?? on.else ?? []);
+  const said = plain(answer ?? "");
+  yield* playSteps(turn, Object.entries(on).find(([choice]) => plain(choice) === said)?.[1] ?? on.else ?? []);
 }
+
+const plain = (text: string) => text.trim().toLowerCase();

@@ -1,4 +1,5 @@
 import {
+  anything,
   constant,
   count,
   dictionary,
@@ -13,7 +14,7 @@ import {
   wholeList,
 } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
-import { TOOL_SOURCE_KINDS } from "#shared/chat-history.ts";
+import { REPLY_CARDS, type ReplyCards, TOOL_SOURCE_KINDS } from "#shared/chat-history.ts";
 import type { Scenario, Step } from "./steps.ts";
 
 const freeRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
@@ -39,6 +40,17 @@ const delegated = record({
   preview: optional(text()),
 });
 
+const listOrRecord = { list: wholeList(anything), record: freeRecord };
+/** Refuses what it doesn't know, so that no card is missing because of a typing error. */
+const replyCards: Reader<ReplyCards> = (value) =>
+  isRecord(value) &&
+  Object.entries(value).every(
+    ([name, card]) =>
+      Object.hasOwn(REPLY_CARDS, name) && listOrRecord[REPLY_CARDS[name as keyof ReplyCards]](card) !== undefined,
+  )
+    ? value
+    : undefined;
+
 /** How each kind of step is read, by the member that names the kind. */
 const kinds: Record<string, Reader<Step>> = {
   think: record({ think: text(), ...streamed }),
@@ -54,9 +66,10 @@ const kinds: Record<string, Reader<Step>> = {
   }),
   todo: record({ todo: wholeList(todo) }),
   delegate: record({ delegate: wholeList(delegated) }),
-  approve: record({ approve: text(), on: branches }),
+  approve: record({ approve: text(), card: optional(replyCards), on: branches }),
   ask: record({ ask: text(), on: branches }),
   card: record({ card: freeRecord }),
+  show: record({ show: replyCards }),
   compact: record({ compact: oneOf("succeeded", "failed"), takes: optional(count) }),
   reset: record({ reset: constant(true) }),
   drop: record({

@@ -1,4 +1,4 @@
-import type { ToolSource } from "#shared/chat-history.ts";
+import type { ReplyCards, ToolSource } from "#shared/chat-history.ts";
 
 /** A text leaves in pieces of `chunk` characters, one each `every` milliseconds; a hold stops after `holdAfter` pieces. */
 type Streamed = { chunk?: number; every?: number; hold?: string; holdAfter?: number };
@@ -29,10 +29,12 @@ export type Step =
     }
   | { todo: [string, "pending" | "in_progress" | "completed"][] }
   | { delegate: { goal: string; takes?: number; status?: string; preview?: string }[] }
-  /** The turn goes on with the steps of the answer, in lower case, or with those of "else". */
-  | { approve: string; on: Record<string, Step[]> }
+  /** The turn goes on with the steps of the answer, or with those of "else". A card can say what is at stake. */
+  | { approve: string; card?: ReplyCards; on: Record<string, Step[]> }
   | { ask: string; on: Record<string, Step[]> }
   | { card: Record<string, unknown> }
+  /** Cards that belong to the reply as a whole; each takes the place of its earlier form. */
+  | { show: ReplyCards }
   | { compact: "succeeded" | "failed"; takes?: number }
   | { reset: true }
   | DropStep

@@ -71,7 +71,7 @@ function speakForTurn(reply: Message, row: StoredRow): void {
     reply.historyBodyAuthority = isAppended ? { source: "legacy" } : historyBodyAuthority(row, "owner");
   }
   reply.agentStatus = isUnderWay(row) ? "streaming" : row.status === "error" ? "error" : "done";
-  Object.assign(reply, {
+  Object.assign(reply, row.cards, {
     ...(row.status === "aborted" && { aborted: true }),
     ...(row.updated_seq !== undefined && { updatedSeq: row.updated_seq }),
     ...(row.last_fanout_seq !== undefined && { lastFanoutSeq: row.last_fanout_seq }),

@@ -11,6 +11,7 @@ import {
   text,
 } from "#shared/readers.ts";
 import { isItemId, isSequence } from "#shared/chat-protocol.ts";
+import { replyCardsFrom } from "./reply-cards.ts";
 import { plainRecord } from "./wire-items.ts";
 
 const filled = mapped(text(Infinity), (value) => value || undefined);
@@ -78,10 +79,14 @@ const ofStep = record({
 });
 
 /** One stored row under its wire names, reduced to what can be trusted. */
-export type StoredRow = ReadBy<typeof common> & ReadBy<typeof ofMessage> & ReadBy<typeof ofStep>;
+export type StoredRow = ReadBy<typeof common> &
+  ReadBy<typeof ofMessage> &
+  ReadBy<typeof ofStep> & { cards?: ReturnType<typeof replyCardsFrom> };
 export const historyRow: Reader<StoredRow> = (value) => {
   const row = common(value);
-  return row && Object.assign(row, (isItemRow(row) ? ofStep : ofMessage)(value));
+  if (!row) return undefined;
+  if (isItemRow(row)) return Object.assign(row, ofStep(value));
+  return Object.assign(row, ofMessage(value), { cards: replyCardsFrom(value) });
 };
 
 /** The id of the message or row that a stored row becomes. Rows without one go by their place. */

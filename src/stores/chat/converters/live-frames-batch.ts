@@ -16,6 +16,7 @@ import {
 import { turnEnd, turnFailure } from "./live-frames-endings.ts";
 import { approvalFrameBatch, clarifyFrameBatch } from "./live-frames-questions.ts";
 import { toolEnd } from "./live-frames-tool-end.ts";
+import { replyCardsFrom } from "./reply-cards.ts";
 import { liveSteerFact } from "./steer-facts.ts";
 import { compactionStatus, validItemId, validItemIndex } from "./wire-items.ts";
 
@@ -111,6 +112,7 @@ const changes: Partial<Record<ChatFrameType, (told: Told) => Change | undefined>
     const attachment = attachmentFromWire(data);
     return attachment && { attachmentUpserts: [{ attachment, hostId: host.id, ...(turnId && { turnId }) }] };
   },
+  "reply.cards": ({ data }) => ({ turn: replyCardsFrom(data) }),
   "steer.admitted": (told) => steer(told, "admitted"),
   "steer.applied": (told) => steer(told, "applied"),
   "steer.dropped": (told) => steer(told, "dropped"),

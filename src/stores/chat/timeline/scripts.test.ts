@@ -66,6 +66,8 @@ const everything: Step[] = [
   { todo: [["Ask the harbour", "completed"]] },
   { card: { id: "card-1", payload: { lines: ["14:10"], refs: [] } } },
   { card: { id: "card-1", state: "resolved", payload: { lines: ["14:12"], refs: [] } } },
+  { show: { sub_tasks: [{ id: "s1", label: "Boat", status: "running" }], suggestions: ["Another day"] } },
+  { show: { sub_tasks: [{ id: "s1", label: "Boat", status: "succeeded" }], permission_request: { paths: ["/sea"] } } },
   { ask: "Harbour or beach?", on: { harbour: [{ think: "Harbour." }, { say: "High tide is at 14:12." }] } },
 ];
 

@@ -59,13 +59,15 @@ export function ChatCard({
   );
 }
 
+const LOOKS = { primary: "default", secondary: "outline", danger: "destructive" } as const;
+
 export type ChatCardAction = {
   label: string;
   onClick: () => void;
   disabled?: boolean;
   testId?: string;
   loading?: boolean;
-  variant?: "primary" | "secondary";
+  variant?: keyof typeof LOOKS;
 };
 
 /** Buttons of equal width below a card. */
@@ -74,7 +76,7 @@ export const ChatCardActions = ({ actions }: { actions: ChatCardAction[] }) => (
     {actions.map(({ label, onClick, disabled = false, testId, loading = false, variant = "secondary" }) => (
       <Button
         key={label}
-        variant={variant === "primary" ? "default" : "outline"}
+        variant={LOOKS[variant]}
         size="auto"
         busy={loading}
         disabled={disabled}

@@ -16,6 +16,7 @@ import { StreamingBodyMarkdown, StreamingInlineThinking } from "../timeline/stre
 import type { TurnSurroundings } from "../timeline/surroundings.ts";
 import { MessageActions } from "./message-actions.tsx";
 import { MessageCards } from "./message-cards.tsx";
+import { AnsweredQuestions, HostMessage } from "./questions.tsx";
 import { Said } from "./said.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { answerText, hasHostBody } from "./turn-body.ts";
@@ -26,9 +27,12 @@ import { useToday } from "./use-today.ts";
 import { WorkLine } from "./work-line.tsx";
 
 const renderReply = (message: Message): ReactNode => (
-  <div className="-mr-(--column-inset) py-2">
-    <Said message={message} />
-  </div>
+  <>
+    <AnsweredQuestions answer={message} />
+    <div className="-mr-(--column-inset) py-2">
+      <Said message={message} />
+    </div>
+  </>
 );
 
 type AgentTurnProps = { message: Message; replies: readonly Message[] };
@@ -93,31 +97,35 @@ export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
           }
         />
       )}
-      <ProducedLinksContext value={files}>
-        <InspectedRegion id={region} protect={(reason) => disclosure.protect(reason)}>
-          <ItemTimeline
-            model={model}
-            expanded={disclosure.expanded}
-            hostText={hostText}
-            feedback={feedback}
-            turn={turn}
-          />
-          {hostBody && (
-            <>
-              <StreamingInlineThinking messageId={messageId} fallback={hostText} softReveal={softReveal} />
-              <StreamingBodyMarkdown
-                messageId={messageId}
-                fallback={hostText}
-                streaming={!terminal}
-                agentId={agentId}
-                softReveal={softReveal}
-                paintMarker={<ChatUxPaintMarker kind="answer" turnId={turnId} sessionId={sessionId} actualAnswerText />}
-              />
-            </>
-          )}
-        </InspectedRegion>
-      </ProducedLinksContext>
-      <MessageCards message={message} files={files} />
+      <HostMessage value={message}>
+        <ProducedLinksContext value={files}>
+          <InspectedRegion id={region} protect={(reason) => disclosure.protect(reason)}>
+            <ItemTimeline
+              model={model}
+              expanded={disclosure.expanded}
+              hostText={hostText}
+              feedback={feedback}
+              turn={turn}
+            />
+            {hostBody && (
+              <>
+                <StreamingInlineThinking messageId={messageId} fallback={hostText} softReveal={softReveal} />
+                <StreamingBodyMarkdown
+                  messageId={messageId}
+                  fallback={hostText}
+                  streaming={!terminal}
+                  agentId={agentId}
+                  softReveal={softReveal}
+                  paintMarker={
+                    <ChatUxPaintMarker kind="answer" turnId={turnId} sessionId={sessionId} actualAnswerText />
+                  }
+                />
+              </>
+            )}
+          </InspectedRegion>
+        </ProducedLinksContext>
+      </HostMessage>
+      <MessageCards message={message} inside={replies} files={files} />
       {terminal && <AnswerActions message={message} />}
     </article>
   );

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { applyFilePermissionResponse } from "./permission-reply.ts";
-import { givenDecision } from "./given-decision.ts";
+import { cardOutcome } from "./card-outcome.ts";
+import { choiceState } from "./choice-state.ts";
 import { isLatestUnansweredChoiceSource, parseScriptChoices } from "./script-choices.ts";
 
 const choice = { 选项: "Thursday", price: 3 };
@@ -37,16 +38,42 @@ test.for([
   expect(isLatestUnansweredChoiceSource(messages, "source")).toBe(isOpen);
 });
 
-test.for([
-  [["Why?", "Yes"], "sent", "confirm"],
-  [["No", "Yes"], "sent", "cancel"],
-  [["Yes"], "failed", undefined],
-  [["Yes, but later"], "sent", undefined],
-] as const)("a card that %j followed, %s, is decided: %s", ([said, userStatus, decision]) => {
-  const message = (id: string, role: Message["role"]): Message => ({ id, role, content: "Yes", createdAt: "" });
-  const later = said.map((content, at): Message => ({ ...message(`${at}`, "user"), content, userStatus }));
-  const messages = [message("before", "user"), message("card", "agent"), ...later];
-  expect(givenDecision(messages, "card", { confirm: "Yes", cancel: "No" })).toBe(decision);
+const card = { id: "card", role: "agent", content: "", createdAt: "", turnId: "t1", agentStatus: "streaming" } as const;
+const done = { ...card, agentStatus: "done" } as const;
+const asks = { ...card, awaitingApproval: { approvalId: "a" }, awaitingQuestionItemId: "i2" };
+const answered = (content: string, question = "i2", turnId = "t1") => ({ content, replyToItemId: question, turnId });
+
+test.for<[string, Message, string | undefined, Partial<Message>[], object]>([
+  ["the agent still talks", card, "i2", [], { state: "early" }],
+  ["the agent asks", asks, "i2", [], { state: "open" }],
+  ["an answer is under way", asks, "i2", [{ ...answered("Yes"), userStatus: "sending" }], { decision: "confirm" }],
+  ["the answer didn't leave", asks, "i2", [{ ...answered("Yes"), userStatus: "failed" }], { state: "open" }],
+  ["another turn's question had the same number", asks, "i2", [answered("No", "i2", "t0")], { state: "open" }],
+  ["in another language", done, "i2", [answered("Ja")], { state: "answered", answer: "Ja" }],
+  ["the turn was stopped", { ...done, aborted: true }, "i2", [], { state: "lapsed" }],
+  ["a later question of the turn is open", asks, "i1", [answered("No", "i1")], { decision: "cancel" }],
+  ["the same, and the card names none", asks, undefined, [answered("No", "i1")], { decision: "cancel" }],
+  ["the turn ended with the question", done, undefined, [], { state: "open" }],
+  ["and was answered", done, undefined, [{ content: "Yes" }, { content: "No" }], { decision: "confirm" }],
+  ["the agent went on by itself", done, undefined, [{ role: "agent" }], { state: "lapsed" }],
+])("a card on which the user decides, when %s", ([, host, question, later, outcome]) => {
+  const messages = later.map((message, at): Message => ({ ...done, id: `${at}`, role: "user", ...message }));
+  expect(cardOutcome(host, question, [host, ...messages], { confirm: "Yes", cancel: "No" })).toMatchObject(outcome);
+});
+
+const wants = { ...card, awaitingClarify: { clarifyId: "c" }, awaitingQuestionItemId: "i2" };
+
+test.for<[string, Message, "answers" | "suggestions", Partial<Message>[], object]>([
+  ["the agent still talks", card, "answers", [], { state: "closed" }],
+  ["the agent asks", wants, "answers", [], { state: "open" }],
+  ["one of them was the answer", done, "answers", [answered("Soup")], { state: "chosen", answer: "Soup" }],
+  ["the answer was another", done, "answers", [answered("Nothing")], { state: "closed" }],
+  ["an earlier question was answered", wants, "answers", [answered("Yes", "i1")], { state: "open" }],
+  ["the turn had an answer and is over", done, "suggestions", [answered("Yes", "i1")], { state: "open" }],
+  ["the user said something else", done, "suggestions", [{ content: "Hm" }, { content: "Soup" }], { state: "closed" }],
+])("choices that an agent offers, when %s", ([, host, offer, later, state]) => {
+  const messages = later.map((message, at): Message => ({ ...done, id: `${at}`, role: "user", ...message }));
+  expect(choiceState(host, [host, ...messages], ["Soup", "Rice"], offer)).toMatchObject(state);
 });
 
 test("rights are given only as long as the answer holds, and then the agent hears nothing", async () => {

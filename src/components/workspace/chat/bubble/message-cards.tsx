@@ -1,6 +1,4 @@
 import { useMemo } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
-import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
@@ -10,26 +8,28 @@ import { AsyncTaskCard } from "../cards/async-task-card.tsx";
 import { CanvasPreview } from "../cards/canvas-preview.tsx";
 import * as read from "../cards/card-data.ts";
 import { CronSummaryCard } from "../cards/cron-summary-card.tsx";
-import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../cards/decisions.tsx";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
-import { ApprovalPrompt } from "./approval-prompt.tsx";
-import { givenDecision } from "./given-decision.ts";
-import { MessageChoices } from "./message-choices.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
+import { OpenQuestions } from "./questions.tsx";
 import { RecommendationReply } from "./recommendation-reply.tsx";
-import { reasonOfReply, type ReplyPath, replyPath } from "./reply-path.ts";
+import { replyPath } from "./reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { bodyText } from "./turn-body.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
 
-type MessageCardsProps = { message: Message; files: ProducedFile[] };
+type MessageCardsProps = {
+  message: Message;
+  /** What the user said within the turn. */
+  inside: readonly Message[];
+  files: ProducedFile[];
+};
 
 /** What a reply carries beside its text. Boxes hang out, so that their words stand on the text's left edge. */
-export function MessageCards({ message, files }: MessageCardsProps) {
+export function MessageCards({ message, inside, files }: MessageCardsProps) {
   const surroundings = useMessageContext();
   const replies = useMemo(() => replyPath(message, surroundings), [message, surroundings]);
   const terminal = isTerminal(message);
@@ -63,45 +63,10 @@ export function MessageCards({ message, files }: MessageCardsProps) {
       />
       {references && <FileReferenceLink references={references} />}
       {files.length > 0 && <ProducedFilesList files={files} />}
-      <Decisions message={message} replies={replies} />
-      <ApprovalPrompt message={message} replies={replies} />
+      <OpenQuestions message={message} inside={inside} replies={replies} />
       {terminal && <RecommendationReply message={message} replies={replies} />}
-      <MessageChoices message={message} replies={replies} />
       {errorRecovery && !message.aborted && <Recovery message={message} />}
     </div>
-  );
-}
-
-function Decisions({ message, replies }: { message: Message; replies: ReplyPath }) {
-  const { t } = useTranslation("chat");
-  const permission = read.permissionRequest(message.permissionRequest);
-  const deletion = read.deleteConfirm(message.deleteConfirm);
-  const change = read.workspaceChange(message.workspaceChange);
-  const { conversationId } = useMessageContext();
-  const answers = permission
-    ? { confirm: t("bubble.fileAllowed"), cancel: t("bubble.fileDenied") }
-    : { confirm: t("approval.approve"), cancel: t("approval.refuse") };
-  const asks = Boolean(permission ?? deletion ?? change);
-  const decided = useChatStore(({ messagesByConv }) =>
-    asks ? givenDecision(messagesByConv[conversationId ?? ""] ?? [], message.id, answers) : undefined,
-  );
-  const actions = {
-    confirm: () => replies.prepareCardReply().send(t("approval.approve")),
-    cancel: () => replies.prepareCardReply().send(t("approval.refuse")),
-  };
-  return (
-    <>
-      {permission && (
-        <PermissionPrompt
-          request={permission}
-          decided={decided}
-          onRespond={(action) => replies.respondToPermission(permission.paths, action)}
-          reasonOf={reasonOfReply}
-        />
-      )}
-      {deletion && <DeleteConfirmCard data={deletion} decided={decided} actions={actions} reasonOf={reasonOfReply} />}
-      {change && <WorkspaceChangeCard data={change} decided={decided} actions={actions} reasonOf={reasonOfReply} />}
-    </>
   );
 }
 

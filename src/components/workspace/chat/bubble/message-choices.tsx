@@ -1,32 +1,24 @@
-import { useMemo } from "react";
+import { type ComponentProps, type ComponentType, useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { chips } from "../cards/card-data.ts";
 import { type Chip, OptionChips, SuggestionChips } from "../cards/choice-chips.tsx";
+import { choiceState } from "./choice-state.ts";
 import { reasonOfReply, type ReplyPath } from "./reply-path.ts";
-import { isLatestUnansweredChoiceSource, OPTION_KEY, parseScriptChoices } from "./script-choices.ts";
+import { OPTION_KEY, parseScriptChoices } from "./script-choices.ts";
 import { useMessageContext } from "./surroundings.ts";
 
-/** Answers that the agent offers. Whether one was given is read from the conversation, so it survives a reload. */
-export function MessageChoices({ message, replies }: { message: Message; replies: ReplyPath }) {
-  const { conversationId } = useMessageContext();
+type MessageChoicesProps = {
+  message: Message;
+  replies: ReplyPath;
+  /** Whether choices stand here, told which message has taken one. */
+  belongs: (by: string | undefined) => boolean;
+};
+
+/** Answers that the agent offers. */
+export function MessageChoices({ message, replies, belongs }: MessageChoicesProps) {
   const script = useMemo(() => scriptChoicesOf(message), [message]);
-  const suggestions = chips([...(message.suggestions ?? []), ...(message.chips ?? [])]) ?? [];
-  const options = chips(message.optionChips) ?? [];
-  const hasChoices = script !== undefined || suggestions.length > 0 || options.length > 0;
-  const { isOpen, answer } = useChatStore(
-    useShallow(({ messagesByConv }) => {
-      const messages = hasChoices ? messagesByConv[conversationId ?? ""] : undefined;
-      const at = messages?.findIndex(({ id }) => id === message.id) ?? -1;
-      const next = at < 0 ? undefined : messages?.slice(at + 1).find(({ userStatus }) => userStatus !== "failed");
-      return {
-        isOpen: isLatestUnansweredChoiceSource(messages, message.id),
-        answer: next?.role === "user" ? next.content : undefined,
-      };
-    }),
-  );
-  if (!hasChoices) return null;
   const onSelect = async ({ label }: Chip) => {
     try {
       return await replies.prepareCardReply().send(label);
@@ -35,21 +27,49 @@ export function MessageChoices({ message, replies }: { message: Message; replies
       return false;
     }
   };
-  const offer = (list: readonly Chip[]) => isOpen || list.some(({ label }) => label === answer);
-  const scripted = script?.choices.map((choice, at) => ({ id: String(at), label: choice[OPTION_KEY] })) ?? [];
+  const shared = { message, belongs, onSelect };
+  return (
+    <>
+      <Choices
+        {...shared}
+        look={OptionChips}
+        question={script?.question}
+        chips={script?.choices.map((choice, at) => ({ id: String(at), label: choice[OPTION_KEY] }))}
+      />
+      <Choices {...shared} look={OptionChips} chips={chips(message.optionChips)} />
+      <Choices
+        {...shared}
+        look={SuggestionChips}
+        chips={chips([...(message.suggestions ?? []), ...(message.chips ?? [])])}
+      />
+    </>
+  );
+}
+
+type ChoicesProps = Pick<MessageChoicesProps, "message" | "belongs"> &
+  Pick<ComponentProps<typeof OptionChips>, "onSelect"> & {
+    look: ComponentType<ComponentProps<typeof OptionChips>>;
+    question?: string | undefined;
+    chips: Chip[] | undefined;
+  };
+
+function Choices({ message, belongs, onSelect, look: Look, question, chips = [] }: ChoicesProps) {
+  const { conversationId } = useMessageContext();
+  const offer = Look === SuggestionChips ? "suggestions" : "answers";
+  const choice = useChatStore(
+    useShallow(({ messagesByConv }) => {
+      const messages = chips.length > 0 ? messagesByConv[conversationId ?? ""] : undefined;
+      const labels = chips.map(({ label }) => label);
+      return messages && choiceState(message, messages, labels, offer);
+    }),
+  );
+  if (!choice || choice.state === "closed") return null;
+  const taken = choice.state === "chosen" ? choice : undefined;
+  if (!belongs(taken?.by)) return null;
   return (
     <div className="grid gap-2 pl-(--column-inset)">
-      {script && isOpen && <p className="text-body">{script.question}</p>}
-      {[scripted, options].map(
-        (list, at) =>
-          list.length > 0 &&
-          offer(list) && (
-            <OptionChips key={at === 0 ? "script" : "options"} chips={list} chosen={answer} onSelect={onSelect} />
-          ),
-      )}
-      {suggestions.length > 0 && offer(suggestions) && (
-        <SuggestionChips chips={suggestions} chosen={answer} onSelect={onSelect} />
-      )}
+      {question && !taken && <p className="text-body">{question}</p>}
+      <Look chips={chips} chosen={taken?.answer} onSelect={onSelect} />
     </div>
   );
 }

@@ -10,13 +10,14 @@ export type OpenQuestion = { state: "open" } | { state: "answering"; answer: str
 export function openQuestionView(host: Message, messages: readonly Message[]): OpenQuestion | undefined {
   const { agentStatus, aborted, awaitingApproval, awaitingQuestionItemId: question } = host;
   if (!awaitingApproval || !question || aborted || agentStatus === "done" || agentStatus === "error") return undefined;
-  // Questions are only numbered within their turn.
-  const turnOf = ({ turnId, outboundIntent }: Message) =>
-    turnId ?? (outboundIntent?.kind === "answer" ? outboundIntent.turnId : undefined);
   const answer = messages.findLast(
-    (message) => message.role === "user" && questionOf(message) === question && turnOf(message) === host.turnId,
+    (message) => message.role === "user" && questionOf(message) === question && turnOfReply(message) === host.turnId,
   );
   const wasMisread = awaitingApproval.lastReplyOutcome === "unmatched_approval" && !awaitingApproval.pendingReplyIds;
   if (!answer || answer.userStatus === "failed" || wasMisread) return { state: "open" };
   return { state: "answering", answer: answer.content };
 }
+
+/** Questions are only numbered within their turn. */
+export const turnOfReply = ({ turnId, outboundIntent }: Message): string | undefined =>
+  turnId ?? (outboundIntent?.kind === "answer" ? outboundIntent.turnId : undefined);

@@ -66,6 +66,20 @@ test("an approval is given once, however often its button is pressed, and stands
   expect(sent("chat.answer")).toEqual(["Approve", "Approve"]);
 });
 
+test("a card that asks takes the place of the buttons, and stands between question and answer afterwards", async () => {
+  const card = { delete_confirm: { paths: ["/data/user/Photos/Lake.jpg"] } };
+  const { view, sent } = await open([
+    { steps: [{ approve: "It is blurred.", card, on: { Approve: [{ say: "Gone." }] } }] },
+  ]);
+  void chat().sendMessage("Tidy up", "main");
+  const confirm = await view.findByRole("button", { name: "Delete file" });
+  expect(view.queryByTestId("approval-prompt")).toBeNull();
+  await userEvent.dblClick(confirm);
+  await view.findByText("Gone.");
+  expect(sent("chat.answer")).toEqual(["Approve"]);
+  expect(view.container.textContent).toMatch(/blurred.*Photos\/Lake\.jpg.*You agreed to the deletion.*Approve.*Gone/s);
+});
+
 test("a failed answer is asked for once more, however often that is pressed", async () => {
   const { view, sent } = await open([
     { steps: [{ say: "Hm" }, { fail: { code: "upstream_error", message: "No model", recoverable: true } }] },

@@ -16,6 +16,8 @@ import {
 } from "./permission-reply.ts";
 import type { MessageSurroundings } from "./surroundings.ts";
 
+const rightsUnderWay = new Map<string, Promise<void>>();
+
 /** A failure in words for the user, which the card shows as they are. */
 export class ReplyError extends Error {}
 
@@ -88,7 +90,14 @@ export function replyPath(message: Message, { conversationId, entryId, onSend, t
     return { ...reply, agentId: scope!.agentId, assertScope };
   }
 
-  async function respondToPermission(paths: readonly string[] | undefined, action: PermissionAction): Promise<void> {
+  /** A card that was drawn anew meanwhile joins the answer that is under way. */
+  function respondToPermission(paths: readonly string[] | undefined, action: PermissionAction): Promise<void> {
+    const answer = rightsUnderWay.get(message.id) ?? changeRights(paths, action);
+    rightsUnderWay.set(message.id, answer);
+    return answer.finally(() => rightsUnderWay.delete(message.id));
+  }
+
+  async function changeRights(paths: readonly string[] | undefined, action: PermissionAction): Promise<void> {
     const { assertScope, agentId, send } = preparePermissionReply();
     if (!paths) throw new ReplyError(t("chat:bubble.permExpired"));
     const client = getCurrentLocalServerClient();

@@ -5,10 +5,13 @@ const paths = list(filledText());
 const somePaths = mapped(paths, (read) => (read.length > 0 ? read : undefined));
 const status = optional(text());
 
-export const permissionRequest = record({ paths: somePaths });
+/** The question of the turn that the card belongs to. */
+const questionItemId = optional(filledText());
+
+export const permissionRequest = record({ paths: somePaths, questionItemId });
 export type PermissionRequest = ReadBy<typeof permissionRequest>;
 
-export const deleteConfirm = record({ paths: somePaths, status });
+export const deleteConfirm = record({ paths: somePaths, status, questionItemId });
 export type DeleteConfirm = ReadBy<typeof deleteConfirm>;
 
 export const workspaceChange = record({
@@ -16,6 +19,7 @@ export const workspaceChange = record({
   description: optional(filledText()),
   paths: or(paths, []),
   status,
+  questionItemId,
 });
 export type WorkspaceChange = ReadBy<typeof workspaceChange>;
 

@@ -1,8 +1,18 @@
 import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { ChatCard, ChatCardActions } from "../../chat-content/card/chat-card.tsx";
+import { useReadablePath } from "./readable-path.ts";
 
 type Key = "confirm" | "cancel";
+
+/**
+ * What became of a decision. "early": the agent hasn't come to its question yet. An answer in other words than the
+ * card's, such as those of another language, stands as it was given. `by` is the message that answers.
+ */
+export type DecisionOutcome =
+  | { state: "open" | "early" | "lapsed" }
+  | { state: "decided"; decision: Key; by?: string }
+  | { state: "answered"; answer: string; by: string };
 
 type DecisionCardProps = {
   icon: ReactNode;
@@ -10,10 +20,12 @@ type DecisionCardProps = {
   /** What will happen, in full. */
   children: ReactNode;
   labels: Record<Key, string>;
+  /** What is confirmed can't simply be taken back. */
+  isDangerous?: boolean;
   /** What is said once it is decided. */
   outcomes: Record<Key, string>;
-  /** Decided already, as the conversation tells it. */
-  decided?: Key | undefined;
+  /** What the conversation tells of it. */
+  outcome: DecisionOutcome;
   onAction: Partial<Record<Key, () => Promise<unknown>>>;
   /** Words for a failure that names its cause to the user. */
   reasonOf?: ((error: unknown) => string | undefined) | undefined;
@@ -21,16 +33,17 @@ type DecisionCardProps = {
 
 /** Something that only happens when the user says so, and then once. */
 export function DecisionCard(props: DecisionCardProps) {
-  const { icon, title, children, labels, outcomes, decided, onAction, reasonOf } = props;
+  const { icon, title, children, labels, isDangerous = false, outcomes, outcome, onAction, reasonOf } = props;
   const { t } = useTranslation("chat");
   const [submitting, setSubmitting] = useState<Key>();
   const [own, setOwn] = useState<Key>();
   const [error, setError] = useState<string>();
   const isBusy = useRef(false);
-  const resolved = decided ?? own;
+  const isOpen = (outcome.state === "open" || outcome.state === "early") && !own;
+  const decision = outcome.state === "decided" ? outcome.decision : own;
 
   const act = async (key: Key) => {
-    if (isBusy.current || resolved) return;
+    if (isBusy.current || !isOpen) return;
     isBusy.current = true;
     setSubmitting(key);
     setError(undefined);
@@ -47,17 +60,21 @@ export function DecisionCard(props: DecisionCardProps) {
   };
   const buttons = (["cancel", "confirm"] as const).map((key) => ({
     label: labels[key],
-    variant: key === "confirm" ? ("primary" as const) : ("secondary" as const),
+    variant: key === "cancel" ? ("secondary" as const) : isDangerous ? ("danger" as const) : ("primary" as const),
     loading: submitting === key,
-    disabled: submitting !== undefined,
+    disabled: submitting !== undefined || outcome.state === "early",
     onClick: () => void act(key),
   }));
   return (
-    <ChatCard icon={icon} title={title} footer={!resolved && <ChatCardActions actions={buttons} />}>
+    <ChatCard icon={icon} title={title} footer={isOpen && <ChatCardActions actions={buttons} />}>
       {children}
-      {resolved && (
+      {!isOpen && (
         <p role="status" className="mt-2 text-tertiary">
-          {outcomes[resolved]}
+          {decision
+            ? outcomes[decision]
+            : outcome.state === "answered"
+              ? t("card.answered", { answer: outcome.answer })
+              : t("card.lapsed")}
         </p>
       )}
       {error && (
@@ -70,12 +87,15 @@ export function DecisionCard(props: DecisionCardProps) {
 }
 
 /** The things that a decision is about, all of them. */
-export const ConcernedPaths = ({ paths }: { paths: readonly string[] }) => (
-  <ul className="mt-1.5 grid max-h-45 gap-1 overflow-y-auto text-footnote text-primary">
-    {paths.map((path) => (
-      <li key={path} className="wrap-anywhere">
-        {path}
-      </li>
-    ))}
-  </ul>
-);
+export function ConcernedPaths({ paths }: { paths: readonly string[] }) {
+  const readable = useReadablePath();
+  return (
+    <ul className="grid max-h-45 not-first:mt-1.5 gap-1 overflow-y-auto text-footnote text-primary">
+      {paths.map((path) => (
+        <li key={path} className="wrap-anywhere" title={path}>
+          {readable(path)}
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,23 +1,21 @@
 import { FolderKey, FolderPen, Trash2 } from "lucide-react";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { DeleteConfirm, PermissionRequest, WorkspaceChange } from "./card-data.ts";
-import { ConcernedPaths, DecisionCard } from "./decision-card.tsx";
+import { ConcernedPaths, DecisionCard, type DecisionOutcome } from "./decision-card.tsx";
 
 type Answer = () => Promise<unknown>;
 type Answers = { confirm?: Answer; cancel?: Answer };
 type ReasonOf = (error: unknown) => string | undefined;
 
-/** What the conversation itself tells of a card that stands there again. */
-type Decided = { decided?: "confirm" | "cancel" | undefined };
-
-type PermissionPromptProps = Decided & {
+type PermissionPromptProps = {
   request: PermissionRequest;
+  outcome: DecisionOutcome;
   onRespond: (action: "allowed" | "denied") => Promise<unknown>;
   reasonOf?: ReasonOf;
 };
 
 /** An agent wants to reach files that aren't its own. */
-export function PermissionPrompt({ request: { paths }, decided, onRespond, reasonOf }: PermissionPromptProps) {
+export function PermissionPrompt({ request: { paths }, outcome, onRespond, reasonOf }: PermissionPromptProps) {
   const { t } = useTranslation("chat");
   return (
     <DecisionCard
@@ -25,7 +23,7 @@ export function PermissionPrompt({ request: { paths }, decided, onRespond, reaso
       title={t("permission.title")}
       labels={{ confirm: t("permission.allow"), cancel: t("permission.deny") }}
       outcomes={{ confirm: t("permission.allowed"), cancel: t("permission.denied") }}
-      decided={decided}
+      outcome={outcome}
       onAction={{ confirm: () => onRespond("allowed"), cancel: () => onRespond("denied") }}
       reasonOf={reasonOf}
     >
@@ -35,19 +33,20 @@ export function PermissionPrompt({ request: { paths }, decided, onRespond, reaso
   );
 }
 
-type DeleteConfirmCardProps = Decided & { data: DeleteConfirm; actions: Answers; reasonOf?: ReasonOf };
+type DeleteConfirmCardProps = { data: DeleteConfirm; outcome: DecisionOutcome; actions: Answers; reasonOf?: ReasonOf };
 
 /** An agent wants to delete files. */
-export function DeleteConfirmCard({ data: { paths, status }, decided, actions, reasonOf }: DeleteConfirmCardProps) {
+export function DeleteConfirmCard({ data: { paths, status }, outcome, actions, reasonOf }: DeleteConfirmCardProps) {
   const { t } = useTranslation("chat");
   const count = paths.length;
   return (
     <DecisionCard
+      isDangerous
       icon={<Trash2 className="size-4" strokeWidth={1.75} />}
       title={t("deleteConfirm.title", { count })}
       labels={{ confirm: t("deleteConfirm.delete", { count }), cancel: t("deleteConfirm.keep", { count }) }}
       outcomes={{ confirm: t("deleteConfirm.confirmed"), cancel: t("deleteConfirm.kept") }}
-      decided={decisionOf(status) ?? decided}
+      outcome={toldBy(status) ?? outcome}
       onAction={actions}
       reasonOf={reasonOf}
     >
@@ -56,10 +55,15 @@ export function DeleteConfirmCard({ data: { paths, status }, decided, actions, r
   );
 }
 
-type WorkspaceChangeCardProps = Decided & { data: WorkspaceChange; actions: Answers; reasonOf?: ReasonOf };
+type WorkspaceChangeCardProps = {
+  data: WorkspaceChange;
+  outcome: DecisionOutcome;
+  actions: Answers;
+  reasonOf?: ReasonOf;
+};
 
 /** An agent wants to change its own surroundings. */
-export function WorkspaceChangeCard({ data, decided, actions, reasonOf }: WorkspaceChangeCardProps) {
+export function WorkspaceChangeCard({ data, outcome, actions, reasonOf }: WorkspaceChangeCardProps) {
   const { t } = useTranslation("chat");
   const { title, description, paths, status } = data;
   return (
@@ -68,7 +72,7 @@ export function WorkspaceChangeCard({ data, decided, actions, reasonOf }: Worksp
       title={title ?? t("workspaceChange.title")}
       labels={{ confirm: t("workspaceChange.confirm"), cancel: t("workspaceChange.cancel") }}
       outcomes={{ confirm: t("workspaceChange.confirmed"), cancel: t("workspaceChange.cancelled") }}
-      decided={decisionOf(status) ?? decided}
+      outcome={toldBy(status) ?? outcome}
       onAction={actions}
       reasonOf={reasonOf}
     >
@@ -78,5 +82,10 @@ export function WorkspaceChangeCard({ data, decided, actions, reasonOf }: Worksp
   );
 }
 
-const decisionOf = (status: string | undefined) =>
-  status === "confirmed" ? "confirm" : status === "cancelled" ? "cancel" : undefined;
+/** The device itself may say what was decided. */
+const toldBy = (status: string | undefined): DecisionOutcome | undefined =>
+  status === "confirmed"
+    ? { state: "decided", decision: "confirm" }
+    : status === "cancelled"
+      ? { state: "decided", decision: "cancel" }
+      : undefined;

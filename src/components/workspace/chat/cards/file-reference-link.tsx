@@ -1,13 +1,11 @@
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { formatProducedFileDisplayFolder } from "#src/utils/chat-text/device-display-path.ts";
+import { useReadablePath } from "./readable-path.ts";
 
 /** Files of the device that a reply speaks of. */
 export function FileReferenceLink({ references }: { references: readonly { path: string }[] }) {
   const preview = useFilePreview();
-  const agents = useWorkspaceStore((state) => state.agents);
-  const currentAgentId = useWorkspaceStore((state) => state.currentAgentId);
+  const readable = useReadablePath();
   return references.map(({ path }) => {
     const cut = path.lastIndexOf("/");
     const filename = path.slice(cut + 1) || path;
@@ -22,12 +20,7 @@ export function FileReferenceLink({ references }: { references: readonly { path:
         <FileTypeIcon name={filename} />
         <span className="grid min-w-0">
           <span className="truncate text-small font-medium">{filename}</span>
-          <span className="truncate text-caption text-tertiary">
-            {formatProducedFileDisplayFolder(path.slice(0, Math.max(cut, 0)), {
-              agents,
-              ...(currentAgentId && { currentAgentId }),
-            })}
-          </span>
+          <span className="truncate text-caption text-tertiary">{readable(path.slice(0, Math.max(cut, 0)))}</span>
         </span>
       </button>
     );

@@ -1,0 +1,151 @@
+import type { Scenario, Step } from "./steps.ts";
+
+const photos = "/data/user/Photos";
+const yes = (steps: Step[]) => ({ Approve: steps, 同意: steps });
+
+const sortScans: Step[] = [
+  { tool: "move_files", args: { files: 46 }, takes: 900, result: "46 files moved", label: "Move files" },
+  { say: "Done. The 46 scans now lie in folders by year, and each is named after its first line." },
+];
+
+const askForFolder: Step[] = [
+  { think: "The scans lie in the user's own folders, which I may not change unasked." },
+  {
+    approve: "The scans lie in two of your own folders. To sort them I have to open and move them there.",
+    card: { permission_request: { paths: ["/data/user/Documents/Scans", "/data/user/Inbox"] } },
+    on: {
+      "You may use these files.": sortScans,
+      "你可以使用这些文件。": sortScans,
+      else: [{ say: "Then I leave both folders alone. You can also drop the scans into this chat." }],
+    },
+  },
+];
+
+const blurred = ["Lake 014", "Lake 015", "Lake 016", "Birthday 102", "Birthday 103"].map(
+  (name) => `${photos}/2026/${name}.jpg`,
+);
+const askToDelete: Step[] = [
+  { tool: "find_blurred", args: { path: photos }, takes: 700, result: "5 of 1,208 photos", label: "Look for blur" },
+  {
+    approve: "Five photos are so blurred that nobody can be made out. A sharp one of the same minute exists for each.",
+    card: { delete_confirm: { paths: blurred } },
+    on: {
+      ...yes([
+        { tool: "delete_files", args: { files: 5 }, takes: 500, result: "5 files deleted", label: "Delete files" },
+        { say: "The five are gone. They can be restored from the recycle bin for 30 days." },
+      ]),
+      else: [{ say: "I kept all five." }],
+    },
+  },
+];
+
+const askToChange: Step[] = [
+  {
+    approve: "The rooms are heated to 22 °C all night. A cold week costs about 21 € less with the old setting.",
+    card: {
+      workspace_change: {
+        title: "Change the night setting?",
+        description: "22 → 18 °C from half past ten. The bathroom stays at 21.",
+      },
+    },
+    on: {
+      ...yes([{ say: "Changed. Tonight is the first night at 18 °C." }]),
+      else: [{ say: "All right, it stays at 22 °C." }],
+    },
+  },
+];
+
+const bars = [264, 402, 611, 801].map(
+  (kwh, at) =>
+    `<rect x="${40 + at * 130}" y="${330 - kwh / 3}" width="84" height="${kwh / 3}" rx="6"/><text x="${82 + at * 130}" y="${320 - kwh / 3}">${kwh}</text><text x="${82 + at * 130}" y="356">${["Oct", "Nov", "Dec", "Jan"][at]}</text>`,
+);
+const chart = `<!doctype html><meta charset="utf-8"><title>Heat pump</title><style>body{margin:0;display:grid;place-items:center;height:100vh;font:500 16px system-ui;color:#1a2225}svg{width:92%}rect{fill:#14586c}text{text-anchor:middle}</style><svg viewBox="0 0 560 370">${bars.join("")}</svg>`;
+
+const makeAlbum = (done: number): Step => {
+  const label = ["Choose the photos", "Put them in order", "Lay out 36 pages", "Write the PDF"];
+  return {
+    show: {
+      async_task: {
+        title: "Photo album 2026",
+        status: done < 4 ? "running" : "done",
+        elapsedMs: done * 1200,
+        stages: label.map((label, at) => ({
+          label,
+          status: at < done ? "completed" : at === done ? "in-progress" : "pending",
+        })),
+        ...(done === 4 && { resultSummary: "36 pages, 124 photos" }),
+      },
+      sub_tasks: [
+        { id: "faces", label: "Find photos with Grandma", status: done > 1 ? "succeeded" : "running" },
+        {
+          id: "places",
+          label: "Name the places",
+          status: done > 2 ? "failed" : done > 0 ? "running" : "queued",
+          errorReason: "11 photos don't say where they were taken.",
+        },
+      ],
+    },
+  };
+};
+
+const dinner = (dish: string): Step[] => [
+  { say: `${dish} it is. Everything but the onions is in the pantry; I put them on the list.` },
+  { show: { suggestions: ["Show me the recipe", "What else is on the list?"] } },
+];
+
+/** Answers that bring each kind of card: what the agent asks for, what it is at, and what it has made. */
+export const cardTurns: Scenario["turns"] = [
+  { when: "scans", repeat: true, steps: askForFolder },
+  { when: "blurred", repeat: true, steps: askToDelete },
+  { when: "night setting", repeat: true, steps: askToChange },
+  {
+    when: "chart",
+    repeat: true,
+    steps: [
+      { say: "The four months side by side, in kilowatt hours:" },
+      { show: { canvas_preview: { title: "Heat pump", htmlContent: chart } } },
+    ],
+  },
+  {
+    when: "album",
+    repeat: true,
+    steps: [
+      { say: "I'm making the album. You can go on with other things meanwhile." },
+      ...[0, 1, 2, 3].flatMap((done): Step[] => [makeAlbum(done), { wait: 1200 }]),
+      makeAlbum(4),
+      { show: { file_references: [{ path: `${photos}/Albums/Album 2026.pdf`, fileType: "pdf" }] } },
+      { say: "The album is ready. It has one page for each trip, and the birthdays at the end." },
+    ],
+  },
+  {
+    when: "dinner",
+    repeat: true,
+    steps: [
+      { show: { option_chips: ["Lentil soup", "Potato gratin", "Pancakes"].map((label) => ({ id: label, label })) } },
+      {
+        ask: "Three dinners work with what is in the pantry. Which one?",
+        on: {
+          "Lentil soup": dinner("Lentil soup"),
+          "Potato gratin": dinner("Potato gratin"),
+          Pancakes: dinner("Pancakes"),
+          else: [{ say: "I'll see what that needs and put it on the list." }],
+        },
+      },
+    ],
+  },
+];
+
+/** The same, asked and answered some days ago. */
+export const cardSession: NonNullable<Scenario["sessions"]>[number] = {
+  agent: "keeper",
+  id: "morvane:u1:keeper:odds",
+  title: "Sunday odds and ends",
+  turns: [
+    { user: "Can you sort the scans?", steps: askForFolder },
+    { user: "Delete what is too blurred to be of use.", steps: askToDelete },
+    { user: "Why is it so warm at night?", steps: askToChange },
+    { user: "Show me the heat pump as a chart.", steps: [...(cardTurns[3]?.steps ?? [])] },
+    { user: "Make an album of this year.", steps: [...(cardTurns[4]?.steps ?? [])] },
+    { user: "What's for dinner?", steps: [...(cardTurns[5]?.steps ?? [])] },
+  ],
+};

@@ -1,0 +1,35 @@
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { questionOf } from "#src/stores/chat/timeline/views/rows.ts";
+import type { DecisionOutcome } from "../cards/decision-card.tsx";
+import { openQuestionView, turnOfReply } from "./open-question.ts";
+
+/**
+ * Read from the conversation, which outlives the card. A card that names no question belongs to the first one that
+ * is answered after it, so that it never gives a later question the look of its own.
+ */
+export function cardOutcome(
+  host: Message,
+  questionItemId: string | undefined,
+  messages: readonly Message[],
+  answers: Record<"confirm" | "cancel", string>,
+): DecisionOutcome {
+  const belongs = (message: Message) =>
+    questionItemId === undefined || (questionOf(message) === questionItemId && turnOfReply(message) === host.turnId);
+  const next = messages
+    .slice(messages.findIndex(({ id }) => id === host.id) + 1)
+    .find((message) => message.userStatus !== "failed" && belongs(message));
+  const asked = questionItemId ?? (next ? questionOf(next) : host.awaitingQuestionItemId);
+  const question = asked === host.awaitingQuestionItemId ? openQuestionView(host, messages) : undefined;
+  if (question?.state === "open") return { state: "open" };
+
+  if (next?.role === "user") {
+    const { id: by, content: answer } = next;
+    if (answer === answers.confirm) return { state: "decided", decision: "confirm", by };
+    if (answer === answers.cancel) return { state: "decided", decision: "cancel", by };
+    return { state: "answered", answer, by };
+  }
+  if (next || host.aborted || host.agentStatus === "error") return { state: "lapsed" };
+  if (isTerminal(host)) return { state: questionItemId === undefined ? "open" : "lapsed" };
+  return { state: host.awaitingClarify ? "open" : "early" };
+}

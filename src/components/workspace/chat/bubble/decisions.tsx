@@ -1,0 +1,76 @@
+import type { ReactNode } from "react";
+import { useShallow } from "zustand/react/shallow";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
+import * as read from "../cards/card-data.ts";
+import type { DecisionOutcome } from "../cards/decision-card.tsx";
+import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../cards/decisions.tsx";
+import { cardOutcome } from "./card-outcome.ts";
+import { reasonOfReply, type ReplyPath } from "./reply-path.ts";
+import { useMessageContext } from "./surroundings.ts";
+
+type DecisionsProps = {
+  message: Message;
+  replies: ReplyPath;
+  /** Whether a card stands here, told which message has answered it. */
+  belongs: (by: string | undefined) => boolean;
+  /** Asks what no card asks. */
+  children?: ReactNode;
+};
+
+/** The cards on which the user decides. */
+export function Decisions({ message, replies, belongs, children }: DecisionsProps) {
+  const { t } = useTranslation("chat");
+  const permission = read.permissionRequest(message.permissionRequest);
+  const deletion = read.deleteConfirm(message.deleteConfirm);
+  const change = read.workspaceChange(message.workspaceChange);
+  const answers = { confirm: t("approval.approve"), cancel: t("approval.refuse") };
+  const rights = { confirm: t("bubble.fileAllowed"), cancel: t("bubble.fileDenied") };
+  const outcomes = [
+    useOutcome(message, permission, rights),
+    useOutcome(message, deletion, answers),
+    useOutcome(message, change, answers),
+  ];
+  const asks = [permission, deletion, change].some((card, at) =>
+    card?.questionItemId ? card.questionItemId === message.awaitingQuestionItemId : outcomes[at]?.state === "open",
+  );
+  const [onPermission, onDeletion, onChange] = outcomes.map((outcome) =>
+    outcome && belongs("by" in outcome ? outcome.by : undefined) ? outcome : undefined,
+  );
+  const shared = {
+    actions: {
+      confirm: () => replies.prepareCardReply().send(answers.confirm),
+      cancel: () => replies.prepareCardReply().send(answers.cancel),
+    },
+    reasonOf: reasonOfReply,
+  };
+  return (
+    <>
+      {permission && onPermission && (
+        <PermissionPrompt
+          request={permission}
+          outcome={onPermission}
+          onRespond={(action) => replies.respondToPermission(permission.paths, action)}
+          reasonOf={reasonOfReply}
+        />
+      )}
+      {deletion && onDeletion && <DeleteConfirmCard data={deletion} outcome={onDeletion} {...shared} />}
+      {change && onChange && <WorkspaceChangeCard data={change} outcome={onChange} {...shared} />}
+      {!asks && children}
+    </>
+  );
+}
+
+function useOutcome(
+  message: Message,
+  card: { questionItemId?: string } | undefined,
+  answers: Record<"confirm" | "cancel", string>,
+): DecisionOutcome | undefined {
+  const { conversationId } = useMessageContext();
+  return useChatStore(
+    useShallow(({ messagesByConv }) =>
+      card ? cardOutcome(message, card.questionItemId, messagesByConv[conversationId ?? ""] ?? [], answers) : undefined,
+    ),
+  );
+}

@@ -1,0 +1,21 @@
+import { anything, list, optional, type ReadBy, record, text } from "#shared/readers.ts";
+import type { MessagePatch } from "../timeline/records.ts";
+import { plainRecord } from "./wire-items.ts";
+
+const MOST = 200;
+const records = list(plainRecord, MOST);
+
+/** The cards of a reply, as a stored row and a live frame name them. Each card reads its own record when it is drawn. */
+const cards = record({
+  permissionRequest: optional(plainRecord, "permission_request"),
+  deleteConfirm: optional(plainRecord, "delete_confirm"),
+  workspaceChange: optional(plainRecord, "workspace_change"),
+  asyncTask: optional(plainRecord, "async_task"),
+  canvasPreview: optional(plainRecord, "canvas_preview"),
+  subTasks: optional(records, "sub_tasks"),
+  fileReferences: optional(records, "file_references"),
+  suggestions: optional(list(text(), MOST)),
+  optionChips: optional(list(anything, MOST), "option_chips"),
+}) satisfies (value: unknown) => MessagePatch | undefined;
+
+export const replyCardsFrom = (data: unknown): ReadBy<typeof cards> => cards(data) ?? {};
