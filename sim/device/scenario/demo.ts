@@ -223,6 +223,16 @@ export const demoScenario: Scenario = {
       ],
     },
     {
+      when: "archive",
+      repeat: true,
+      steps: [{ fail: { code: "context_overflow", message: "context length exceeded", recoverable: false } }],
+    },
+    {
+      when: "other model",
+      repeat: true,
+      steps: [{ fail: { code: "provider_model_not_found", message: "404 no such model", recoverable: false } }],
+    },
+    {
       when: "credits",
       repeat: true,
       steps: [{ fail: { code: "user_credits_insufficient", message: "insufficient credits", recoverable: false } }],

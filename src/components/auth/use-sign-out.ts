@@ -1,3 +1,4 @@
+import { useCallback } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -7,7 +8,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 export function useSignOut(): () => Promise<void> {
   const { t } = useTranslation("auth");
   const confirm = useConfirm();
-  return async () => {
+  return useCallback(async () => {
     const isSure = await confirm({
       title: t("signOut.title"),
       description: t("signOut.text"),
@@ -19,5 +20,5 @@ export function useSignOut(): () => Promise<void> {
       .getState()
       .logout()
       .catch(() => notify.error(t("signOut.failed")));
-  };
+  }, [t, confirm]);
 }

@@ -55,7 +55,6 @@ export async function retryMessage(
   }
 }
 
-/** Asks the agent once more what it has answered already. The first answer stays. */
 /** The message that a reply answers; none for what an agent did unasked. */
 export function inputOfReply(convId: string | null, messageId: string): Message | undefined {
   const messages = useChatStore.getState().messagesByConv[convId ?? ""] ?? [];
@@ -68,6 +67,7 @@ export function inputOfReply(convId: string | null, messageId: string): Message 
   return messages[at]?.role === "user" ? messages[at] : findReplyRetryInput(messages, at, convId, ownerOf);
 }
 
+/** Asks the agent once more what it has answered already. The first answer stays. */
 export async function retryAgentReply(
   messageId: string,
   currentAgentId: string,

@@ -49,7 +49,7 @@ test.for<[string, Message, string | undefined, Partial<Message>[], object]>([
   ["an answer is under way", asks, "i2", [{ ...answered("Yes"), userStatus: "sending" }], { decision: "confirm" }],
   ["the answer didn't leave", asks, "i2", [{ ...answered("Yes"), userStatus: "failed" }], { state: "open" }],
   ["another turn's question had the same number", asks, "i2", [answered("No", "i2", "t0")], { state: "open" }],
-  ["in another language", done, "i2", [answered("Ja")], { state: "answered", answer: "Ja" }],
+  ["in another language", done, "i2", [answered("Ja")], { state: "answered" }],
   ["the turn was stopped", { ...done, aborted: true }, "i2", [], { state: "lapsed" }],
   ["a later question of the turn is open", asks, "i1", [answered("No", "i1")], { decision: "cancel" }],
   ["the same, and the card names none", asks, undefined, [answered("No", "i1")], { decision: "cancel" }],

@@ -27,7 +27,7 @@ export function cardOutcome(
     const { id: by, content: answer } = next;
     if (answer === answers.confirm) return { state: "decided", decision: "confirm", by };
     if (answer === answers.cancel) return { state: "decided", decision: "cancel", by };
-    return { state: "answered", answer, by };
+    return { state: "answered", by };
   }
   if (next || host.aborted || host.agentStatus === "error") return { state: "lapsed" };
   if (isTerminal(host)) return { state: questionItemId === undefined ? "open" : "lapsed" };

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
@@ -71,14 +72,22 @@ export function MessageCards({ message, inside, files }: MessageCardsProps) {
 }
 
 function Recovery({ message }: { message: Message }) {
-  const { onErrorRecoveryAction } = useMessageContext();
+  const { canRecover, onErrorRecoveryAction, conversationId } = useMessageContext();
+  // Once the conversation has gone on, an old failure asks for nothing.
+  const isLatest = useChatStore(
+    ({ messagesByConv }) => messagesByConv[conversationId ?? ""]?.at(-1)?.id === message.id,
+  );
   const recovery = message.errorRecovery!;
   const { cta } = recovery;
   const tryAgain = useAnswerAgain(message);
   return (
     <ErrorRecoveryCard
       recovery={recovery}
-      onAction={onErrorRecoveryAction && cta && (() => onErrorRecoveryAction(cta.kind, cta.label))}
+      onAction={
+        isLatest && cta && canRecover?.(cta.kind)
+          ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
+          : undefined
+      }
       onRetry={recovery.errorType === "unrecoverable" ? undefined : tryAgain}
     />
   );

@@ -16,8 +16,12 @@ export type MessageSurroundings = {
   toEnd?: (() => void) | undefined;
   /** The host sends instead of the chat. */
   onSend?: ((text: string, options?: SendOptions) => Promise<ChatInputSendResult>) | undefined;
-  /** Ways out of a failure that lead out of the chat. */
-  onErrorRecoveryAction?: ((action: RecoveryAction, label: string) => void) | undefined;
+} & WaysOn;
+
+/** Ways out of a failure that the host of the messages knows. */
+export type WaysOn = {
+  canRecover?: (action: RecoveryAction) => boolean;
+  onErrorRecoveryAction?: (action: RecoveryAction, label: string, messageId?: string) => void;
 };
 
 export const MessageContext = createContext<MessageSurroundings>({ agentId: "", conversationId: null });

@@ -6,13 +6,13 @@ import { useReadablePath } from "./readable-path.ts";
 type Key = "confirm" | "cancel";
 
 /**
- * What became of a decision. "early": the agent hasn't come to its question yet. An answer in other words than the
- * card's, such as those of another language, stands as it was given. `by` is the message that answers.
+ * What became of a decision. "early": the agent hasn't come to its question yet. "answered": in other words than
+ * the card's, such as those of another language; they stand below it. `by` is the message that answers.
  */
 export type DecisionOutcome =
   | { state: "open" | "early" | "lapsed" }
   | { state: "decided"; decision: Key; by?: string }
-  | { state: "answered"; answer: string; by: string };
+  | { state: "answered"; by: string };
 
 type DecisionCardProps = {
   icon: ReactNode;
@@ -68,13 +68,9 @@ export function DecisionCard(props: DecisionCardProps) {
   return (
     <ChatCard icon={icon} title={title} footer={isOpen && <ChatCardActions actions={buttons} />}>
       {children}
-      {!isOpen && (
+      {!isOpen && outcome.state !== "answered" && (
         <p role="status" className="mt-2 text-tertiary">
-          {decision
-            ? outcomes[decision]
-            : outcome.state === "answered"
-              ? t("card.answered", { answer: outcome.answer })
-              : t("card.lapsed")}
+          {decision ? outcomes[decision] : t("card.lapsed")}
         </p>
       )}
       {error && (

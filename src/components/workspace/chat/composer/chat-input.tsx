@@ -39,6 +39,8 @@ export type ChatInputHandle = {
   /** False when the composer takes no text now. */
   setText: (text: string) => boolean;
   focus: () => void;
+  /** Opens the choice of what answers. */
+  chooseModel: () => void;
 };
 
 type ChatInputProps = {
@@ -64,6 +66,7 @@ export function ChatInput(props: ChatInputProps) {
   const { currentAgent, conversationId, landing = false, onSend, onSent, ref } = props;
   const { t } = useTranslation("chat");
   const editor = useRef<Pick<HTMLElement, "focus">>(null);
+  const modelButton = useRef<HTMLButtonElement>(null);
   const focusEditor = () => editor.current?.focus();
   const { draftKey, carryOnIn } = useDraftKey(props.draftKey);
   const text = useComposerText(draftKey);
@@ -147,6 +150,7 @@ export function ChatInput(props: ChatInputProps) {
       return !isReadOnly;
     },
     focus: focusEditor,
+    chooseModel: () => modelButton.current?.click(),
   }));
 
   const editing = {
@@ -220,7 +224,14 @@ export function ChatInput(props: ChatInputProps) {
         )}
         {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
         <span className="flex-1" />
-        {!isReadOnly && <ComposerModel agentId={currentAgent.id} conversationId={conversationId} landing={landing} />}
+        {!isReadOnly && (
+          <ComposerModel
+            button={modelButton}
+            agentId={currentAgent.id}
+            conversationId={conversationId}
+            landing={landing}
+          />
+        )}
         {!isReadOnly && <VoiceButton key={draftKey} draftKey={draftKey} />}
         <SendButtons
           conversationId={conversationId}

@@ -31,6 +31,7 @@ import { acquireChatUxSessionLease } from "./lease.ts";
 import { slideFrom } from "./move-dock.ts";
 import { passSendGate } from "./send-gate.ts";
 import { useViewScope } from "./use-view-scope.ts";
+import { useWaysOn } from "./use-ways-on.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
 
 export type ChatPanelProps = {
@@ -66,6 +67,7 @@ export function ChatPanel(props: ChatPanelProps) {
   const scope = useViewScope(conversationId);
   const history = useConversationHistory(agent.id, conversationId, anchorMessageId, scope);
   const draftKey = useDraftKeyOf(agent.id, conversationId);
+  const waysOn = useWaysOn(conversationId, composer);
   const [first, setFirst] = useState<string>();
   // Only a chat that doesn't exist yet has a first message that no conversation shows.
   if (first !== undefined && conversationId !== null) setFirst(undefined);
@@ -101,6 +103,7 @@ export function ChatPanel(props: ChatPanelProps) {
         scope={scope}
         history={history}
         isSearched={anchorMessageId !== undefined}
+        waysOn={waysOn}
       />
     );
   return (

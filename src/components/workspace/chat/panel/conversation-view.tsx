@@ -4,7 +4,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
-import { MessageContext } from "../bubble/surroundings.ts";
+import { MessageContext, type WaysOn } from "../bubble/surroundings.ts";
 import { useConversationRows } from "../bubble/turn-status/use-conversation-rows.ts";
 import { ChatConversationSkeleton } from "./conversation-skeleton.tsx";
 import { ChatHistory, type ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
@@ -17,12 +17,13 @@ type ConversationViewProps = {
   history: ReturnType<typeof useConversationHistory>;
   /** The address names a message. */
   isSearched?: boolean;
+  waysOn?: WaysOn | undefined;
   ref?: Ref<ChatHistoryHandle>;
 };
 
 /** The messages of a conversation, or what there is instead of them. */
 export function ConversationView(props: ConversationViewProps) {
-  const { agentId, conversationId, scope, history, isSearched = false, ref } = props;
+  const { agentId, conversationId, scope, history, isSearched = false, waysOn, ref } = props;
   const { timelineMessages, isKnown, loadOlder, loadNewer, loadTail } = history;
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
@@ -31,7 +32,10 @@ export function ConversationView(props: ConversationViewProps) {
     (message: Message) => <MessageBubble message={message} replies={replies.get(message.id)} />,
     [replies],
   );
-  const surroundings = useMemo(() => ({ agentId, conversationId, scope }), [agentId, conversationId, scope]);
+  const surroundings = useMemo(
+    () => ({ agentId, conversationId, scope, ...waysOn }),
+    [agentId, conversationId, scope, waysOn],
+  );
   const list = useRef<ChatHistoryHandle>(null);
   const shared = useMemo(() => ({ ...surroundings, toEnd: () => list.current?.toEnd() }), [surroundings]);
   useImperativeHandle(ref, () => ({

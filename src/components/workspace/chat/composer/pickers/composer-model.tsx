@@ -1,4 +1,5 @@
 import { ChevronDown } from "lucide-react";
+import type { Ref } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useTranslation } from "#src/i18n/index.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
@@ -6,10 +7,15 @@ import { selectShownModel, useWorkspaceStore } from "#src/stores/workspace/index
 import { ChatModelPicker } from "./chat-model-picker.tsx";
 import { ModelCatalogStatus } from "./model-catalog-status.tsx";
 
-type ComposerModelProps = { agentId: string; conversationId: string | null; landing: boolean };
+type ComposerModelProps = {
+  agentId: string;
+  conversationId: string | null;
+  landing: boolean;
+  button: Ref<HTMLButtonElement>;
+};
 
 /** The model that answers here. */
-export function ComposerModel({ agentId, conversationId, landing }: ComposerModelProps) {
+export function ComposerModel({ agentId, conversationId, landing, button }: ComposerModelProps) {
   const { t } = useTranslation("chat");
   const shown = useWorkspaceStore(useShallow((state) => selectShownModel(state, agentId, conversationId)));
   const state = useWorkspaceStore(
@@ -40,6 +46,7 @@ export function ComposerModel({ agentId, conversationId, landing }: ComposerMode
       onSelect={(modelId) => void useWorkspaceStore.getState().setSelectedModel(modelId, agentId)}
     >
       <button
+        ref={button}
         type="button"
         aria-label={t("modelPicker.current", { name: shown.name })}
         className="flex h-8 max-w-45 min-w-0 cursor-pointer items-center gap-1.5 rounded-control px-2 text-small text-secondary transition-colors hover:bg-fill hover:text-primary aria-expanded:bg-fill"

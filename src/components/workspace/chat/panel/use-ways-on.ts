@@ -1,0 +1,35 @@
+import { type RefObject, useMemo } from "react";
+import { useSignOut } from "#src/components/auth/use-sign-out.ts";
+import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
+import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
+import { mergeFailedSendDraft } from "#src/stores/chat/composer-keys.ts";
+import { inputOfReply } from "#src/stores/chat/queue/retry.ts";
+import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
+import type { WaysOn } from "../bubble/surroundings.ts";
+import type { ChatInputHandle } from "../composer/chat-input.tsx";
+
+/** What the user can do about a failure, besides trying again. A way that leads nowhere yet isn't offered. */
+export function useWaysOn(conversationId: string | null, composer: RefObject<ChatInputHandle | null>): WaysOn {
+  const signOut = useSignOut();
+  const { openSettings } = useSettingsNav();
+  return useMemo(() => {
+    const ways: Partial<Record<RecoveryAction, (messageId: string) => void>> = {
+      edit_input(messageId) {
+        const said = inputOfReply(conversationId, messageId)?.content ?? "";
+        composer.current?.setText(mergeFailedSendDraft(composer.current.getText(), said));
+        composer.current?.focus();
+      },
+      switch_model: () => composer.current?.chooseModel(),
+      relogin: () => void signOut(),
+      ...(settingsPages.credits && { top_up: () => openSettings("credits") }),
+      ...(settingsPages["device-ai-models"] && {
+        configure_model: () => openSettings("device-ai-models"),
+        reconfigure_provider: () => openSettings("device-ai-models"),
+      }),
+    };
+    return {
+      canRecover: (action) => ways[action] !== undefined,
+      onErrorRecoveryAction: (action, _label, messageId) => ways[action]?.(messageId ?? ""),
+    };
+  }, [conversationId, composer, signOut, openSettings]);
+}
