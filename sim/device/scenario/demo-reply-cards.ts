@@ -93,46 +93,55 @@ const dinner = (dish: string): Step[] => [
   { show: { suggestions: ["Show me the recipe", "What else is on the list?"] } },
 ];
 
+const scheduled = (task: Record<string, unknown>) => `\`\`\`cron-summary\n${JSON.stringify(task)}\n\`\`\``;
+const reminder = scheduled({
+  job_id: "filter",
+  name: "Clean the filter of the heat pump",
+  schedule: "0 18 * * 5",
+  next_run_at: "2027-01-08T18:00:00Z",
+  source: "calendar",
+});
+const remind: Step[] = [
+  { tool: "create_reminder", args: { at: "Friday 18:00" }, result: "Reminder created", label: "Reminder" },
+  { say: `I'll remind you every Friday evening.\n\n${reminder}` },
+];
+const report = scheduled({ job_id: "report", name: "Heating report", schedule: "0 7 * * 1" });
+
+const drawChart: Step[] = [
+  { say: "The four months side by side, in kilowatt hours:" },
+  { show: { canvas_preview: { title: "Heat pump", htmlContent: chart } } },
+];
+
+const layOutAlbum: Step[] = [
+  { say: "I'm making the album. You can go on with other things meanwhile." },
+  ...[0, 1, 2, 3].flatMap((done): Step[] => [makeAlbum(done), { wait: 1200 }]),
+  makeAlbum(4),
+  { show: { file_references: [{ path: `${photos}/Albums/Album 2026.pdf`, fileType: "pdf" }] } },
+  { say: "The album is ready. It has one page for each trip, and the birthdays at the end." },
+];
+
+const askForDinner: Step[] = [
+  { show: { option_chips: ["Lentil soup", "Potato gratin", "Pancakes"].map((label) => ({ id: label, label })) } },
+  {
+    ask: "Three dinners work with what is in the pantry. Which one?",
+    on: {
+      "Lentil soup": dinner("Lentil soup"),
+      "Potato gratin": dinner("Potato gratin"),
+      Pancakes: dinner("Pancakes"),
+      else: [{ say: "I'll see what that needs and put it on the list." }],
+    },
+  },
+];
+
 /** Answers that bring each kind of card: what the agent asks for, what it is at, and what it has made. */
 export const cardTurns: Scenario["turns"] = [
+  { when: "filter", repeat: true, steps: remind },
   { when: "scans", repeat: true, steps: askForFolder },
   { when: "blurred", repeat: true, steps: askToDelete },
   { when: "night setting", repeat: true, steps: askToChange },
-  {
-    when: "chart",
-    repeat: true,
-    steps: [
-      { say: "The four months side by side, in kilowatt hours:" },
-      { show: { canvas_preview: { title: "Heat pump", htmlContent: chart } } },
-    ],
-  },
-  {
-    when: "album",
-    repeat: true,
-    steps: [
-      { say: "I'm making the album. You can go on with other things meanwhile." },
-      ...[0, 1, 2, 3].flatMap((done): Step[] => [makeAlbum(done), { wait: 1200 }]),
-      makeAlbum(4),
-      { show: { file_references: [{ path: `${photos}/Albums/Album 2026.pdf`, fileType: "pdf" }] } },
-      { say: "The album is ready. It has one page for each trip, and the birthdays at the end." },
-    ],
-  },
-  {
-    when: "dinner",
-    repeat: true,
-    steps: [
-      { show: { option_chips: ["Lentil soup", "Potato gratin", "Pancakes"].map((label) => ({ id: label, label })) } },
-      {
-        ask: "Three dinners work with what is in the pantry. Which one?",
-        on: {
-          "Lentil soup": dinner("Lentil soup"),
-          "Potato gratin": dinner("Potato gratin"),
-          Pancakes: dinner("Pancakes"),
-          else: [{ say: "I'll see what that needs and put it on the list." }],
-        },
-      },
-    ],
-  },
+  { when: "chart", repeat: true, steps: drawChart },
+  { when: "album", repeat: true, steps: layOutAlbum },
+  { when: "dinner", repeat: true, steps: askForDinner },
 ];
 
 /** The same, asked and answered some days ago. */
@@ -144,8 +153,15 @@ export const cardSession: NonNullable<Scenario["sessions"]>[number] = {
     { user: "Can you sort the scans?", steps: askForFolder },
     { user: "Delete what is too blurred to be of use.", steps: askToDelete },
     { user: "Why is it so warm at night?", steps: askToChange },
-    { user: "Show me the heat pump as a chart.", steps: [...(cardTurns[3]?.steps ?? [])] },
-    { user: "Make an album of this year.", steps: [...(cardTurns[4]?.steps ?? [])] },
-    { user: "What's for dinner?", steps: [...(cardTurns[5]?.steps ?? [])] },
+    { user: "Show me the heat pump as a chart.", steps: drawChart },
+    { user: "Make an album of this year.", steps: layOutAlbum },
+    { user: "What's for dinner?", steps: askForDinner },
+    { user: "Remind me of the filter.", steps: remind },
+    {
+      user: "And the report of this week?",
+      steps: [
+        { say: `${report}\n\nThe house took 212 kWh, 9 % less than the week before. Nothing needs your attention.` },
+      ],
+    },
   ],
 };

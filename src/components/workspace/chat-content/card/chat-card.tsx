@@ -46,13 +46,13 @@ export function ChatCard({
       )}
     >
       {hasHeader && (
-        <header className="flex h-[42px] items-center gap-2.5 border-b border-line px-4 [&_svg]:shrink-0 [&_svg]:text-tertiary">
+        <header className="flex h-[42px] items-center gap-2.5 border-b border-line px-[15px] [&_svg]:shrink-0 [&_svg]:text-tertiary">
           {icon}
           <h3 className={cn("min-w-0 flex-1 truncate font-medium", titleClassName)}>{title}</h3>
           {headerRight && <div className="shrink-0 text-caption text-tertiary tabular-nums">{headerRight}</div>}
         </header>
       )}
-      {children && <div className={bodyClassName ?? "px-4 pt-2.5 pb-3 text-secondary"}>{children}</div>}
+      {children && <div className={bodyClassName ?? "px-[15px] pt-2.5 pb-3 text-secondary"}>{children}</div>}
       {footer}
       {dismissAction && <RecommendationDismissButton {...dismissAction} />}
     </section>

@@ -18,6 +18,7 @@ import { MessageActions } from "./message-actions.tsx";
 import { MessageCards } from "./message-cards.tsx";
 import { AnsweredQuestions, HostMessage } from "./questions.tsx";
 import { Said } from "./said.tsx";
+import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { answerText, hasHostBody } from "./turn-body.ts";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
@@ -97,6 +98,9 @@ export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
           }
         />
       )}
+      <div className="-ml-(--column-inset) not-empty:pt-1 not-empty:pb-2">
+        <ScheduledTask message={message} place="above" />
+      </div>
       <HostMessage value={message}>
         <ProducedLinksContext value={files}>
           <InspectedRegion id={region} protect={(reason) => disclosure.protect(reason)}>

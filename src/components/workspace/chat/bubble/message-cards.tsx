@@ -2,13 +2,11 @@ import { useMemo } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
-import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
 import { AsyncTaskCard } from "../cards/async-task-card.tsx";
 import { CanvasPreview } from "../cards/canvas-preview.tsx";
 import * as read from "../cards/card-data.ts";
-import { CronSummaryCard } from "../cards/cron-summary-card.tsx";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
@@ -18,6 +16,7 @@ import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { OpenQuestions } from "./questions.tsx";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { replyPath } from "./reply-path.ts";
+import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { bodyText } from "./turn-body.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
@@ -34,8 +33,6 @@ export function MessageCards({ message, inside, files }: MessageCardsProps) {
   const surroundings = useMessageContext();
   const replies = useMemo(() => replyPath(message, surroundings), [message, surroundings]);
   const terminal = isTerminal(message);
-  // Both are written in one go at the end of a text.
-  const cron = useMemo(() => (terminal ? parseCronFence(bodyText(message))?.summary : undefined), [message, terminal]);
   const { todoList, errorRecovery, media } = message;
   const produced = useMemo(() => new Set(files.map(({ path }) => path)), [files]);
   const task = read.asyncTask(message.asyncTask);
@@ -44,7 +41,7 @@ export function MessageCards({ message, inside, files }: MessageCardsProps) {
   const references = read.fileReferences(message.fileReferences);
   return (
     <div className="-ml-(--column-inset) grid gap-3 not-empty:py-2">
-      {cron && <CronSummaryCard data={cron} />}
+      <ScheduledTask message={message} place="below" />
       {todoList && todoList.items.length > 0 && (
         <TodoListCard data={todoList} interrupted={message.aborted} settled={terminal} />
       )}

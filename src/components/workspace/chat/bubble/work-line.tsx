@@ -72,8 +72,8 @@ type WorkLineProps = {
 /** Heads a turn: that it is at work, or how long it took. */
 export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, marker, ref }: WorkLineProps) {
   const { t } = useTranslation("chat");
-  // Of a turn that was cut off nobody knows how long it took.
-  const isTimed = terminal && turnDurationView(clockOf(message, true), 0).ms !== undefined;
+  // Of a turn that was cut off nobody knows how long it took, and "0s" says nothing.
+  const isTimed = terminal && (turnDurationView(clockOf(message, true), 0).ms ?? 0) >= 500;
   const content = (
     <>
       {marker}
@@ -83,7 +83,7 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
       ) : (
         <span className="inline-flex gap-1">
           <ChatShimmerText active={isLit}>{t(isTimed ? "activity.elapsed" : "activity.worked")}</ChatShimmerText>
-          <WorkedDuration message={message} terminal={terminal} />
+          {(isTimed || !terminal) && <WorkedDuration message={message} terminal={terminal} />}
         </span>
       )}
     </>

@@ -1,6 +1,7 @@
 import { Clock } from "lucide-react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import type { CronSummary } from "#src/utils/chat-text/cron-fences.ts";
+import { formatScheduleFrequency } from "#src/utils/schedule-frequency.ts";
 import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule-time.ts";
 import { CHAT_CARD_WIDTH_CLASS } from "../../chat-content/card/chat-card.tsx";
 
@@ -20,7 +21,7 @@ export function CronSummaryCard({ data, onOpen }: CronSummaryCardProps) {
       aria-haspopup={canOpen ? "dialog" : undefined}
       aria-disabled={!canOpen}
       onClick={canOpen ? onOpen : undefined}
-      className="flex h-8 max-w-full items-center gap-2 justify-self-start rounded-composer border border-line-strong px-3 text-footnote aria-disabled:cursor-default"
+      className="flex h-8 max-w-full items-center gap-2 justify-self-start rounded-composer border border-line-strong pr-3.5 pl-[15px] text-footnote aria-disabled:cursor-default"
     >
       <Clock className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
       <span className="truncate">{data.name}</span>
@@ -42,15 +43,19 @@ export function reminderTime({ schedule, scheduledAt, nextRunAt, timezone }: Cro
 
 function CalendarReminderCard({ data }: { data: CronSummary }) {
   const { t } = useTranslation("chat");
+  const { t: word } = useTranslation("schedule");
   const time = reminderTime(data);
+  const frequency = formatScheduleFrequency(data.schedule, word, uiLocale());
   return (
-    <section className={`${CHAT_CARD_WIDTH_CLASS} rounded-card border border-line-strong bg-elevated px-4 py-3`}>
+    <section className={`${CHAT_CARD_WIDTH_CLASS} rounded-card border border-line-strong bg-elevated px-[15px] py-3`}>
       <p className="flex items-center gap-2 border-b border-line pb-2 text-caption text-tertiary">
         <Clock className="size-3.5" strokeWidth={1.75} aria-hidden />
         {t("calendarReminder")}
+        {frequency && <span className="ml-auto max-w-1/2 truncate">{frequency}</span>}
       </p>
       <h3 className="mt-2.5 line-clamp-2 text-small font-semibold">{data.name}</h3>
-      {time && <p className="mt-1 text-footnote text-secondary tabular-nums">{time}</p>}
+      {/* The wide bracket brings its own room. */}
+      {time && <p className="mt-1 [text-spacing-trim:trim-start] text-footnote text-secondary tabular-nums">{time}</p>}
     </section>
   );
 }

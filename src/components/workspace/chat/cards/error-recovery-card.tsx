@@ -17,7 +17,7 @@ export function ErrorRecoveryCard({ recovery, onAction, onRetry }: ErrorRecovery
   return (
     <section
       role="alert"
-      className="flex w-full max-w-[420px] items-start gap-2.5 rounded-card border border-line-strong px-4 py-3 text-small"
+      className="flex w-full max-w-[420px] items-start gap-2.5 rounded-card border border-line-strong px-[15px] py-3 text-small"
     >
       <CircleAlert className="mt-0.5 size-4 shrink-0 text-error" strokeWidth={1.75} aria-hidden />
       <div className="grid min-w-0 flex-1 justify-items-start gap-2.5">

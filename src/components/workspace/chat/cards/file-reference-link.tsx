@@ -15,7 +15,7 @@ export function FileReferenceLink({ references }: { references: readonly { path:
         type="button"
         disabled={!preview}
         onClick={() => preview?.openFilePreview(path, { filename })}
-        className="flex w-full max-w-[420px] items-center gap-2.5 rounded-card border border-line-strong px-4 py-2 text-left enabled:cursor-pointer enabled:hover:bg-fill-hover"
+        className="flex w-full max-w-[420px] items-center gap-2.5 rounded-card border border-line-strong px-[15px] py-2 text-left enabled:cursor-pointer enabled:hover:bg-fill-hover"
       >
         <FileTypeIcon name={filename} />
         <span className="grid min-w-0">
