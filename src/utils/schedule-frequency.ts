@@ -8,7 +8,7 @@ export function weekdaysOf(field: string): number[] | undefined {
     if (from === undefined || Number(to) < Number(from)) return undefined;
     for (let day = Number(from); day <= Number(to); day++) days.add(day % 7);
   }
-  return [...days].toSorted();
+  return [...days].toSorted((one, other) => one - other);
 }
 
 const EVERY = /^every\s+(\d+(?:\.\d+)?)\s*([mh])$/i;

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useMemo, useRef } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isRunning, isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
@@ -23,6 +24,7 @@ import { useMessageContext } from "./surroundings.ts";
 import { answerText, hasHostBody } from "./turn-body.ts";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
+import { useIsLatest } from "./use-is-latest.ts";
 import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
 import { WorkLine } from "./work-line.tsx";
@@ -164,6 +166,9 @@ function InspectedRegion({ id, protect, children }: InspectedRegionProps) {
   );
 }
 
+const ON_HOVER =
+  "opacity-0 transition-opacity group-focus-within/agent:opacity-100 group-hover/agent:opacity-100 pointer-coarse:opacity-100";
+
 function AnswerActions({ message }: { message: Message }) {
   const { conversationId } = useMessageContext();
   const isBusy = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId ?? ""));
@@ -172,14 +177,17 @@ function AnswerActions({ message }: { message: Message }) {
   const quote = useQuote(message, text);
   const at = message.turnFinishedAt ?? Date.parse(message.createdAt);
   const answerAgain = useAnswerAgain(message);
+  const isLatest = useIsLatest(message);
   if (!text.trim() || message.errorRecovery) return null;
   return (
-    <MessageActions
-      onQuote={quote}
-      content={text}
-      isAgent
-      onRegenerate={isBusy ? undefined : answerAgain}
-      time={{ at, asOf: today }}
-    />
+    <div className={cn(!isLatest && ON_HOVER)}>
+      <MessageActions
+        onQuote={quote}
+        content={text}
+        isAgent
+        onRegenerate={isBusy ? undefined : answerAgain}
+        time={{ at, asOf: today }}
+      />
+    </div>
   );
 }

@@ -1,5 +1,4 @@
 import { useMemo } from "react";
-import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
@@ -20,6 +19,7 @@ import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { bodyText } from "./turn-body.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
+import { useIsLatest } from "./use-is-latest.ts";
 
 type MessageCardsProps = {
   message: Message;
@@ -69,11 +69,9 @@ export function MessageCards({ message, inside, files }: MessageCardsProps) {
 }
 
 function Recovery({ message }: { message: Message }) {
-  const { canRecover, onErrorRecoveryAction, conversationId } = useMessageContext();
+  const { canRecover, onErrorRecoveryAction } = useMessageContext();
   // Once the conversation has gone on, an old failure asks for nothing.
-  const isLatest = useChatStore(
-    ({ messagesByConv }) => messagesByConv[conversationId ?? ""]?.at(-1)?.id === message.id,
-  );
+  const isLatest = useIsLatest(message);
   const recovery = message.errorRecovery!;
   const { cta } = recovery;
   const tryAgain = useAnswerAgain(message);
