@@ -85,7 +85,7 @@ test("the steps of the last answer open where they are", async () => {
     ],
   });
   await page.getByRole("button", { name: "The boiler", exact: true }).click();
-  const heading = page.getByRole("button", { name: /^Took/ }).last();
+  const heading = page.getByRole("button", { name: /^(Took|Worked)/ }).last();
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
   const before = await heading.boundingBox();
   await heading.click();

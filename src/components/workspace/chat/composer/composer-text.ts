@@ -30,6 +30,10 @@ export function useComposerText(key = NOWHERE): string {
   return useDraftStore(({ draftsByConv }) => textIn(texts, draftsByConv, key));
 }
 
+/** What was sent from a composer and is no message yet. */
+export const useLeavingTexts = (key = NOWHERE): readonly string[] =>
+  useComposerTexts(({ leaving }) => leaving[key] ?? NONE);
+
 export function setComposerText(key = NOWHERE, text: string): void {
   const { leaving, loose } = useComposerTexts.getState();
   const isKept = key !== NOWHERE && useDraftStore.getState().setDraft(key, withLeaving(leaving[key] ?? NONE, text));

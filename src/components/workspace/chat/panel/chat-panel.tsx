@@ -25,6 +25,7 @@ import { AboveComposer } from "./above-composer.tsx";
 import { ConversationView } from "./conversation-view.tsx";
 import { FirstMessage } from "./first-message.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
+import { LeavingMessages } from "./leaving-messages.tsx";
 import { useLandingPrompt } from "./landing/landing-prompt.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
 import { acquireChatUxSessionLease } from "./lease.ts";
@@ -109,6 +110,7 @@ export function ChatPanel(props: ChatPanelProps) {
   return (
     <section data-chat-panel="" className={cn("flex min-h-0 flex-1 flex-col", landing && "overflow-y-auto")}>
       {above}
+      {conversationId && <LeavingMessages draftKey={draftKey} />}
       <div ref={dock} className={cn("relative shrink-0 px-6", !landing && `pb-4 ${FADE}`)}>
         <div className="relative mx-auto max-w-(--column)">
           <AboveComposer
