@@ -18,7 +18,7 @@ export function ListBlock(piece: Piece) {
   const start = /^\s*(\d+)/.exec(text)?.[1];
   const List = start === undefined ? "ul" : "ol";
   return (
-    <List start={start === undefined ? undefined : Number(start)}>
+    <List dir="auto" start={start === undefined ? undefined : Number(start)}>
       {items.map((item, at) => {
         const isLast = at === items.length - 1;
         return (

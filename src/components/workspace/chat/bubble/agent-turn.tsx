@@ -9,6 +9,7 @@ import { foldTurn } from "#src/stores/chat/timeline/views/fold.ts";
 import { workingFeedbackView } from "#src/stores/chat/timeline/views/working.ts";
 import { useChatDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
 import { chatDisclosureTurnKey } from "#src/stores/chat/view-state/turn-key.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedLinksContext } from "../../chat-content/markdown/surroundings.ts";
 import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
@@ -44,6 +45,7 @@ type AgentTurnProps = { message: Message; replies: readonly Message[] };
 export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
   const { agentId, conversationId: sessionId, scope } = useMessageContext();
   const stored = useGrowingTurn(listed, sessionId);
+  const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   const ownsActiveTurn = useChatStore(
     ({ turnIdBySession }) => stored.turnId !== undefined && turnIdBySession.get(sessionId ?? "") === stored.turnId,
   );
@@ -83,7 +85,7 @@ export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
   const hasHeading = !terminal || canFold || turnFinishedAt - turnStartedAt >= 1000;
 
   return (
-    <article className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>
+    <article aria-label={agentName} className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>
       {hasHeading && (
         <WorkLine
           ref={heading}

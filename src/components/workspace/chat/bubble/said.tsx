@@ -38,7 +38,11 @@ export function Said({ message }: { message: Message }) {
   const quote = useQuote(message, content);
   const at = Date.parse(message.createdAt);
   return (
-    <div data-message-bubble="" className="group/said grid justify-items-end gap-2 pl-(--column-inset)">
+    <article
+      aria-label={t("bubble.you")}
+      data-message-bubble=""
+      className="group/said grid justify-items-end gap-2 pl-(--column-inset)"
+    >
       <MessageContextChips message={message} />
       {(attachments.length > 0 || quotes.length > 0) && (
         <div className="flex w-full flex-wrap justify-end gap-2">
@@ -57,7 +61,7 @@ export function Said({ message }: { message: Message }) {
       <PictureRow pictures={[...drawn.values()]} align="right" />
       {images.showMedia && <MessageInboundMedia media={media} align="right" />}
       {content.trim() !== "" && (
-        <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
+        <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">
           {content}
         </p>
       )}
@@ -92,7 +96,7 @@ export function Said({ message }: { message: Message }) {
         </div>
       )}
       <ParkedSteerNotice message={message} convId={conversationId} />
-    </div>
+    </article>
   );
 }
 

@@ -22,7 +22,7 @@ export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, 
     aria-label={placeholder}
     rows={1}
     className={cn(
-      "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none",
+      "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none [unicode-bidi:plaintext]",
       roomy ? "min-h-[2lh]" : "min-h-[1lh]",
     )}
     placeholder={placeholder}

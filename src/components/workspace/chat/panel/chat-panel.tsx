@@ -22,6 +22,7 @@ import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import type { SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AboveComposer } from "./above-composer.tsx";
+import { AnswerNotice } from "./answer-notice.tsx";
 import { ConversationView } from "./conversation-view.tsx";
 import { FirstMessage } from "./first-message.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
@@ -105,12 +106,16 @@ export function ChatPanel(props: ChatPanelProps) {
         history={history}
         isSearched={anchorMessageId !== undefined}
         waysOn={waysOn}
+        composer={composer}
       />
     );
   return (
     <section data-chat-panel="" className={cn("flex min-h-0 flex-1 flex-col", landing && "overflow-y-auto")}>
       {above}
       {conversationId && <LeavingMessages draftKey={draftKey} />}
+      {conversationId && (
+        <AnswerNotice key={`notice ${conversationId}`} agentName={agent.name} conversationId={conversationId} />
+      )}
       <div ref={dock} className={cn("relative shrink-0 px-6", !landing && `pb-4 ${FADE}`)}>
         <div className="relative mx-auto max-w-(--column)">
           <AboveComposer

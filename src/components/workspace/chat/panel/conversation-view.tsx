@@ -18,12 +18,13 @@ type ConversationViewProps = {
   /** The address names a message. */
   isSearched?: boolean;
   waysOn?: WaysOn | undefined;
+  composer?: RefObject<Pick<HTMLElement, "focus"> | null>;
   ref?: Ref<ChatHistoryHandle>;
 };
 
 /** The messages of a conversation, or what there is instead of them. */
 export function ConversationView(props: ConversationViewProps) {
-  const { agentId, conversationId, scope, history, isSearched = false, waysOn, ref } = props;
+  const { agentId, conversationId, scope, history, isSearched = false, waysOn, composer, ref } = props;
   const { timelineMessages, isKnown, loadOlder, loadNewer, loadTail } = history;
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
@@ -37,7 +38,14 @@ export function ConversationView(props: ConversationViewProps) {
     [agentId, conversationId, scope, waysOn],
   );
   const list = useRef<ChatHistoryHandle>(null);
-  const shared = useMemo(() => ({ ...surroundings, toEnd: () => list.current?.toEnd() }), [surroundings]);
+  const shared = useMemo(() => {
+    const toEnd = () => {
+      list.current?.toEnd();
+      // The button that was pressed is mostly gone by then.
+      requestAnimationFrame(() => document.activeElement === document.body && composer?.current?.focus());
+    };
+    return { ...surroundings, toEnd };
+  }, [surroundings, composer]);
   useImperativeHandle(ref, () => ({
     toEnd: () => list.current?.toEnd(),
     reveal: (messageId) => list.current?.reveal(messageId) ?? false,

@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import {
@@ -53,6 +54,7 @@ const NEXT_PAGE = 1.5;
 /** The messages of one conversation in their scrolling view. */
 export function ChatHistory(props: ChatHistoryProps) {
   const { scope, messages, renderMessage, loadOlder, loadNewer, loadTail, footer, ref } = props;
+  const { t } = useTranslation("chat");
   const scroller = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
   const place = useRef<ReadingPlace>(null);
@@ -145,6 +147,8 @@ export function ChatHistory(props: ChatHistoryProps) {
       <div
         ref={scroller}
         data-chat-history=""
+        role="region"
+        aria-label={t("panel.messages")}
         // The keyboard scrolls what has the focus.
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
