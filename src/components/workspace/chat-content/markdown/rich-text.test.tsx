@@ -27,8 +27,8 @@ test.each([
   ["one\ntwo", "<p>onetwo</p>"],
   ["a<br>b <b>c</b> <!-- d -->", "<p>a<br>b &lt;b&gt;c&lt;/b&gt; </p>"],
   ["~5 to ~10 ~~no~~", "<p>~5 to ~10 <del>no</del></p>"],
-  ["3. a\n4. b", '<ol start="3"><li>a</li><li>b</li></ol>'],
-  ["- a **b**\n  - c\n\n- d", "<ul><li>a <strong>b</strong><ul><li>c</li></ul></li><li>d</li></ul>"],
+  ["3. a\n4. b", '<ol dir="auto" start="3"><li>a</li><li>b</li></ol>'],
+  ["- a **b**\n  - c\n\n- d", '<ul dir="auto"><li>a <strong>b</strong><ul><li>c</li></ul></li><li>d</li></ul>'],
   [
     "| a | b \\| c |\n|:-:|--:|\n| `d` |",
     '<div><table><thead><tr><th style="text-align: center;">a</th><th style="text-align: right;">b | c</th></tr></thead><tbody><tr><td style="text-align: center;"><code>d</code></td><td style="text-align: right;"></td></tr></tbody></table></div>',
@@ -48,7 +48,9 @@ test("an agent means the line breaks that it writes", () => {
 });
 
 test("tables can be left out", () => {
-  expect(drawn("a\n\n| a |\n|---|\n\n- | b |\n  |---|", { suppressTables: true })).toBe("<p>a</p><ul><li></li></ul>");
+  expect(drawn("a\n\n| a |\n|---|\n\n- | b |\n  |---|", { suppressTables: true })).toBe(
+    '<p>a</p><ul dir="auto"><li></li></ul>',
+  );
 });
 
 const isPlain = () => document.querySelectorAll("[data-streaming-plain-text=true]").length;
