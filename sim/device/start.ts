@@ -8,6 +8,7 @@ import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { answerDiscovery } from "./discovery.ts";
+import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { API_PORT, LanSwitch, openWay } from "./ways.ts";
@@ -33,6 +34,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     onChange: () => options.onChange?.(memory),
   };
   const memory = recall(device, options.memory);
+  if (files !== undefined && !options.memory) await layFiles(files, scenario?.files);
 
   await using starting = new AsyncDisposableStack();
   starting.defer(() => device.scope.end());

@@ -6,6 +6,7 @@ import { meetingsRoute } from "./meetings.tsx";
 import { setupRoute, welcomeRoute } from "./onboarding.tsx";
 import { rootRoute } from "./root.tsx";
 import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
+import { storeRoute } from "./store.tsx";
 import { workspaceRoute, workspaceStartRoute } from "./workspace.tsx";
 
 /** Every route, registered once. A new page is a file beside this one and a line here. */
@@ -23,6 +24,7 @@ export const routeTree = rootRoute.addChildren([
     chatRoute.addChildren([newChatRoute, agentChatRoute]),
     filesRoute,
     meetingsRoute,
+    storeRoute,
   ]),
   ...specimenRoutes,
 ]);

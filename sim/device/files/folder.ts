@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 
 export const RECYCLE = ".recycle";
@@ -31,6 +31,16 @@ export function realPath(folder: string | undefined, path: string): string | und
   const segments = path.split("/");
   if (folder === undefined || !path.startsWith("/") || path.includes("\0")) return undefined;
   return segments.includes("..") || path.includes("\\") ? undefined : join(folder, ...segments);
+}
+
+/** Fills a new device; what already lies there stays as it is. */
+export async function layFiles(folder: string, files: Record<string, string> = {}): Promise<void> {
+  for (const [path, content] of Object.entries(files)) {
+    const real = realPath(folder, path);
+    if (real === undefined) continue;
+    await mkdir(dirname(real), { recursive: true });
+    await writeFile(real, content, { flag: "wx" }).catch(() => {});
+  }
 }
 
 export async function entryOf(folder: string | undefined, path: string): Promise<FileEntry | undefined> {

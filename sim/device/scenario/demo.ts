@@ -1,4 +1,6 @@
 import { cardSession, cardTurns } from "./demo-reply-cards.ts";
+import { findPictures, lakeSession } from "./demo-cards.ts";
+import { lakePictures } from "./demo-pictures.ts";
 import { longAnswer } from "./long-answer.ts";
 import type { Scenario, Step } from "./steps.ts";
 
@@ -15,6 +17,7 @@ export const demoScenario: Scenario = {
     { id: "scout", name: "Scout" },
     { id: "keeper", name: "Keeper" },
   ],
+  files: lakePictures,
   sessions: [
     {
       agent: "main",
@@ -73,6 +76,7 @@ export const demoScenario: Scenario = {
         },
       ],
     },
+    lakeSession,
     {
       agent: "scout",
       id: "morvane:u1:scout:bikes",
@@ -203,6 +207,7 @@ export const demoScenario: Scenario = {
         },
       ],
     },
+    { when: "pictures", repeat: true, steps: findPictures },
     { when: "long", repeat: true, steps: [{ say: longAnswer(), chunk: 48 }] },
     {
       when: "break",

@@ -1,4 +1,5 @@
 import type { HistoryRow, ReplyCards, TodoList } from "#shared/chat-history.ts";
+import { isRecord } from "#shared/readers.ts";
 import type { Step } from "./steps.ts";
 import { accountFrame, changeRow, chatFrame, nextItem, type Place, type Play, storeRow, type Turn } from "./turn.ts";
 
@@ -168,6 +169,10 @@ export function* showCard(turn: Turn, card: Record<string, unknown>): Play {
   const cards = turn.host.chat_attachments ?? [];
   const id = typeof card.id === "string" ? card.id : `${turn.turnId}-card-${cards.length + 1}`;
   const whole = { category: "content", kind: "content.summary", v: 1, state: "active", payload: {}, ...card, id };
+  if (isRecord(whole.payload) && whole.payload["call_id"] === "last") {
+    const call = turn.rows.findLast(({ call_id }) => call_id !== undefined);
+    whole.payload = { ...whole.payload, call_id: call?.call_id };
+  }
   const beat = chatFrame(turn, "attachment", whole);
   const known = cards.findIndex((other) => other.id === id);
   changeRow(turn, turn.host, { chat_attachments: known < 0 ? [...cards, whole] : cards.with(known, whole) });

@@ -129,6 +129,7 @@ export const scenario: Reader<Scenario> = record({
       filler: optional(count),
     }),
   ),
+  files: optional(dictionary(text())),
   turns: rows(record({ when: optional(text()), steps, repeat: optional(flag) })),
 });
 

@@ -32,6 +32,7 @@ export type Step =
   /** The turn goes on with the steps of the answer, or with those of "else". A card can say what is at stake. */
   | { approve: string; card?: ReplyCards; on: Record<string, Step[]> }
   | { ask: string; on: Record<string, Step[]> }
+  /** A payload whose `call_id` is "last" belongs to the last tool that the turn has called. */
   | { card: Record<string, unknown> }
   /** Cards that belong to the reply as a whole; each takes the place of its earlier form. */
   | { show: ReplyCards }
@@ -71,6 +72,8 @@ export type Scenario = {
     /** Generated short turns that stand before `turns`. */
     filler?: number;
   }[];
+  /** What lies on the device when it is new: texts by their paths. */
+  files?: Record<string, string>;
   /** A message plays the first unused entry whose `when` occurs in it; `repeat` keeps an entry usable. */
   turns: { when?: string; steps: Step[]; repeat?: boolean }[];
 };

@@ -10,13 +10,22 @@ export type ContentMediaCard = CardBase & {
   items: MediaEntry[];
   callId?: string;
 };
+export type SummaryRef = { kind: string; ref_id: string; name: string };
+/** An app that the agent has made and that runs on the device. */
+export type PublishedApp = {
+  name: string;
+  display_name: string;
+  app_instance_id: string;
+  current_version_id: string;
+  revision: number;
+};
 export type ContentSummaryCard = CardBase & {
   kind: "content.summary";
   title: string;
   lines: string[];
-  refs: unknown[];
+  refs: SummaryRef[];
   truncated?: true;
-  results?: unknown;
+  results?: PublishedApp[];
 };
 
 /** A file that an agent made in a turn. Its path is its identity. */
@@ -57,20 +66,22 @@ export function cardOf({
       kind,
       title: typeof title === "string" ? title : "",
       lines: lines as string[],
-      refs,
+      refs: refs as SummaryRef[],
       ...(truncated && { truncated }),
-      ...(results !== undefined && { results }),
+      ...(Array.isArray(results) && { results: results as PublishedApp[] }),
     };
   }
   return undefined;
 }
 
-export function contentMediaCardsView(attachments?: ChatAttachment[], source?: string): ContentMediaCard[] {
-  return dedupedAttachments(attachments).flatMap((attachment) => {
-    const card = cardOf(attachment);
-    return card?.kind === "content.media" && (source === undefined || card.source === source) ? card : [];
-  });
-}
+/** The content cards of a reply, in their order. */
+export const contentCardsView = (attachments?: ChatAttachment[]): (ContentMediaCard | ContentSummaryCard)[] =>
+  dedupedAttachments(attachments).flatMap((attachment) => cardOf(attachment) ?? []);
+
+export const contentMediaCardsView = (attachments?: ChatAttachment[], source?: string): ContentMediaCard[] =>
+  contentCardsView(attachments).flatMap((card) =>
+    card.kind === "content.media" && (source === undefined || card.source === source) ? card : [],
+  );
 
 /** What the agent only needed on its way isn't shown. */
 export const visibleContentMediaItems = ({ items }: ContentMediaCard): MediaEntry[] =>

@@ -7,7 +7,12 @@ import {
   stripTrailingProducedMediaReferences,
 } from "./agent-output.ts";
 import { formatProducedFileDisplayFolder, stripAgentOutputSessionBucket } from "./device-display-path.ts";
-import { contentMediaPlacementView, dedupedAttachments, producedFilesView } from "./produced-files-view.ts";
+import {
+  contentCardsView,
+  contentMediaPlacementView,
+  dedupedAttachments,
+  producedFilesView,
+} from "./produced-files-view.ts";
 import { redactFocusRuntimeDetails } from "./runtime-details.ts";
 
 const file = (path: string, size = 1, more = {}) => ({ path, name: path.split("/").at(-1), size, mtime: 7, ...more });
@@ -50,6 +55,17 @@ test("the files that a turn produced, each path once", () => {
     { path: "/a/x.png", name: "x.png", size: 1, mtime: 7 },
     { path: "/a/y.pdf", name: "y.pdf", size: 3, mtime: 7 },
   ]);
+});
+
+test("the content cards of a reply in their order, without those that can't be read", () => {
+  const app = { name: "pantry", display_name: "Pantry", app_instance_id: "i", current_version_id: "v", revision: 1 };
+  const attachments = [
+    card("a", { title: "Made", lines: [], refs: [], results: [app] }, { kind: "content.summary" }),
+    card("b", { lines: "damaged" }, { kind: "content.summary" }),
+    card("c", {}, { kind: "memory.saved" }),
+    card("d", { source: "search", items: [] }),
+  ];
+  expect(contentCardsView(attachments)).toMatchObject([{ id: "a", results: [app] }, { id: "d" }]);
 });
 
 test("a media card stands under the one tool row that made it", () => {

@@ -33,6 +33,7 @@ export const storage = {
     localStorage.setItem(key, text);
   },
 
+  keys: (): string[] => Object.keys(localStorage),
   contains: (key: string): boolean => localStorage.getItem(key) !== null,
   delete: (key: string): void => localStorage.removeItem(key),
   deleteMany: (keys: readonly string[]): void => keys.forEach((key) => localStorage.removeItem(key)),

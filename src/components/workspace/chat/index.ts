@@ -10,3 +10,4 @@ export const toContextAttachment = (
 
 export { discardComposerAttachments } from "./composer/uploads/discard.ts";
 export { hasUploadingComposerAttachments } from "./composer/uploads/uploads.ts";
+export { PrivateAgentPathProvider } from "./private-agent-path.tsx";

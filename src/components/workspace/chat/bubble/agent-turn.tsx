@@ -28,6 +28,7 @@ import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
+import { useToolMedia } from "./use-tool-media.tsx";
 import { WorkLine } from "./work-line.tsx";
 
 const renderReply = (message: Message): ReactNode => (
@@ -63,9 +64,10 @@ export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
   const model = useMemo(() => timelineRowsView({ hostBody: false, replies }, activities), [replies, activities]);
   const files = useMemo(() => producedFilesView(message.chatAttachments), [message.chatAttachments]);
   const softReveal = useMemo(() => ({ scope: turnKey, active: !terminal }), [turnKey, terminal]);
+  const { placedIds, renderMedia } = useToolMedia(message.chatAttachments, model, disclosure.expanded);
   const turn: TurnSurroundings = useMemo(
-    () => ({ terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal, renderReply }),
-    [terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal],
+    () => ({ terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal, renderReply, renderMedia }),
+    [terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal, renderMedia],
   );
 
   const region = useId();
@@ -133,7 +135,7 @@ export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
           </InspectedRegion>
         </ProducedLinksContext>
       </HostMessage>
-      <MessageCards message={message} inside={replies} files={files} />
+      <MessageCards message={message} inside={replies} files={files} placedIds={placedIds} />
       {terminal && <AnswerActions message={message} />}
     </article>
   );
@@ -187,7 +189,7 @@ function AnswerActions({ message }: { message: Message }) {
         onQuote={quote}
         content={text}
         isAgent
-        onRegenerate={isBusy ? undefined : answerAgain}
+        onRegenerate={isBusy || !answerAgain ? undefined : () => void answerAgain()}
         time={{ at, asOf: today }}
       />
     </div>

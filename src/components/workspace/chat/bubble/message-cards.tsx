@@ -3,6 +3,8 @@ import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
+import { AttachmentSlot } from "../attachments/attachment-slot.tsx";
+import { hasRenderableNotice } from "../attachments/notice.ts";
 import { AsyncTaskCard } from "../cards/async-task-card.tsx";
 import { CanvasPreview } from "../cards/canvas-preview.tsx";
 import * as read from "../cards/card-data.ts";
@@ -26,10 +28,12 @@ type MessageCardsProps = {
   /** What the user said within the turn. */
   inside: readonly Message[];
   files: ProducedFile[];
+  /** Attachments that stand beside a step. */
+  placedIds: ReadonlySet<string>;
 };
 
 /** What a reply carries beside its text. Boxes hang out, so that their words stand on the text's left edge. */
-export function MessageCards({ message, inside, files }: MessageCardsProps) {
+export function MessageCards({ message, inside, files, placedIds }: MessageCardsProps) {
   const surroundings = useMessageContext();
   const replies = useMemo(() => replyPath(message, surroundings), [message, surroundings]);
   const terminal = isTerminal(message);
@@ -61,10 +65,27 @@ export function MessageCards({ message, inside, files }: MessageCardsProps) {
       />
       {references && <FileReferenceLink references={references} />}
       {files.length > 0 && <ProducedFilesList files={files} />}
+      {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />
       {terminal && <RecommendationReply message={message} replies={replies} />}
-      {errorRecovery && !message.aborted && <Recovery message={message} />}
+      {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
+        <Recovery message={message} />
+      )}
     </div>
+  );
+}
+
+function Attachments({ message, placedIds }: Pick<MessageCardsProps, "message" | "placedIds">) {
+  const { conversationId, entryId, onErrorRecoveryAction } = useMessageContext();
+  return (
+    <AttachmentSlot
+      message={message}
+      convId={conversationId ?? ""}
+      entryId={entryId}
+      onNoticeAction={onErrorRecoveryAction}
+      onRetry={useAnswerAgain(message)}
+      excludeIds={placedIds}
+    />
   );
 }
 
@@ -83,7 +104,7 @@ function Recovery({ message }: { message: Message }) {
           ? () => onErrorRecoveryAction?.(cta.kind, cta.label, message.id)
           : undefined
       }
-      onRetry={recovery.errorType === "unrecoverable" ? undefined : tryAgain}
+      onRetry={recovery.errorType === "unrecoverable" || !tryAgain ? undefined : () => void tryAgain()}
     />
   );
 }

@@ -1,5 +1,6 @@
-import { CircleAlert } from "lucide-react";
+import { CircleAlert, X } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
 
@@ -8,11 +9,16 @@ type ErrorRecoveryCardProps = {
   /** Absent where the way out can't be taken from here. */
   onAction?: (() => void) | undefined;
   onRetry?: (() => void) | undefined;
+  isRetrying?: boolean | undefined;
+  /** Why the way on didn't lead anywhere. */
+  failure?: string | undefined;
+  onDismiss?: (() => void) | undefined;
 };
 
 /** Why an answer failed, and the ways on. */
-export function ErrorRecoveryCard({ recovery, onAction, onRetry }: ErrorRecoveryCardProps) {
-  const { t } = useTranslation("chat");
+export function ErrorRecoveryCard(props: ErrorRecoveryCardProps) {
+  const { recovery, onAction, onRetry, isRetrying = false, failure, onDismiss } = props;
+  const { t } = useTranslation(["chat", "common"]);
   const { reason, degradeInfo, cta } = recovery;
   return (
     <section
@@ -31,13 +37,23 @@ export function ErrorRecoveryCard({ recovery, onAction, onRetry }: ErrorRecovery
               </Button>
             )}
             {onRetry && (
-              <Button size="sm" variant="outline" onClick={onRetry}>
-                {t("bubble.sendAgain")}
+              <Button size="sm" variant="outline" busy={isRetrying} onClick={onRetry}>
+                {t("chat:bubble.sendAgain")}
               </Button>
             )}
           </div>
         )}
+        {failure && <p className="text-footnote text-error">{failure}</p>}
       </div>
+      {onDismiss && (
+        <IconTooltipButton
+          label={t("common:close")}
+          className="-mt-0.5 -mr-1.5 grid size-6 shrink-0 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-hover hover:text-primary"
+          onClick={onDismiss}
+        >
+          <X className="size-3.5" strokeWidth={1.75} aria-hidden />
+        </IconTooltipButton>
+      )}
     </section>
   );
 }

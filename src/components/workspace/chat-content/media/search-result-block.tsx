@@ -1,0 +1,106 @@
+import { Play } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import type { MediaEntry } from "#src/stores/chat/timeline/media-entry.ts";
+import { useDeviceThumbnail } from "./use-device-thumbnail.ts";
+
+const ImagePreviewModal = lazy(async () => ({
+  default: (await import("./image-preview-modal.tsx")).ImagePreviewModal,
+}));
+
+const SMALL = 250;
+const LARGE = 1440;
+
+/** What a search has found, as a grid to look over. */
+export function SearchResultBlock({ items }: { items: readonly MediaEntry[] }) {
+  const client = useLocalServerClient();
+  const preview = useFilePreview();
+  const [shown, show] = useState<string>();
+  const pictures = items.filter(({ type }) => type === "image");
+  const at = pictures.findIndex(({ path }) => path === shown);
+
+  /** Without a preview, pictures can still be looked at. */
+  const opener = ({ type, path, name: filename, size }: MediaEntry) => {
+    if (preview) return () => preview.openFilePreview(path, { filename, size });
+    return client && type === "image" ? () => show(path) : undefined;
+  };
+  return (
+    <>
+      <ul data-content-media-grid="" className="grid max-w-[420px] grid-cols-3 gap-1.5">
+        {items.map((item) => (
+          <li key={item.ref_id} className="min-w-0">
+            {item.type === "image" || item.type === "video" ? (
+              <MediaThumbnail item={item} onClick={opener(item)} />
+            ) : (
+              <FileCell item={item} onClick={opener(item)} />
+            )}
+          </li>
+        ))}
+      </ul>
+      {client && at >= 0 && (
+        <Suspense>
+          <ImagePreviewModal
+            open
+            images={pictures.map(({ path }) => ({
+              src: client.getThumbnailUrl(path, LARGE),
+              fallback: client.getViewUrl(path),
+            }))}
+            initialIndex={at}
+            onClose={() => show(undefined)}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}
+
+const CELL =
+  "relative aspect-square w-full overflow-hidden rounded-control border border-line bg-fill enabled:cursor-pointer enabled:hover:border-line-strong";
+
+type CellProps = { item: MediaEntry; onClick: (() => void) | undefined };
+
+function MediaThumbnail({ item: { name, path, type }, onClick }: CellProps) {
+  const src = useDeviceThumbnail(useLocalServerClient(), path, SMALL);
+  const [broken, setBroken] = useState<string>();
+  if (src !== undefined && broken === src) return <FileCell item={{ name }} onClick={onClick} />;
+  return (
+    <button type="button" aria-label={name} title={name} disabled={!onClick} onClick={onClick} className={CELL}>
+      {src && (
+        <img
+          src={src}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          className="size-full object-cover"
+          onError={() => setBroken(src)}
+        />
+      )}
+      {type === "video" && (
+        <span className="absolute inset-0 m-auto grid size-8 place-items-center rounded-full bg-elevated text-primary shadow-float">
+          <Play size={14} strokeWidth={1.75} className="translate-x-px fill-current" aria-hidden />
+        </span>
+      )}
+    </button>
+  );
+}
+
+export const FileCell = ({
+  item: { name },
+  onClick,
+}: {
+  item: Pick<MediaEntry, "name">;
+  onClick: CellProps["onClick"];
+}) => (
+  <button
+    type="button"
+    title={name}
+    disabled={!onClick}
+    onClick={onClick}
+    className={`${CELL} grid grid-rows-[1fr_auto] place-items-center p-2 text-caption text-secondary`}
+  >
+    <FileTypeIcon name={name} size={32} />
+    <span className="w-full truncate text-center">{name}</span>
+  </button>
+);

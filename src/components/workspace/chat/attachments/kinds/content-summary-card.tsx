@@ -1,0 +1,27 @@
+import { MessagesSquare } from "lucide-react";
+import { type ContentSummaryCard as SummaryCard, cardOf } from "#src/utils/chat-text/produced-files-view.ts";
+import { ChatCard } from "../../../chat-content/card/chat-card.tsx";
+import { DelegationSummary } from "../delegation/delegation-summary.tsx";
+import { AttachmentFallback } from "../fallback.tsx";
+import type { AttachmentRendererProps } from "../renderer.ts";
+
+/** What came of a turn beside its text. */
+export function ContentSummaryCard({ attachment, convId, turnId }: AttachmentRendererProps) {
+  const card = cardOf(attachment);
+  if (card?.kind !== "content.summary") return <AttachmentFallback attachment={attachment} />;
+  if (card.refs.some(({ kind }) => kind === "channel")) return <ChannelStatusSummary card={card} />;
+  return <DelegationSummary card={card} convId={convId} turnId={turnId} />;
+}
+
+/** The messengers that the agent has set up, as it told of them. */
+const ChannelStatusSummary = ({ card: { title, lines, refs } }: { card: SummaryCard }) => (
+  <ChatCard testId="channel-status-summary" icon={<MessagesSquare size={16} strokeWidth={1.75} />} title={title}>
+    <ul className="grid gap-1.5">
+      {[...lines, ...refs.flatMap(({ kind, name }) => (kind === "channel" ? name : []))].map((line, at) => (
+        <li key={`${at} ${line}`} className="truncate" title={line}>
+          {line}
+        </li>
+      ))}
+    </ul>
+  </ChatCard>
+);

@@ -1,0 +1,73 @@
+import { lazy } from "react";
+import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { cardOf, hasVisibleContentMedia } from "#src/utils/chat-text/produced-files-view.ts";
+import { isAttachmentHidden } from "./dismissal.ts";
+import { hasNoticeContent, NOTICE_KIND } from "./notice.ts";
+import { memoryItemsOf } from "./payload.ts";
+import { agentTemplateRecommendationOf, artifactRecommendationOf } from "./recommendations.ts";
+import type { AttachmentRenderer, AttachmentRendererProps } from "./renderer.ts";
+
+type Kinds = typeof import("./kinds/index.ts");
+
+/** The cards load together, with the first one that a conversation shows. */
+const card = (pick: (kinds: Kinds) => React.ComponentType<AttachmentRendererProps>) =>
+  lazy(async () => ({ default: pick(await import("./kinds/index.ts")) }));
+
+const hasFallback = ({ fallbackText }: ChatAttachment) => Boolean(fallbackText?.trim());
+
+/** How each kind is drawn, by its name and version. Other features add their cards here. */
+const renderers: Readonly<Record<string, AttachmentRenderer>> = {
+  "memory.citations 1": {
+    Component: card((kinds) => kinds.MemoryCitationsRow),
+    isVisible: (attachment) => memoryItemsOf(attachment).length > 0,
+  },
+  "memory.saved 1": {
+    Component: card((kinds) => kinds.MemorySavedRow),
+    isVisible: (attachment) => memoryItemsOf(attachment).length > 0,
+  },
+  "agent-template.recommendation 1": {
+    Component: card((kinds) => kinds.AgentTemplateRecommendationCard),
+    isVisible: (attachment) => agentTemplateRecommendationOf(attachment) !== undefined,
+  },
+  "artifact.recommendation 1": {
+    Component: card((kinds) => kinds.ArtifactRecommendationCard),
+    isVisible: (attachment) => artifactRecommendationOf(attachment) !== undefined,
+  },
+  [`${NOTICE_KIND} 1`]: {
+    Component: card((kinds) => kinds.InteractiveNoticeCard),
+    isVisible: (attachment, { suppressNoticeActions }) => hasNoticeContent(attachment, suppressNoticeActions),
+  },
+  "content.media 1": {
+    Component: card((kinds) => kinds.ContentMediaCard),
+    isVisible(attachment) {
+      const media = cardOf(attachment);
+      if (media?.kind !== "content.media") return hasFallback(attachment);
+      return media.source !== "produced" && hasVisibleContentMedia(media);
+    },
+  },
+  "content.summary 1": {
+    Component: card((kinds) => kinds.ContentSummaryCard),
+    isVisible: (attachment) => cardOf(attachment) !== undefined || hasFallback(attachment),
+  },
+};
+
+export const resolveAttachmentRenderer = ({ kind, v }: ChatAttachment): AttachmentRenderer | undefined => {
+  const name = `${kind} ${v}`;
+  return Object.hasOwn(renderers, name) ? renderers[name] : undefined;
+};
+
+/** Whether the slot shows anything for this attachment. */
+export function rendersAttachmentInSlot(
+  attachment: ChatAttachment,
+  suppressNoticeActions = false,
+  convId = "",
+  boundChannelKinds: ReadonlySet<string> = new Set(),
+): boolean {
+  const renderer = resolveAttachmentRenderer(attachment);
+  if (!renderer) return hasFallback(attachment);
+  const { currentAgentId } = useWorkspaceStore.getState();
+  const context = { suppressNoticeActions, currentAgentId, boundChannelKinds };
+  if (isAttachmentHidden(attachment, convId) && !renderer.isVisibleWhenDismissed?.(attachment, context)) return false;
+  return renderer.isVisible?.(attachment, context) ?? true;
+}
