@@ -17,7 +17,7 @@ type KeptSession = ChatSession & { live: null };
 /** The device wrote it itself; only a file of another shape must not stop it from starting. */
 const session: Reader<KeptSession> = (value) =>
   isRecord(value) && isRecord(value["view"]) && Array.isArray(value["turns"]) && value["turns"].every(Array.isArray)
-    ? (value as KeptSession)
+    ? ({ batches: [], ...value } as unknown as KeptSession)
     : undefined;
 
 /** How a device differs from its scenario: what was said, changed and removed since. */
@@ -41,6 +41,8 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
     for (const id of memory.removedSessions) chat.sessions.delete(id);
     for (const session of memory.sessions) {
       session.turns.flat().forEach(endInterrupted);
+      for (const task of session.batches.flatMap(({ tasks }) => tasks))
+        if (task.status === "running") task.status = "interrupted";
       chat.sessions.set(session.view.id, session);
     }
   }

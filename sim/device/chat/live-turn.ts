@@ -20,7 +20,9 @@ export function startTurn(
 ): LiveTurn {
   const { chat, world } = device;
   const ids = { sessionId: session.view.id, agentId: session.view.agent_id, turnId, ...(user && { user }) };
-  const turn = openTurn(ids, world.now, { plainText: chat.traits.plainText ?? false, counters: chat.counters });
+  const { counters, traits } = chat;
+  const { batches } = session;
+  const turn = openTurn(ids, world.now, { plainText: traits.plainText ?? false, counters, batches });
   const live: LiveTurn = { turn, play: playTurn(turn, steps), sent: [] };
   session.turns.push(turn.rows);
   session.live = live;

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ChatSessionView, HistoryRow } from "#shared/chat-history.ts";
 import type { Device } from "../device.ts";
+import type { Batch } from "../scenario/batches.ts";
 import { demoScenario } from "../scenario/demo.ts";
 import { fillerTurn } from "../scenario/filler.ts";
 import { rowsOf } from "../scenario/scripted.ts";
@@ -16,6 +17,8 @@ export type ChatSession = {
   generation: number;
   /** The rows of each turn, oldest first. */
   turns: HistoryRow[][];
+  /** What its agent has handed on, oldest first. */
+  batches: Batch[];
   live: LiveTurn | null;
   goal: Goal | null;
 };
@@ -76,7 +79,7 @@ export function createSession(
     is_read: true,
     is_pinned: false,
   };
-  const session: ChatSession = { view, generation: 1, turns: [], live: null, goal: null };
+  const session: ChatSession = { view, generation: 1, turns: [], batches: [], live: null, goal: null };
   state.sessions.set(id, session);
   return session;
 }
@@ -93,7 +96,8 @@ function storeSession(state: ChatState, stored: NonNullable<Scenario["sessions"]
     const turnId = `turn-${state.counters.row + 1}`;
     const begun = started + at * apart;
     const ids = { sessionId: session.view.id, agentId: agent, turnId, user: { text: user }, at: begun };
-    session.turns.push(rowsOf(steps, { ...ids, counters: state.counters, unwatched: true }));
+    const shared = { counters: state.counters, batches: session.batches, unwatched: true };
+    session.turns.push(rowsOf(steps, { ...ids, ...shared }));
   }
   session.view.last_message = textOfLast(session);
   session.view.updated_at = ended;

@@ -1,25 +1,12 @@
 import { isRecord, record, text, type Reader } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
 
 const AGENT = "/api/v1/agent/agents/:agent";
 const configs = keptFor(() => new Map<string, string>());
 const profiles = keptFor(() => new Map<string, Record<string, unknown>>());
 const fields: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
-
-/** What the agents of a conversation have handed on, newest first. */
-function delegationsOf({ chat }: Device, session: string) {
-  const rows = chat.sessions.get(session)?.turns.flat() ?? [];
-  return rows
-    .flatMap(({ delegation_summary: summary, turn_id, finished_at }) =>
-      summary ? [{ ...summary, session_id: session, turn_id, updated_at: finished_at, tasks: tasksIn(summary) }] : [],
-    )
-    .toReversed();
-}
-
-const tasksIn = ({ tasks }: Record<string, unknown>) =>
-  Array.isArray(tasks) ? tasks.filter(isRecord).map((task) => ({ ...task, index: task["task_index"] })) : [];
 
 export const agentDetailEndpoints: Endpoint[] = [
   endpoint("GET", `${AGENT}/configs`, noBody, ({ params }, device) =>
@@ -48,13 +35,4 @@ export const agentDetailEndpoints: Endpoint[] = [
   ),
   endpoint("GET", "/api/v1/agent-import/transfers", noBody, () => notFound("no such transfer")),
   endpoint("GET", "/api/v1/context-import/sources", noBody, () => ok({ sources: [] })),
-
-  endpoint("GET", "/api/v1/agents/:agent/delegations", noBody, ({ query }, device) =>
-    ok({ delegations: delegationsOf(device, query.get("session_id") ?? "") }),
-  ),
-  endpoint("GET", "/api/v1/agents/:agent/delegations/live/:id/tasks/:task/log", noBody, () =>
-    ok({ content: "", next_offset: 0, size: 0, eof: true }),
-  ),
-  endpoint("POST", "/api/v1/agents/:agent/delegations/:id/cancel", noBody, () => ok({ interrupted: false })),
-  endpoint("POST", "/api/v1/agents/:agent/subagents/:id/interrupt", noBody, () => ok({ interrupted: false })),
 ];

@@ -1,5 +1,6 @@
 import type { Endpoint } from "../device.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
+import { delegationEndpoints } from "./delegations.ts";
 import { agentEndpoints } from "./agents.ts";
 import { browserEndpoints } from "./browser.ts";
 import { chatEndpoints } from "./chat.ts";
@@ -28,6 +29,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,
+  ...delegationEndpoints,
   ...browserEndpoints,
   ...onboardingEndpoints,
   ...meetingEndpoints,

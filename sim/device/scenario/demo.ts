@@ -1,6 +1,7 @@
 import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { findPictures, lakeSession } from "./demo-cards.ts";
 import { lakePictures } from "./demo-pictures.ts";
+import { askTeam, tripSession } from "./demo-team.ts";
 import { longAnswer } from "./long-answer.ts";
 import type { Scenario, Step } from "./steps.ts";
 
@@ -76,6 +77,7 @@ export const demoScenario: Scenario = {
         },
       ],
     },
+    tripSession,
     lakeSession,
     {
       agent: "scout",
@@ -186,27 +188,7 @@ export const demoScenario: Scenario = {
         },
       ],
     },
-    {
-      when: "team",
-      repeat: true,
-      steps: [
-        { think: "Three separate questions; three helpers can look at the same time." },
-        {
-          delegate: [
-            { goal: "Compare train connections to Lisbon", takes: 1500, preview: "Two changes, 27 hours, from 149 €" },
-            { goal: "Find a quiet place to stay", takes: 1200, preview: "Three flats in Graça below 110 €" },
-            {
-              goal: "Collect things to do with children",
-              takes: 900,
-              preview: "Oceanarium, tram 28, the beach at Carcavelos",
-            },
-          ],
-        },
-        {
-          say: "All three are back:\n\n- **Getting there:** the night train with two changes, 27 hours, from 149 €\n- **Staying:** a flat in Graça with a small garden, 104 € a night\n- **With children:** the Oceanarium, tram 28 early in the morning, the beach at Carcavelos",
-        },
-      ],
-    },
+    { when: "team", repeat: true, steps: askTeam },
     { when: "pictures", repeat: true, steps: findPictures },
     { when: "long", repeat: true, steps: [{ say: longAnswer(), chunk: 48 }] },
     {

@@ -1,7 +1,8 @@
 import type { HistoryRow, ReplyCards, TodoList } from "#shared/chat-history.ts";
 import { isRecord } from "#shared/readers.ts";
+import { endTask, openBatch, storeSummary, tellOfTask } from "./batches.ts";
 import type { Step } from "./steps.ts";
-import { accountFrame, changeRow, chatFrame, nextItem, type Place, type Play, storeRow, type Turn } from "./turn.ts";
+import { changeRow, chatFrame, nextItem, type Place, type Play, storeRow, type Turn } from "./turn.ts";
 
 type StepWith<Word extends string> = Extract<Step, Record<Word, unknown>>;
 
@@ -104,47 +105,58 @@ export function* updateTodo(turn: Turn, todo: StepWith<"todo">["todo"]): Play {
   yield beat;
 }
 
+/** The logs of sub-agents grow this often. */
+const TICK = 200;
+
 /** Sub-agents start together and finish one after the other. */
-export function* delegate(turn: Turn, tasks: StepWith<"delegate">["delegate"]): Play {
-  const started = turn.now();
-  const delegation = `${turn.turnId}-d${turn.index + 1}`;
-  const team = tasks.map((task, at) => {
-    const place = nextItem(turn);
-    return { task, at, place, id: `${delegation}-${at + 1}`, row: storeItem(turn, "subagent", place, "running") };
-  });
-  const report = function* (member: (typeof team)[number], v: number, status: string, preview: string): Play {
-    const told = { v, status, subagent_id: member.id, goal: member.task.goal, preview };
+export function* delegate(turn: Turn, step: StepWith<"delegate">): Play {
+  const batch = openBatch(
+    turn,
+    step.by ?? "delegation",
+    step.delegate.map(({ goal }) => goal),
+  );
+  let ends = 0;
+  const team = step.delegate.map((task, at) => ({
+    task,
+    state: batch.tasks[at]!,
+    place: nextItem(turn),
+    lines: [...(task.log ?? [])],
+    ends: (ends += task.takes ?? 0),
+    told: 0,
+  }));
+  const rows = new Map(team.map((member) => [member, storeItem(turn, "subagent", member.place, "running")]));
+  const report = function* (member: (typeof team)[number], preview = ""): Play {
+    const { status, subagent_id, goal } = member.state;
+    const told = { v: ++member.told, status, subagent_id, goal, preview };
     yield chatFrame(turn, "delegation.status", { ...member.place, ...told, session_id: turn.sessionId });
     const { item_id, index } = member.place;
-    const done = v > 1 && { finished_at: turn.now() };
-    changeRow(turn, member.row, { status, subagent: { item_id, item_index: index, ...told }, ...done });
-    yield accountFrame(turn, "delegation.status", {
-      task_index: member.at,
-      task_count: team.length,
-      subagent_id: member.id,
-      goal: member.task.goal,
-      status,
-      preview,
-      duration_seconds: (turn.now() - started) / 1000,
-      kind: "delegation",
-    });
+    const done = status !== "running" && { finished_at: turn.now() };
+    changeRow(turn, rows.get(member)!, { status, subagent: { item_id, item_index: index, ...told }, ...done });
+    yield tellOfTask(turn, batch, member.state, { preview });
+  };
+  const write = (member: (typeof team)[number], share: number) => {
+    const { lines, state } = member;
+    if (state.status === "running") state.log += lines.splice(0, Math.ceil(lines.length * share)).join("");
   };
 
-  for (const member of team) yield* report(member, 1, "running", "");
+  for (const member of team) yield* report(member);
+  let passed = 0;
   for (const member of team) {
-    if (member.task.takes) yield { pause: member.task.takes };
-    yield* report(member, 2, member.task.status ?? "completed", member.task.preview ?? "");
+    if (member.task.hold !== undefined) {
+      write(member, 0.5);
+      yield { hold: member.task.hold };
+    }
+    while (passed < member.ends && member.state.status === "running") {
+      const pause = Math.min(TICK, member.ends - passed);
+      yield { pause };
+      for (const other of team) write(other, pause / Math.max(other.ends - passed, pause));
+      passed += pause;
+    }
+    write(member, 1);
+    endTask(batch, member.state, member.task.status ?? "completed", turn.now(), member.task.preview);
+    yield* report(member, member.state.status === "interrupted" ? "" : member.task.preview);
   }
-  changeRow(turn, turn.host, {
-    delegation_summary: {
-      delegation_id: delegation,
-      kind: "delegation",
-      task_count: team.length,
-      status: "completed",
-      duration_seconds: (turn.now() - started) / 1000,
-      tasks: team.map(({ task, at }) => ({ task_index: at, goal: task.goal, status: task.status ?? "completed" })),
-    },
-  });
+  storeSummary(turn, batch);
 }
 
 export function* compact(turn: Turn, step: StepWith<"compact">): Play {

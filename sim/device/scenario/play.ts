@@ -42,7 +42,7 @@ function* playStep(turn: Turn, step: Step): Play {
   } else if ("approve" in step) yield* askUser(turn, "approval", step.approve, step.on, step.card);
   else if ("ask" in step) yield* askUser(turn, "clarify", step.ask, step.on);
   else if ("todo" in step) yield* updateTodo(turn, step.todo);
-  else if ("delegate" in step) yield* delegate(turn, step.delegate);
+  else if ("delegate" in step) yield* delegate(turn, step);
   else if ("card" in step) yield* showCard(turn, step.card);
   else if ("show" in step) yield* showReplyCards(turn, step.show);
   else if ("compact" in step) {

@@ -38,6 +38,8 @@ const delegated = record({
   takes: optional(count),
   status: optional(text()),
   preview: optional(text()),
+  log: optional(list(text())),
+  hold: optional(text()),
 });
 
 const listOrRecord = { list: wholeList(anything), record: freeRecord };
@@ -65,7 +67,7 @@ const kinds: Record<string, Reader<Step>> = {
     label: optional(text()),
   }),
   todo: record({ todo: wholeList(todo) }),
-  delegate: record({ delegate: wholeList(delegated) }),
+  delegate: record({ delegate: wholeList(delegated), by: optional(oneOf("delegation", "agent_call")) }),
   approve: record({ approve: text(), card: optional(replyCards), on: branches }),
   ask: record({ ask: text(), on: branches }),
   card: record({ card: freeRecord }),

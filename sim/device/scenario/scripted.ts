@@ -13,6 +13,7 @@ export type ScriptedTurn = TurnIds & {
   /** Texts leave in one piece; for turns of which only the rows matter. */
   unwatched?: boolean;
   counters?: Turn["counters"];
+  batches?: Turn["batches"];
 };
 
 export type SocketFrame = { socket: "chat" | "events"; frame: ChatEvent };

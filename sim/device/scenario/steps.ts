@@ -14,6 +14,9 @@ export type Drop = {
 };
 type DropStep = { drop: Drop["how"] } & Omit<Drop, "how">;
 
+/** A task for a sub-agent. Its log comes line by line while it takes its time; a hold stops in the middle of it. */
+type Delegated = { goal: string; takes?: number; status?: string; preview?: string; log?: string[]; hold?: string };
+
 export type Step =
   | ({ think: string } & Streamed)
   /** With `omit` the item completes without its text, which only the finished message carries. */
@@ -28,8 +31,8 @@ export type Step =
       label?: string;
     }
   | { todo: [string, "pending" | "in_progress" | "completed"][] }
-  | { delegate: { goal: string; takes?: number; status?: string; preview?: string }[] }
-  /** The turn goes on with the steps of the answer, or with those of "else". A card can say what is at stake. */
+  | { delegate: Delegated[]; by?: "delegation" | "agent_call" }
+  /** The turn goes on with the steps of the answer, in lower case, or with those of "else". A card can say what is at stake. */
   | { approve: string; card?: ReplyCards; on: Record<string, Step[]> }
   | { ask: string; on: Record<string, Step[]> }
   /** A payload whose `call_id` is "last" belongs to the last tool that the turn has called. */

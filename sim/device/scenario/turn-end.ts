@@ -1,10 +1,12 @@
 import type { HistoryRow, TurnError } from "#shared/chat-history.ts";
+import { endBatches } from "./batches.ts";
 import { accountFrame, type Beat, changeRow, chatFrame, type Play, type Steer, storeRow, type Turn } from "./turn.ts";
 
 export type EndReason = "stop" | "length" | "interrupt" | "error";
 
 export function* endTurn(turn: Turn, reason: EndReason): Play {
   yield* dropSteers(turn);
+  yield* endBatches(turn);
   const data = { reason, final_text: turn.text, session_id: turn.sessionId, agent_id: turn.agentId };
   const end = chatFrame(turn, "turn.end", data);
   closeRows(turn, reason === "interrupt" ? "aborted" : reason === "error" ? "error" : "done");
@@ -19,6 +21,7 @@ export function* interruptTurn(turn: Turn): Play {
 
 export function* failTurn(turn: Turn, error: TurnError): Play {
   yield* dropSteers(turn);
+  yield* endBatches(turn);
   const data = { ...error, session_id: turn.sessionId, agent_id: turn.agentId };
   const end = chatFrame(turn, "error", data);
   closeRows(turn, "error", { error });

@@ -1,5 +1,6 @@
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
+import type { Batch } from "./batches.ts";
 import type { Drop } from "./steps.ts";
 
 export type TurnIds = {
@@ -54,6 +55,8 @@ export type Turn = TurnIds & {
   rows: HistoryRow[];
   host: HistoryRow;
   steers: Steer[];
+  /** What the session's agent has handed on, in this turn and before. */
+  batches: Batch[];
   waiting: { kind: "approval" | "clarify"; id: string; itemId: string } | null;
   over: boolean;
 };
@@ -61,7 +64,7 @@ export type Turn = TurnIds & {
 export function openTurn(
   ids: TurnIds,
   now: () => number,
-  options: { plainText?: boolean; unwatched?: boolean; counters?: Turn["counters"] } = {},
+  options: { plainText?: boolean; unwatched?: boolean; counters?: Turn["counters"]; batches?: Batch[] } = {},
 ): Turn {
   const turn = {
     ...ids,
@@ -80,6 +83,7 @@ export function openTurn(
     storeText: () => {},
     rows: [],
     steers: [],
+    batches: options.batches ?? [],
     waiting: null,
     over: false,
   } as Omit<Turn, "host"> as Turn;

@@ -1,3 +1,5 @@
+import type { DelegationSummary } from "../converters/delegation.ts";
+
 /**
  * The records that the whole chat works on. Plain immutable values: a change makes a new record and a new list,
  * and what it doesn't touch keeps its identity, so that unchanged rows needn't be drawn again.
@@ -280,7 +282,7 @@ export type Message = {
   toolCall?: ToolRecord;
   chatAttachments?: ChatAttachment[];
   todoList?: TodoList;
-  delegationSummary?: Record<string, unknown>;
+  delegationSummary?: DelegationSummary;
   goalId?: string;
   goalRound?: number;
 

@@ -1,8 +1,9 @@
 import type { ElementContent, Root } from "hast";
 import { type ComponentType, memo, type ReactNode, useMemo } from "react";
+import { splitTableCells } from "#src/utils/chat-text/markdown-tables.ts";
 import { type Piece, useDrawing } from "./drawing.tsx";
 import { SoftRevealText } from "./soft-reveal.tsx";
-import { type Alignment, alignmentsOf, cellsOf, type TableLines } from "./table-rows.ts";
+import { type Alignment, alignmentsOf, type TableLines } from "./table-rows.ts";
 
 const MARKS = /[\\`*_~[\]<>&$!]|:\/\/|www\.|@|\/(?:data|volume1)\/|output\//;
 
@@ -22,7 +23,7 @@ type RowProps = Piece & { alignments: Alignment[]; columns: number; isHeader?: b
 
 const Row = memo(({ alignments, columns, isHeader = false, ...piece }: RowProps) => {
   const { text, isOpen, revealScope, isRevealing } = piece;
-  const cells = cellsOf(text).slice(0, columns);
+  const cells = splitTableCells(text).slice(0, columns);
   const Cell = isHeader ? "th" : "td";
   return (
     <tr>
@@ -50,7 +51,7 @@ export function TableBlock({ lines, ...piece }: Piece & { lines: TableLines }) {
   const { isOpen, manner, revealScope, isRevealing } = piece;
   const Table = manner.components.table as ComponentType<{ children: ReactNode }>;
   const alignments = useMemo(() => alignmentsOf(delimiter), [delimiter]);
-  const shared = { ...piece, alignments, columns: cellsOf(header).length };
+  const shared = { ...piece, alignments, columns: splitTableCells(header).length };
   const scopeOf = (row: number) => revealScope && `${revealScope} ${row}`;
   const isHeaderLast = rows.length === 0;
   return (

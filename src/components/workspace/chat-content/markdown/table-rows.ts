@@ -1,23 +1,13 @@
+import { isTableDelimiter, splitTableCells } from "#src/utils/chat-text/markdown-tables.ts";
+
 /** Reads a table by its lines, so that a growing one is never parsed again as a whole. */
 export type Alignment = "left" | "right" | "center" | undefined;
 export type TableLines = { header: string; delimiter: string; rows: string[] };
 
 const MAX_COLUMNS = 100;
-const DELIMITER = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
-
-/** The cells of a row. A bar with a backslash before it belongs to the text. */
-export function cellsOf(row: string): string[] {
-  const cells = row
-    .trim()
-    .replace(/^\|/, "")
-    .split(/(?<!\\)\|/)
-    .map((cell) => cell.trim().replaceAll("\\|", "|"));
-  if (cells.length > 1 && cells.at(-1) === "") cells.pop();
-  return cells;
-}
 
 export const alignmentsOf = (delimiter: string): Alignment[] =>
-  cellsOf(delimiter).map((cell) => {
+  splitTableCells(delimiter).map((cell) => {
     const [left, right] = [cell.startsWith(":"), cell.endsWith(":")];
     return left && right ? "center" : right ? "right" : left ? "left" : undefined;
   });
@@ -26,7 +16,7 @@ export const alignmentsOf = (delimiter: string): Alignment[] =>
 export function tableLines(text: string, isOpen: boolean): TableLines | undefined {
   const [header = "", delimiter = "", ...rows] = text.split("\n");
   const isBeginning = isOpen && rows.length === 0 && /^[\s|:-]*$/.test(delimiter);
-  if (cellsOf(header).length > MAX_COLUMNS) return undefined;
-  const isTable = DELIMITER.test(delimiter) && cellsOf(delimiter).length === cellsOf(header).length;
+  if (splitTableCells(header).length > MAX_COLUMNS) return undefined;
+  const isTable = isTableDelimiter(delimiter, header);
   return isTable || isBeginning ? { header, delimiter, rows: rows.filter((row) => row.trim()) } : undefined;
 }

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
-import { agentOfSessionId } from "#shared/chat-protocol.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
+import { agentIdForConversation } from "#src/stores/chat/turns.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { storage } from "#src/utils/storage/index.ts";
 import { NOTICE_KIND } from "./notice.ts";
@@ -34,12 +34,8 @@ export function dismissalScope(
   return { key: account && agent ? DISMISS_PREFIX + identity : "", identity };
 }
 
-/** Scheduled conversations don't name their agent; they are shown with it. */
-const agentForConversation = (convId: string): string =>
-  agentOfSessionId(convId) ?? useWorkspaceStore.getState().currentAgentId ?? "";
-
 const scopeOf = (attachment: ChatAttachment, convId: string) =>
-  dismissalScope(attachment, convId, useAuthStore.getState().userInfo?.sub ?? "", agentForConversation(convId));
+  dismissalScope(attachment, convId, useAuthStore.getState().userInfo?.sub ?? "", agentIdForConversation(convId) ?? "");
 
 /** Whether a dismissal under this key still counts. One that doesn't is removed. */
 export function isAttachmentDismissed(key: string, now = Date.now()): boolean {

@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { lazy, Suspense, useMemo } from "react";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
@@ -23,6 +23,10 @@ import { bodyText } from "./turn-body.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 
+const DelegationSummaryCard = lazy(async () => ({
+  default: (await import("../attachments/delegation/delegation-summary-card.tsx")).DelegationSummaryCard,
+}));
+
 type MessageCardsProps = {
   message: Message;
   /** What the user said within the turn. */
@@ -37,11 +41,12 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   const surroundings = useMessageContext();
   const replies = useMemo(() => replyPath(message, surroundings), [message, surroundings]);
   const terminal = isTerminal(message);
-  const { todoList, errorRecovery, media } = message;
+  const { todoList, errorRecovery, media, delegationSummary: summary } = message;
   const produced = useMemo(() => new Set(files.map(({ path }) => path)), [files]);
   const task = read.asyncTask(message.asyncTask);
   const subTasks = read.subTasks(message.subTasks);
   const canvas = read.canvasPreview(message.canvasPreview);
+  const { conversationId } = surroundings;
   const references = read.fileReferences(message.fileReferences);
   return (
     <div className="-ml-(--column-inset) grid gap-3 not-empty:py-2">
@@ -65,6 +70,16 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       />
       {references && <FileReferenceLink references={references} />}
       {files.length > 0 && <ProducedFilesList files={files} />}
+      {summary && conversationId && (
+        <Suspense>
+          <DelegationSummaryCard
+            data={summary}
+            agentId={surroundings.agentId}
+            sessionId={conversationId}
+            turnId={message.turnId}
+          />
+        </Suspense>
+      )}
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />
       {terminal && <RecommendationReply message={message} replies={replies} />}

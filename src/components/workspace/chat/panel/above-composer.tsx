@@ -1,5 +1,5 @@
 import { CircleHelp, Info } from "lucide-react";
-import type { ReactNode } from "react";
+import { lazy, type ReactNode, Suspense } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
@@ -9,6 +9,10 @@ import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
 import { ActiveTodoPill } from "../turn-panels/active-todo-pill.tsx";
 import { GoalBanner } from "../turn-panels/goal-banner.tsx";
+
+const DelegationBanner = lazy(async () => ({
+  default: (await import("../attachments/delegation/delegation-banner.tsx")).DelegationBanner,
+}));
 
 type AboveComposerProps = {
   agent: { id: string; name: string };
@@ -40,6 +44,11 @@ export function AboveComposer({ agent, conversationId, waiting, focusComposer }:
     <>
       <ActiveTodoPill />
       {conversationId && <GoalBanner agentId={agent.id} conversationId={conversationId} />}
+      {conversationId && (
+        <Suspense>
+          <DelegationBanner key={conversationId} agentId={agent.id} conversationId={conversationId} />
+        </Suspense>
+      )}
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {conversationId && waiting.length > 0 && (

@@ -4,6 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { SubagentActivity } from "#src/stores/chat/timeline/records.ts";
 import { timelineStatusRank } from "#src/stores/chat/timeline/status-rank.ts";
+import { humanizeDelegationGoal } from "#src/utils/chat-text/delegation-goal.ts";
 import { useInSight } from "../motion/use-in-sight.ts";
 import { StepIcon, StepRow } from "./step-row.tsx";
 import { useTurn } from "./surroundings.ts";
@@ -12,12 +13,13 @@ import { useTurn } from "./surroundings.ts";
 export const SubagentItemRow = memo(({ activity }: { activity: SubagentActivity }) => {
   const { t } = useTranslation("chat");
   const { terminal } = useTurn();
-  const { status, goal, preview } = activity;
+  const { status, preview } = activity;
+  const goal = activity.goal?.trim() && humanizeDelegationGoal(activity.goal);
   const rank = timelineStatusRank(status);
   const runs = rank < 2 && !terminal;
   const failed = rank > 2;
   const state = t(failed ? "activity.subagentFailed" : runs ? "activity.subagentRunning" : "activity.subagentDone");
-  const told = [goal?.trim() || state, failed && goal?.trim() && state, preview?.trim()].filter(Boolean).join(" · ");
+  const told = [goal || state, failed && goal && state, preview?.trim()].filter(Boolean).join(" · ");
   return (
     <div data-timeline-item="subagent" data-subagent-status={status}>
       <StepRow failed={failed}>
@@ -25,7 +27,7 @@ export const SubagentItemRow = memo(({ activity }: { activity: SubagentActivity 
         <span className="truncate" title={told}>
           {told}
         </span>
-        {goal?.trim() && !failed && <span className="sr-only">{state}</span>}
+        {goal && !failed && <span className="sr-only">{state}</span>}
       </StepRow>
     </div>
   );

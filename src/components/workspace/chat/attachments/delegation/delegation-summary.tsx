@@ -1,15 +1,23 @@
-import { CircleCheck } from "lucide-react";
-import { canOpenGeneratedApps, useOpenGeneratedApp } from "#src/components/workspace/generated-app/rail-apps.ts";
+import { ChevronRight, CircleCheck } from "lucide-react";
+import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { canOpenGeneratedApps, useOpenGeneratedApp } from "#src/components/workspace/generated-app/rail-apps.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { ContentSummaryCard, PublishedApp } from "#src/utils/chat-text/produced-files-view.ts";
 import { ChatCard } from "../../../chat-content/card/chat-card.tsx";
+import { LazyDelegationViewer } from "./lazy-viewer.tsx";
 
 type DelegationSummaryProps = { card: ContentSummaryCard; convId: string; turnId: string | undefined };
 
-/** What other agents were asked to do, and the apps that came of it. */
-export function DelegationSummary({ card }: DelegationSummaryProps) {
-  const { title, lines, results = [] } = card;
+/** What other agents were asked, and the apps that came of it. */
+export function DelegationSummary({ card, convId, turnId }: DelegationSummaryProps) {
+  const agentId = useWorkspaceStore(({ currentAgentId }) => currentAgentId);
+  const [chosen, choose] = useState<number>();
+  const [isOpen, setOpen] = useState(false);
+  const { title, lines, refs, results = [] } = card;
+  const sessions = agentId ? refs.filter(({ kind }) => kind === "session") : [];
+  const shown = chosen === undefined ? undefined : sessions[chosen];
   return (
     <ChatCard testId="content-summary-card" icon={<CircleCheck size={16} strokeWidth={1.75} />} title={title}>
       {lines.map((line, at) => (
@@ -17,12 +25,38 @@ export function DelegationSummary({ card }: DelegationSummaryProps) {
           {line}
         </p>
       ))}
+      {sessions.map(({ ref_id, name }, at) => (
+        <button
+          key={`${at} ${ref_id}`}
+          type="button"
+          className="flex h-7 max-w-full cursor-pointer items-center gap-1 text-accent underline-offset-3 hover:underline"
+          onClick={() => {
+            choose(at);
+            setOpen(true);
+          }}
+        >
+          <span className="truncate">{name}</span>
+          <ChevronRight aria-hidden strokeWidth={1.75} className="size-3.5 shrink-0" />
+        </button>
+      ))}
       {results.map((result) => (
         <ReplyAppLauncher
           key={`${result.name} ${result.app_instance_id} ${result.current_version_id}`}
           result={result}
         />
       ))}
+      {shown && agentId && (
+        <LazyDelegationViewer
+          key={chosen}
+          open={isOpen}
+          onClose={() => setOpen(false)}
+          title={shown.name}
+          agentId={agentId}
+          sessionId={convId}
+          turnId={turnId}
+          taskIndex={chosen ?? 0}
+        />
+      )}
     </ChatCard>
   );
 }

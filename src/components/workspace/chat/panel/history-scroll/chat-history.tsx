@@ -20,7 +20,7 @@ import {
   writeChatScrollMemory,
 } from "#src/stores/chat/view-state/scroll-memory.ts";
 import { chatDisclosureTurnKey } from "#src/stores/chat/view-state/turn-key.ts";
-import { BackToEnd } from "./back-to-end.tsx";
+import { BackToEnd } from "../../motion/back-to-end.tsx";
 import { ReadingPlace } from "./reading-place.ts";
 import { ROW_ID, useDrawnRows } from "./use-drawn-rows.ts";
 

@@ -1,0 +1,91 @@
+import { ChevronRight, CircleCheck } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { DelegationSummary } from "#src/stores/chat/converters/delegation.ts";
+import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
+import { ChatCard } from "../../../chat-content/card/chat-card.tsx";
+import { LazyDelegationViewer } from "./lazy-viewer.tsx";
+import { countDelegationOutcomes, delegationOutcomeLabel } from "./outcomes.ts";
+import { RowIcon } from "./task-icons.tsx";
+import { taskLabel } from "./task-label.ts";
+
+type DelegationSummaryCardProps = {
+  data: DelegationSummary;
+  agentId: string;
+  sessionId: string;
+  turnId: string | undefined;
+};
+
+/** The tasks that an agent has handed on in a turn, and how they went. */
+export function DelegationSummaryCard({ data, agentId, sessionId, turnId }: DelegationSummaryCardProps) {
+  const { t } = useTranslation(["common", "chat"]);
+  const [chosen, choose] = useState<number>();
+  const [isOpen, setOpen] = useState(false);
+  const { tasks, taskCount, durationSeconds, delegationId } = data;
+  const title =
+    tasks.length > 0
+      ? delegationOutcomeLabel(countDelegationOutcomes(tasks.map(({ status }) => status)), t)
+      : t("chat:delegation.allCompleted", { count: taskCount });
+  const shown = tasks.find(({ taskIndex }) => taskIndex === chosen);
+  return (
+    <ChatCard
+      testId="delegation-summary-card"
+      icon={<CircleCheck size={16} strokeWidth={1.75} />}
+      title={title}
+      headerRight={durationSeconds !== undefined && formatDuration(durationSeconds * 1000)}
+      bodyClassName="py-1.5"
+    >
+      {tasks.length > 0 && (
+        <ul>
+          {tasks.map((task) => (
+            <li key={task.taskIndex}>
+              <TaskButton
+                status={task.status}
+                label={taskLabel(task, t)}
+                seconds={task.durationSeconds}
+                onClick={() => {
+                  choose(task.taskIndex);
+                  setOpen(true);
+                }}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      {shown && (
+        <LazyDelegationViewer
+          key={shown.taskIndex}
+          open={isOpen}
+          onClose={() => setOpen(false)}
+          title={taskLabel(shown, t)}
+          agentId={agentId}
+          sessionId={sessionId}
+          turnId={turnId}
+          taskIndex={shown.taskIndex}
+          delegationId={delegationId}
+          taskStatus={shown.status}
+        />
+      )}
+    </ChatCard>
+  );
+}
+
+type TaskButtonProps = { status: string | undefined; label: string; seconds?: number | undefined; onClick: () => void };
+
+/** A task, and the way to what was done for it. */
+export const TaskButton = ({ status, label, seconds, onClick }: TaskButtonProps) => (
+  <button
+    type="button"
+    onClick={onClick}
+    className="group/task flex h-8 w-full cursor-pointer items-center gap-2.5 px-4 text-left text-small text-secondary hover:bg-fill-hover hover:text-primary"
+  >
+    <RowIcon status={status} />
+    <span className="min-w-0 flex-1 truncate" title={label}>
+      {label}
+    </span>
+    {seconds !== undefined && (
+      <span className="shrink-0 text-caption text-tertiary tabular-nums">{formatDuration(seconds * 1000)}</span>
+    )}
+    <ChevronRight aria-hidden strokeWidth={1.75} className="size-3.5 shrink-0 text-rest" />
+  </button>
+);

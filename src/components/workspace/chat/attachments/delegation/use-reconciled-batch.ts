@@ -1,0 +1,67 @@
+import { useEffect } from "react";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  type DelegationState,
+  isDelegationBatchTerminal,
+  useDelegationStateStore,
+} from "#src/stores/chat/delegation-state.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { inferUnscopedDelegationTurnId } from "./entries.ts";
+
+const RECONCILE_MS = 5000;
+
+const isActive = (batch: DelegationState | undefined): batch is DelegationState =>
+  batch !== undefined && !isDelegationBatchTerminal(batch);
+
+/** The batch on which the conversation's sub-agents work now. What the page has missed comes from the device's list. */
+export function useReconciledBatch(agentId: string, sessionId: string): DelegationState | undefined {
+  const client = useLocalServerClient();
+  const batch = useDelegationStateStore(({ delegationsBySession }) => delegationsBySession.get(sessionId));
+  useEffect(() => {
+    if (!client) return undefined;
+    let isWanted = true;
+    const update = () => void reconcile(client, agentId, sessionId, () => isWanted);
+    const timer = setInterval(() => {
+      if (isActive(useDelegationStateStore.getState().delegationsBySession.get(sessionId))) update();
+    }, RECONCILE_MS);
+    update();
+    return () => {
+      isWanted = false;
+      clearInterval(timer);
+    };
+  }, [client, agentId, sessionId]);
+  useSummaryOfTurn(sessionId, batch?.turnId);
+  return isActive(batch) ? batch : undefined;
+}
+
+/** What came of the tasks is summed up when their turn ends, and only the history tells it. */
+function useSummaryOfTurn(sessionId: string, turnId: string | undefined): void {
+  const isRunning = useChatStore(({ turnIdBySession }) => turnId && turnIdBySession.get(sessionId) === turnId);
+  useEffect(
+    () => (isRunning ? () => void useChatStore.getState().loadIncrementalHistory(sessionId) : undefined),
+    [isRunning, sessionId],
+  );
+}
+
+async function reconcile(client: LocalServerClient, agentId: string, sessionId: string, isWanted: () => boolean) {
+  const askedAt = Date.now();
+  // The next round asks again.
+  const listed = await client.listAgentDelegations(agentId, sessionId).catch(() => undefined);
+  if (!listed || !isWanted()) return;
+  const { delegationsBySession, applySnapshot } = useDelegationStateStore.getState();
+  const projection = delegationsBySession.get(sessionId);
+  const entries = listed.filter(({ session_id }) => session_id === sessionId);
+  // Live frames know of work that the list doesn't have yet.
+  if (entries.length === 0 && isActive(projection)) return;
+  const rows = entries.map((entry) => ({
+    delegation_id: entry.delegation_id,
+    session_id: sessionId,
+    turn_id: inferUnscopedDelegationTurnId(entry, entries, projection),
+    kind: "delegation",
+    task_count: entry.task_count,
+    updated_at: entry.updated_at,
+    tasks: entry.tasks.map(({ index: task_index, goal, status }) => ({ task_index, goal, status })),
+  }));
+  applySnapshot(rows, askedAt, sessionId);
+}

@@ -1,0 +1,103 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { LocalServerError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { readOn, summarizeTranscript, type Transcript } from "#src/utils/chat-text/transcript.ts";
+import { pickDelegationEntry } from "./entries.ts";
+
+const POLL_MS = 1000;
+const AGAIN_MS = 3000;
+
+export type TaskPlace = {
+  agentId: string;
+  /** The conversation whose agent has given the task. */
+  sessionId: string;
+  turnId?: string | undefined;
+  taskIndex: number;
+  /** Looked up when it isn't known. */
+  delegationId?: string | undefined;
+  /** What is known of the task's end. */
+  taskStatus?: string | undefined;
+};
+
+type Reading = {
+  transcript: Transcript;
+  /** "missing": the device has no log of the task. "away": it can't be reached right now. */
+  state: "loading" | "reading" | "read" | "missing" | "away";
+};
+const NOTHING: Reading = { transcript: summarizeTranscript(""), state: "loading" };
+
+/** Follows what a sub-agent writes until it has ended. */
+export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading {
+  const client = useLocalServerClient();
+  const [reading, setReading] = useState(NOTHING);
+  const isOver = useEffectEvent(() => isDelegationTaskTerminal(taskStatus));
+  const { agentId, sessionId, turnId, taskIndex, delegationId } = place;
+
+  useEffect(() => {
+    if (!client) return undefined;
+    const reader = new LogReader(client, { agentId, sessionId, turnId, taskIndex, delegationId });
+    let timer: ReturnType<typeof setTimeout>;
+    let isWanted = true;
+    const follow = async () => {
+      const next = document.visibilityState === "hidden" ? { wait: POLL_MS } : await reader.read(() => isOver());
+      if (!isWanted) return;
+      if (next.reading) setReading(next.reading);
+      if (next.wait !== undefined) timer = setTimeout(() => void follow(), next.wait);
+    };
+    void follow();
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [client, agentId, sessionId, turnId, taskIndex, delegationId]);
+  return reading;
+}
+
+type Step = { reading?: Reading; wait?: number };
+
+class LogReader {
+  #client: LocalServerClient;
+  #place: TaskPlace;
+  #transcript = NOTHING.transcript;
+  #offset = 0;
+
+  constructor(client: LocalServerClient, place: TaskPlace) {
+    this.#client = client;
+    this.#place = place;
+  }
+
+  /** Reads the next part, and says when to come back. */
+  async read(isOver: () => boolean): Promise<Step> {
+    try {
+      const wasOver = isOver();
+      const id = (this.#place.delegationId ??= await this.#findBatch());
+      if (!id) return this.#is("missing");
+      const { agentId, taskIndex } = this.#place;
+      const page = await this.#client.getDelegationTaskLog(agentId, id, taskIndex, this.#offset);
+      const isNews = page.next_offset > this.#offset && page.content !== "";
+      if (isNews) {
+        this.#transcript = readOn(this.#transcript, page.content);
+        this.#offset = page.next_offset;
+      }
+      if (isNews && !page.eof) return { ...this.#is("reading"), wait: 0 };
+      return this.#transcript.status !== undefined || wasOver
+        ? this.#is("read")
+        : { ...this.#is("reading"), wait: POLL_MS };
+    } catch (error) {
+      if (error instanceof LocalServerError && error.httpStatus === 404) return this.#is("missing");
+      console.warn("[delegation] the log of a task can't be read:", error);
+      return { ...this.#is("away"), wait: AGAIN_MS };
+    }
+  }
+
+  async #findBatch(): Promise<string | undefined> {
+    const { agentId, sessionId, turnId, taskIndex } = this.#place;
+    const entries = await this.#client.listAgentDelegations(agentId, sessionId);
+    return pickDelegationEntry(entries, sessionId, turnId, taskIndex)?.delegation_id;
+  }
+
+  #is(state: Reading["state"]): { reading: Reading } {
+    return { reading: { transcript: this.#transcript, state } };
+  }
+}

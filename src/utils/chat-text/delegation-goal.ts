@@ -1,0 +1,16 @@
+const SENTENCE_END = /[。！？.!?]/;
+const SEPARATORS = "，,、;；";
+/** Where the result is to be kept, once the path itself is gone. */
+const DANGLING = new RegExp(`[${SEPARATORS}]?\\s*[并且]?\\s*(?:保存|写入|输出|存)\\s*[为到至入]?\\s*$`);
+const END = new RegExp(`[${SEPARATORS}:：\\s]+$`);
+
+/** An instruction for a sub-agent as a short title. */
+export function humanizeDelegationGoal(goal: string): string {
+  const plain = goal
+    .replace(/`[^`]*`/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  const end = plain.search(SENTENCE_END);
+  const sentence = end > 0 ? plain.slice(0, end) : plain;
+  return sentence.replace(END, "").replace(DANGLING, "").replace(END, "") || goal.trim();
+}

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { logLine } from "#shared/delegation-log.ts";
+import { chatPage } from "#test/support/chat-page.ts";
+
+const lines = Array.from({ length: 4000 }, (_, at) =>
+  at % 10 === 9 ? logLine("assistant", `Thought ${at}`) : logLine("tool", `web_search "question ${at}"`),
+);
+
+test("the work of a sub-agent is followed while it goes on, and read afterwards", async () => {
+  const { page, composer, holds } = await chatPage({
+    turns: [
+      {
+        steps: [
+          { delegate: [{ goal: "Look everywhere. Save it to `/a/b`", hold: "half", log: lines, preview: "Found it" }] },
+          { say: "Your helper is back." },
+        ],
+      },
+    ],
+  });
+  await composer.fill("Go");
+  await page.keyboard.press("Enter");
+  await holds.held("half");
+  await page.getByTestId("delegation-banner").getByRole("button", { name: "Look everywhere" }).click();
+  const log = page.getByRole("log", { name: "What the helper did" });
+  // Only what is in sight is there, however long it is.
+  await log.getByText("Thought 1999").waitFor();
+  expect(await log.locator("button").count()).toBeLessThan(80);
+
+  // Who reads further up stays there.
+  await log.hover();
+  await page.mouse.wheel(0, -3000);
+  await page.getByRole("button", { name: "To the newest message" }).waitFor();
+  const place = () => log.evaluate(({ scrollTop }) => scrollTop);
+  const before = await place();
+  holds.release("half");
+  await page.getByRole("dialog").getByText("Found it").waitFor();
+  expect(Math.abs((await place()) - before)).toBeLessThan(2);
+  await page.keyboard.press("Escape");
+
+  const card = page.getByTestId("delegation-summary-card");
+  await card.getByText("1 task done").waitFor();
+  await page.reload();
+  await card.getByRole("button", { name: "Look everywhere" }).click();
+  await log.getByText("question 0").waitFor();
+  await log.evaluate((one) => one.scrollTo(0, one.scrollHeight));
+  await log.getByText("Thought 3999").waitFor();
+});
