@@ -72,7 +72,7 @@ export async function startHome(options: HomeOptions = {}) {
   }
 
   const devices: SimulatedDevice[] = [];
-  for (const [at, { lan, ...plan }] of plans.entries()) {
+  for (const [at, { lan, firstFiles, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
     ends.defer(kept.saved);
@@ -84,7 +84,7 @@ export async function startHome(options: HomeOptions = {}) {
       pace: options.pace ?? 1,
       onChange: kept.save,
       ...(kept.value && { memory: kept.value }),
-      ...(folder.files && { files: await folder.files(plan.sn) }),
+      ...(folder.files && { files: await folder.files(plan.sn, replaced ? undefined : firstFiles) }),
     });
     ends.defer(device.close);
     device.lan = lan;

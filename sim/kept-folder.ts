@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { mkdir } from "node:fs/promises";
+import { cp, mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { count, record } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
@@ -12,8 +12,8 @@ export type KeptFolder = {
   /** Makes the home the same at every start; absent for a home that remembers nothing. */
   number?: number;
   record: <T>(name: string, reader: Reader<T>) => Promise<KeptRecord<T>>;
-  /** A folder of its own for the files of a device. */
-  files?: (device: string) => Promise<string>;
+  /** A folder of its own for the files of a device. A new one begins with a copy of what the other folder holds. */
+  files?: (device: string, first?: string) => Promise<string>;
   release: () => Promise<void>;
 };
 
@@ -30,9 +30,10 @@ export async function openKeptFolder(folder: string | undefined): Promise<KeptFo
   return {
     number,
     record: (name, reader) => keptRecord(join(folder, `${name}.json`), reader),
-    files: async (device) => {
+    files: async (device, first) => {
       const files = join(folder, "files", device);
       await mkdir(files, { recursive: true });
+      if (first !== undefined && (await readdir(files)).length === 0) await cp(first, files, { recursive: true });
       return files;
     },
     release: claim.release,

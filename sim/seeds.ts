@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
@@ -31,10 +32,16 @@ const shown = ({ identifier, password, fixedCode: code }: AccountSeed & typeof s
 /** What a stranger needs to get in. */
 export const demoAccounts = { Global: shown(seededAccounts.Global), CN: shown(seededAccounts.CN) };
 
-type DeviceSeed = { name: string; scenario: Scenario; lan: boolean };
+type DeviceSeed = {
+  name: string;
+  scenario: Scenario;
+  lan: boolean;
+  /** The folder with the files that lie on it at first. */
+  firstFiles?: string;
+};
 
 export const seededDevices: DeviceSeed[] = [
-  { name: "Study", scenario: demoScenario, lan: true },
+  { name: "Study", scenario: demoScenario, lan: true, firstFiles: join(import.meta.dirname, "device/seed-files") },
   {
     name: "Cabin",
     scenario: {

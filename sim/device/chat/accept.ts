@@ -2,6 +2,8 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
 import { boundedId, CHAT_UI_CONTRACT_VERSION_QUERY } from "#shared/chat-protocol.ts";
+import { showBrowser } from "../browser/live-view.ts";
+import { watchedSession } from "../browser/sessions.ts";
 import type { Device, Way } from "../device.ts";
 import { type Grant, grantOf } from "../tokens.ts";
 import { onClientFrame } from "./client-frames.ts";
@@ -23,7 +25,8 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
     const query = new URLSearchParams(search);
     const kind = KINDS.get(path as "/ws/chat");
     const grant = grantOf(device, query.get("token"));
-    const status = statusFor(device, kind, grant);
+    const watched = watchedSession(device, path, query);
+    const status = watched ? 101 : statusFor(device, kind, grant);
     device.world.journal.add({
       time: device.world.now(),
       at: device.sn,
@@ -33,8 +36,15 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
       query: search,
       status,
       executed: status === 101,
-      ...(!kind && { unknown: true }),
+      ...(!kind && !watched && { unknown: true }),
     });
+    if (watched) {
+      sockets.handleUpgrade(request, raw, head, (socket) => {
+        socket.on("error", () => socket.terminate());
+        showBrowser(socket, watched.tab);
+      });
+      return;
+    }
     if (status !== 101 || !kind || !grant) {
       raw.end(`HTTP/1.1 ${status} Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n`);
       return;

@@ -16,7 +16,7 @@ const CUSTOM = "/api/v1/connectors/custom-local";
 const overridesBySession = keptFor(() => new Map<string, unknown[]>());
 
 const settingsAnswer = ({ agent, session }: { agent: string; session: string }, settings: Settings) =>
-  ok({ agent_id: agent, conversation_id: session, ...settings });
+  ok({ agent_id: agent, conversation_id: session, desktop_browser: "camofox", ...settings });
 
 export const connectorEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/connectors/chat-capabilities", noBody, () => ok({ capabilities: [] })),
@@ -53,5 +53,4 @@ export const connectorEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/channel/channels", noBody, () => ok([])),
   endpoint("GET", "/api/v1/skills", noBody, () => ok({ items: SKILLS })),
   endpoint("GET", "/api/v1/store/capabilities", noBody, () => ok({ arch: "arm64", features: [], methods: [] })),
-  endpoint("GET", "/api/v1/chat/agents/:agent/produced-files", noBody, () => ok({ sessions: [], next_cursor: "" })),
 ];

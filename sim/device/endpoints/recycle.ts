@@ -2,7 +2,7 @@ import { filledText, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Endpoint, endpoint } from "../device.ts";
-import { kindOf } from "../files/folder.ts";
+import { kindOf } from "../files/kinds.ts";
 import { purgeEntry, recycledEntries, restoreEntry } from "../files/recycle-bin.ts";
 import { ok } from "../replies.ts";
 import { eventStream } from "../streamed.ts";

@@ -13,6 +13,7 @@ import { onboardingEndpoints } from "./onboarding.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { householdEndpoints } from "./household.ts";
 import { meetingEndpoints } from "./meetings.ts";
+import { producedFileEndpoints } from "./produced-files.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -26,6 +27,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...systemEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,
+  ...producedFileEndpoints,
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,

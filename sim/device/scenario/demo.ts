@@ -10,6 +10,9 @@ const moveCopies: Step[] = [
   { say: "Done. The 312 copies are in the recycle bin and can be restored for 30 days." },
 ];
 
+const LAKE = "/data/agents/main/output/k3PzWq8LmT2a";
+const HEATING = "/data/agents/main/output/h7RnYc4VbX9e";
+
 /** What a fresh home holds: three agents, some weeks of conversations, and an answer to each of a few words. */
 export const demoScenario: Scenario = {
   name: "a home with three agents",
@@ -36,7 +39,16 @@ export const demoScenario: Scenario = {
               label: "Weather forecast",
             },
             {
-              say: "Saturday is warm and dry, Sunday turns wet around noon. So:\n\n- **Everyone:** swimwear, a towel, a warm layer, rain jacket\n- **Mia:** arm floats, a second set of dry clothes, the small rubber boots\n- **Shared:** sunscreen, first-aid kit, head torch, cards for Sunday afternoon\n\nThe boots were last seen in the cellar, shelf 2.",
+              say: "Saturday is warm and dry, Sunday turns wet around noon. The whole list is in `packing-list.md`; in short:\n\n- **Everyone:** swimwear, a towel, a warm layer, rain jacket\n- **Mia:** arm floats, a second set of dry clothes, the small rubber boots\n- **Shared:** sunscreen, first-aid kit, head torch, cards for Sunday afternoon\n\nThe boots were last seen in the cellar, shelf 2.",
+            },
+            {
+              make: [
+                { path: `${LAKE}/packing-list.md`, size: 944 },
+                { path: `${LAKE}/lake-map.png`, size: 38_258 },
+                { path: `${LAKE}/hut-booking.pdf`, size: 14_975 },
+                { path: `${LAKE}/sunset.webm`, size: 32_727 },
+                { path: `${LAKE}/leaving-chime.wav`, size: 16_044 },
+              ],
             },
           ],
         },
@@ -71,7 +83,14 @@ export const demoScenario: Scenario = {
             },
             { tool: "read_document", args: { path: "/documents/heating-2026.pdf" }, result: "12 pages" },
             {
-              say: "Two things add up:\n\n| Cause | Share |\n| --- | ---: |\n| Higher price per kWh | 11 % |\n| The study is heated at night since March | 7 % |\n\nThe winter itself was no colder than the last one. If nobody works in the study at night, lowering it to 16° from 22:00 brings the second part back.",
+              say: "Two things add up:\n\n| Cause | Share |\n| --- | ---: |\n| Higher price per kWh | 11 % |\n| The study is heated at night since March | 7 % |\n\nThe winter itself was no colder than the last one. If nobody works in the study at night, lowering it to 16° from 22:00 brings the second part back. I have written that setting down in `night-setting.yaml`.",
+            },
+            {
+              make: [
+                { path: `${HEATING}/heating-chart.html`, size: 1632 },
+                { path: `${HEATING}/heating-costs.csv`, size: 168 },
+                { path: `${HEATING}/night-setting.yaml`, size: 127 },
+              ],
             },
           ],
         },
@@ -92,6 +111,7 @@ export const demoScenario: Scenario = {
             {
               say: "Longtails fit easily, since they are no wider than their handlebar (about 68 cm). Of the front loaders, only the narrow ones pass.\n\nFor your door I would start with a **longtail**: both children sit behind you, and it still takes a week's shopping. Measure the turn behind the door too; these bikes are about 1.9 m long.",
             },
+            { make: [{ path: "/data/agents/scout/output/b5JdSg1FoK6u/cargo-bikes.md", size: 368 }] },
           ],
         },
       ],
@@ -115,6 +135,7 @@ export const demoScenario: Scenario = {
             {
               say: "整理好了，四人份：\n\n1. 五花肉 800 克切成三厘米见方，冷水下锅焯水。\n2. 小火炒 40 克冰糖，到琥珀色时下肉翻匀。\n3. 加黄酒、生抽、老抽、姜片和热水，水没过肉。\n4. 小火炖 70 分钟，最后大火收汁。\n\n原稿在边上写着：“水要一次加够。”我把它保留在第三步的备注里了。",
             },
+            { make: [{ path: "/data/agents/keeper/output/r8MwQx3ZtN7i/红烧肉.md", size: 372 }] },
           ],
         },
       ],
@@ -190,6 +211,47 @@ export const demoScenario: Scenario = {
     },
     { when: "team", repeat: true, steps: askTeam },
     { when: "pictures", repeat: true, steps: findPictures },
+    {
+      when: "book",
+      repeat: true,
+      steps: [
+        { think: "The hut's page shows a free weekend. Booking costs money, so that press is not mine." },
+        {
+          tool: "browser_handover",
+          args: { url: "https://huts.example/4" },
+          takes: 600,
+          result: JSON.stringify({
+            success: true,
+            ui_hint: { type: "takeover_browser", agent_id: "{agent}", browser_session_id: "huts", tab_id: "offer" },
+          }),
+          label: "Browser",
+        },
+        { say: "Hut 4 is free, 184 € for two nights. The page is open beside this chat; the last press is yours." },
+      ],
+    },
+    {
+      when: "report",
+      repeat: true,
+      steps: [
+        { think: "The figures are in the two bills. A table and a chart say more than a paragraph." },
+        {
+          tool: "write_file",
+          args: { path: "heating-chart.html" },
+          takes: 600,
+          result: "1632 bytes written",
+          label: "Write file",
+        },
+        {
+          say: "Here is the report. `heating-chart.html` has the months side by side, `heating-costs.csv` the figures.",
+        },
+        {
+          make: [
+            { path: `${HEATING}/heating-chart.html`, size: 1632 },
+            { path: `${HEATING}/heating-costs.csv`, size: 168 },
+          ],
+        },
+      ],
+    },
     { when: "long", repeat: true, steps: [{ say: longAnswer(), chunk: 48 }] },
     {
       when: "break",

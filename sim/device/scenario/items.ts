@@ -1,6 +1,7 @@
 import type { HistoryRow, ReplyCards, TodoList } from "#shared/chat-history.ts";
 import { isRecord } from "#shared/readers.ts";
 import { endTask, openBatch, storeSummary, tellOfTask } from "./batches.ts";
+import { categoryOf } from "../files/kinds.ts";
 import type { Step } from "./steps.ts";
 import { changeRow, chatFrame, nextItem, type Place, type Play, storeRow, type Turn } from "./turn.ts";
 
@@ -72,7 +73,7 @@ export function* callTool(turn: Turn, step: StepWith<"tool">): Play {
   changeRow(turn, row, { call_id, name: step.tool, arguments: args, ...named, display_args });
   if (step.takes) yield { pause: step.takes };
 
-  const output = step.result ?? "";
+  const output = (step.result ?? "").replaceAll("{agent}", turn.agentId);
   const status = step.status ?? "success";
   const display_result = {
     summary: output.slice(0, 2000),
@@ -195,6 +196,15 @@ export function* showReplyCards(turn: Turn, cards: ReplyCards): Play {
   const beat = chatFrame(turn, "reply.cards", cards);
   changeRow(turn, turn.host, cards);
   yield beat;
+}
+
+export function* deliver(turn: Turn, files: StepWith<"make">["make"]): Play {
+  const items = files.map(({ path, size }) => {
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    const place = { ref_id: path, path, name, session_id: turn.sessionId, preview_path: "" };
+    return { ...place, type: categoryOf(name), size, mtime: turn.now(), role: "deliverable" };
+  });
+  yield* showCard(turn, { kind: "content.media", payload: { source: "produced", items } });
 }
 
 /** What was said so far is withdrawn; the answer starts over. */

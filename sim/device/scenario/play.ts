@@ -3,6 +3,7 @@ import {
   callTool,
   compact,
   delegate,
+  deliver,
   showCard,
   showReplyCards,
   streamText,
@@ -45,6 +46,7 @@ function* playStep(turn: Turn, step: Step): Play {
   else if ("delegate" in step) yield* delegate(turn, step);
   else if ("card" in step) yield* showCard(turn, step.card);
   else if ("show" in step) yield* showReplyCards(turn, step.show);
+  else if ("make" in step) yield* deliver(turn, step.make);
   else if ("compact" in step) {
     yield* enterPhase(turn, "compressing");
     yield* compact(turn, step);

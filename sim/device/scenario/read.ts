@@ -72,6 +72,7 @@ const kinds: Record<string, Reader<Step>> = {
   ask: record({ ask: text(), on: branches }),
   card: record({ card: freeRecord }),
   show: record({ show: replyCards }),
+  make: record({ make: wholeList(record({ path: text(), size: count })) }),
   compact: record({ compact: oneOf("succeeded", "failed"), takes: optional(count) }),
   reset: record({ reset: constant(true) }),
   drop: record({

@@ -25,6 +25,7 @@ export type Step =
       tool: string;
       args?: Record<string, unknown>;
       takes?: number;
+      /** "{agent}" stands for the id of the agent that is asked. */
       result?: string;
       status?: "success" | "error";
       source?: ToolSource;
@@ -39,6 +40,8 @@ export type Step =
   | { card: Record<string, unknown> }
   /** Cards that belong to the reply as a whole; each takes the place of its earlier form. */
   | { show: ReplyCards }
+  /** Files that the answer delivers. */
+  | { make: { path: string; size: number }[] }
   | { compact: "succeeded" | "failed"; takes?: number }
   | { reset: true }
   | DropStep
