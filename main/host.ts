@@ -16,6 +16,7 @@ import { OutsideAddresses } from "./policy/open-outside.ts";
 import { applicationNameLookup } from "./policy/mail-program.ts";
 import { pagePermitted } from "./policy/permissions.ts";
 import { serveSystemMenus, type SystemMenus } from "./tray/serve-menus.ts";
+import { Tunnels } from "./tunnels/tunnels.ts";
 import type { MainWindow } from "./windows/main-window.ts";
 import { PageWindows } from "./windows/page-windows.ts";
 import { mainWindowWithCalls } from "./windows/window-calls.ts";
@@ -87,7 +88,9 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     log,
   });
   const main = mainWindowWithCalls(serve, { shell, windows, bundles, lock: refreshLock, log });
-  const { devices, end: endDevices } = serveDeviceConnections(serve, { log, settings });
+  const { packaged } = buildSettings;
+  const tunnels = new Tunnels({ settings, packaged, libraryFolder: join(import.meta.dirname, ".."), log });
+  const { devices, end: endDevices } = serveDeviceConnections(serve, { log, settings, openTunnels: tunnels.open });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
   const menus = serveSystemMenus(serve, { shell, main, quit, log, locale, settings });

@@ -13,8 +13,9 @@ export const CLOUD_PROXY_PREFIXES: Record<Region, string> = { CN: "/__morvane_cn
 /** "1" while a simulated home plays cloud and devices, all of them on loopback addresses. */
 export const SIMULATED_HOME_SETTING = "MORVANE_SIMULATED_HOME";
 
-/** Where the tunnel library signs in. A simulated home answers there which loopback ports stand for a peer's tunnels. */
+/** Where the tunnel library signs in, and what relays for it, each as "host:port". */
 export const TUNNEL_SERVER_SETTING = "MORVANE_TUNNEL_SERVER";
+export const TUNNEL_RELAY_SETTING = "MORVANE_TUNNEL_RELAY";
 
 /** "CN" or "Global" in an edition whose users can't choose. */
 const PINNED_REGION_SETTING = "MORVANE_PINNED_REGION";

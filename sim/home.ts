@@ -20,6 +20,7 @@ import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
 import { forgetful } from "./kept-record.ts";
 import { servePages } from "./pages.ts";
+import { startPeerServer } from "./peers.ts";
 import { challengedAccounts, demoAccounts, seededAccounts, seededDevices } from "./seeds.ts";
 import { newWorld } from "./world.ts";
 import type { World } from "./world.ts";
@@ -71,6 +72,8 @@ export async function startHome(options: HomeOptions = {}) {
     clouds.push(cloud);
   }
 
+  const peers = await startPeerServer();
+  ends.defer(peers.close);
   const devices: SimulatedDevice[] = [];
   for (const [at, { lan, firstFiles, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
@@ -90,7 +93,8 @@ export async function startHome(options: HomeOptions = {}) {
     device.lan = lan;
     await device.settled();
     const { sn, name, host, port, tunnel } = device;
-    const reported = { sn, name, model: "Tolv", peerId: plan.peerId, tunnel, ...(lan && { lanIp: host, port }) };
+    peers.add(sn, plan.peerId, tunnel);
+    const reported = { sn, name, model: "Tolv", peerId: plan.peerId, ...(lan && { lanIp: host, port }) };
     for (const cloud of clouds) cloud.reportDevice(reported);
     devices.push(device);
   }
@@ -98,7 +102,7 @@ export async function startHome(options: HomeOptions = {}) {
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
   const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
   if (pages) ends.defer(pages.close);
-  const control = options.control ? await serveControl({ world, clouds, devices }) : undefined;
+  const control = options.control ? await serveControl({ world, clouds, devices, peers }) : undefined;
   if (control) ends.defer(control.close);
 
   const running = ends.move();
@@ -106,7 +110,8 @@ export async function startHome(options: HomeOptions = {}) {
     world,
     clouds: Object.fromEntries(clouds.map((cloud) => [cloud.region, cloud])) as Record<Region, SimulatedCloud>,
     devices,
-    settings: settingsFor(gateways),
+    peers,
+    settings: settingsFor(gateways, peers.address),
     /** What the ready line says about this home. */
     ready: {
       ...(pages && { url: `${pages.url}/` }),
@@ -128,12 +133,12 @@ function planDevices(number: number, hosts: string[]) {
 }
 
 /** The settings under which the application finds the home. */
-function settingsFor(gateways: Record<Region, string>): Record<string, string> {
+function settingsFor(gateways: Record<Region, string>, peerServer: string): Record<string, string> {
   return {
     ...gatewaySettings(gateways),
     [SIMULATED_HOME_SETTING]: "1",
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
-    [TUNNEL_SERVER_SETTING]: `${gateways.Global}/sim/peers`,
+    [TUNNEL_SERVER_SETTING]: peerServer,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
     [SOCIAL_SETTINGS.wechatAppId]: "wx0123456789abcdef",

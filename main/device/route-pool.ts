@@ -139,10 +139,9 @@ export class DeviceRoutePool {
     this.#changed(state);
   }
 
-  endP2pRebuild(address?: RouteAddress): void {
-    if (!this.getSnapshot().p2pRebuilding) return;
-    if (address) this.update("p2p", address);
-    else this.forget("p2p");
+  /** Nobody has to wait for a tunnel. One that comes up all the same is welcome. */
+  endP2pRebuild(): void {
+    if (this.getSnapshot().p2pRebuilding) this.forget("p2p");
   }
 
   /** A way has proven itself, so who waits for it may have it. */

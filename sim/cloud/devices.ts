@@ -4,10 +4,9 @@ import type { CloudDeviceRecord } from "#shared/cloud-protocol.ts";
 import { PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
 import { filledText, flag, optional, record, text } from "#shared/readers.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { noBody, routesOf } from "../http/routes.ts";
-import type { Cloud } from "./cloud.ts";
+import { noBody } from "../http/routes.ts";
 import { gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
-import { anyone, family, pages, signedDeviceBearer } from "./families.ts";
+import { anyone, family, signedDeviceBearer } from "./families.ts";
 import type { Account, Binding, CloudState } from "./state.ts";
 
 const BIND_TOKEN_LIFE_S = 300;
@@ -20,8 +19,6 @@ export type KnownDevice = {
   lanIp?: string;
   port?: number;
   peerId?: string;
-  /** Where the tunnels to the device's two services end. */
-  tunnel?: { api: number; firmware: number };
   agents?: number;
 };
 
@@ -44,10 +41,6 @@ export class Devices {
 
   peerId(sn: string): string | undefined {
     return this.#known.get(sn)?.peerId;
-  }
-
-  tunnelOf(peerId: string): KnownDevice["tunnel"] {
-    return [...this.#known.values()].find((device) => device.peerId === peerId)?.tunnel;
   }
 
   bind(owner: Account, sn: string): Binding {
@@ -169,12 +162,4 @@ export const peerDirectory = family(anyone, peerDirectoryEnvelope, (route) => [
     record({ sn: text(200) }),
     ({ body }, { cloud }) => cloud.devices.peerId(canonicalSn(body.sn) ?? "") ?? "",
   ),
-]);
-
-/** What the stand-in of the tunnel library asks: the loopback ports at which a peer's tunnels end. */
-export const tunnelPorts = pages([
-  routesOf<Cloud>()("GET", "/sim/peers/:peer", noBody, ({ params }, cloud) => {
-    const json = cloud.devices.tunnelOf(params.peer);
-    return json ? { status: 200, json } : { status: 404 };
-  }),
 ]);

@@ -10,7 +10,7 @@ import type { AccountSeed } from "./accounts.ts";
 import { cloudApi } from "./cloud-api.ts";
 import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
-import { deviceBindings, peerDirectory, tunnelPorts } from "./devices.ts";
+import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectors } from "./connectors.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
@@ -41,7 +41,6 @@ const families: Family[] = [
   peerDirectory,
   providerPages,
   pictures,
-  tunnelPorts,
 ];
 
 export type CloudOptions = {

@@ -8,9 +8,10 @@ import type { SimulatedDevice } from "../device-and-cloud.ts";
 import { findRoute, noBody, routesOf } from "../http/routes.ts";
 import { serve } from "../http/serve.ts";
 import type { Listener, Reply } from "../http/serve.ts";
+import type { PeerServer } from "../peers.ts";
 import type { World } from "../world.ts";
 
-export type Steerable = { world: World; clouds: SimulatedCloud[]; devices: SimulatedDevice[] };
+export type Steerable = { world: World; clouds: SimulatedCloud[]; devices: SimulatedDevice[]; peers: PeerServer };
 
 /** Null when absent. Unlike an optional field, a value that can't be read refuses the request. */
 const given =
@@ -54,11 +55,15 @@ const operations = [
       lan: given(flag),
       services: given(oneOf("starting", "up", "draining")),
       contractVersion: given(count),
+      bridge: given(flag),
+      /** Whether tunnels lead to the device. */
+      peer: given(flag),
     }),
-    async ({ body: { sn, ...changes } }, { devices }) => {
+    async ({ body: { sn, peer, ...changes } }, { devices, peers }) => {
       const device = devices.find((known) => known.sn === sn);
       if (!device) return refused(404, "no such device");
       Object.assign(device, withoutNulls(changes));
+      if (peer !== null) peers.turn(sn, peer);
       await device.settled();
       return done;
     },

@@ -32,6 +32,8 @@ export type ChatPage = {
   /** The conversation that is shown. */
   selection: () => ChatConnectionBinding;
   belongsToAgent: (sessionId: string, agentId: string) => boolean;
+  /** No turn runs there that a new socket would interrupt. */
+  isIdle: (sessionId: string) => boolean;
   epoch: () => number;
   /** The socket turns to a session that another one may have served so far. */
   take: (sessionId: string) => void;
@@ -65,6 +67,8 @@ export class ChatConnection {
   readonly #page: ChatPage;
   readonly #resume: FocusedResume;
   #bound: Bound | undefined;
+  /** Where the socket leads, without the path. */
+  #host = "";
   /** Settles with the first attempt for what is bound now. */
   #opening: Promise<void> | undefined;
   /** Of several wishes only the last one counts. */
@@ -87,13 +91,16 @@ export class ChatConnection {
     return this.#bound ?? { agentId: null, sessionId: null };
   }
 
-  /** Turns the socket to what is shown. `anew` doesn't wait for the next attempt of a socket that is down. */
+  /**
+   * Turns the socket to what is shown. `anew` doesn't wait for the next attempt of a socket that is down, and moves one
+   * that is up to the way that is better by now.
+   */
   async follow({ anew = false } = {}): Promise<void> {
     const wish = ++this.#wishes;
     if (!this.#canConnect()) return;
     const { agentId, sessionId } = this.#page.selection();
     const next = agentId !== null && sessionId !== null ? { agentId, sessionId } : undefined;
-    if (isSame(next, this.#bound) && (!anew || this.client.isConnected())) return;
+    if (isSame(next, this.#bound) && (!anew || (this.client.isConnected() && !this.#mayMove()))) return;
     if (this.#bound && !isSame(next, this.#bound)) {
       // Who only passes by another conversation keeps the socket; so does a message that has turned it meanwhile.
       await Promise.resolve();
@@ -161,6 +168,12 @@ export class ChatConnection {
     return this.#page.device() !== undefined && !isContractMismatchActive();
   }
 
+  #mayMove(): boolean {
+    const device = this.#page.device();
+    if (!device || !this.#bound || !this.#page.isIdle(this.#bound.sessionId)) return false;
+    return new URL(device.baseUrl).host !== this.#host;
+  }
+
   #require(agentId: string, sessionId: string): LocalServerClient {
     if (isContractMismatchActive()) {
       throw new ContractVersionMismatchError(useContractMismatchStore.getState().mismatch?.serverContractVersion);
@@ -186,7 +199,9 @@ export class ChatConnection {
 
   async #addressFor(bound: Bound): Promise<string> {
     try {
-      return await this.address(bound.agentId, bound.sessionId, "focused-main");
+      const address = await this.address(bound.agentId, bound.sessionId, "focused-main");
+      this.#host = new URL(address).host;
+      return address;
     } catch (error) {
       console.warn("[chat-connection] the chat's address can't be had:", error);
       if (isFinal(error) && this.#bound === bound) this.disconnect();

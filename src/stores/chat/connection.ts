@@ -30,19 +30,28 @@ const connection = new ChatConnection({
   },
   selection,
   belongsToAgent,
+  isIdle: (sessionId) => getTurnIdForConv(sessionId) === null,
   epoch: () => Number(getSessionEpoch()),
   take: (sessionId) => chatFlows.stopBackgroundTurnObserver(sessionId),
   onFrame: (event, sessionId) => chatFlows.applyChatEvent(event, { sessionId, by: "server" }),
   onStatus: (socketStatus) => useConnectionStore.setState({ socketStatus }),
 });
 
+/** After a turn the socket has this long before it moves to a better way: the next message may be on its way out. */
+const REST_MS = 1000;
+
 /** The socket follows what is shown from now on. The result lets go of it. */
 function startChatConnection(): () => void {
   const scope = new Scope();
   scope.add(disconnectChat);
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  scope.add(() => clearTimeout(resting));
   scope.add(
     useChatStore.subscribe((now, before) => {
       if (now.activeConversationId !== before.activeConversationId) syncChatConnectionToActiveSelection();
+      if (now.turnIdBySession === before.turnIdBySession) return;
+      clearTimeout(resting);
+      resting = setTimeout(() => void connection.follow({ anew: true }), REST_MS);
     }),
   );
   scope.add(

@@ -48,9 +48,10 @@ async function look(times: number) {
 }
 
 test("a device that is away for a while is met again where it was left", { timeout: 30_000 }, async () => {
-  const { device } = await connectedPage();
+  const { device, home } = await connectedPage();
   const { result } = state();
   const isOver = makeConnectionGuard(device.sn);
+  home.peers.turn(device.sn, false);
   device.lan = false;
   await expect.poll(() => state().phase).toBe("failed");
   expect([state().result, isOver()]).toEqual([result, false]);

@@ -1,0 +1,125 @@
+import { expect, onTestFinished, test } from "vitest";
+import { DeviceRoutePool } from "../device/route-pool.ts";
+import { P2pSession } from "./p2p-session.ts";
+import type { TunnelNode } from "./tunnel-node.ts";
+
+/** A session over a library that does what the test says. Ports count up from 1. */
+function sessionForTest(openTunnel: (port: number) => Promise<number> = async (port) => port) {
+  const state = { started: true, loggedIn: true, epoch: 1 };
+  const library = { online: true, answers: true, verifies: true };
+  const closed: number[] = [];
+  let ports = 0;
+  let [changed, deleted] = [() => {}, (_port: number) => {}];
+  let peerEvent = (_peer: string, _event: "up" | "down") => {};
+  const node: TunnelNode = {
+    getState: () => ({ ...state }),
+    start: async () => {},
+    subscribe: (listener) => ((changed = listener), () => {}),
+    onTunnelDeleted: (listener) => ((deleted = listener), () => {}),
+    onPeerEvent: (listener) => ((peerEvent = listener), () => {}),
+    openTunnel: () => openTunnel(++ports),
+    closeTunnel: (port) => void closed.push(port),
+    isPeerOnline: async () => library.online,
+  };
+  const pool = new DeviceRoutePool();
+  pool.expect("p2p");
+  const session = new P2pSession({
+    node,
+    pool,
+    peerId: "peer",
+    remotePort: 9090,
+    probe: async () => library.answers,
+    verify: async () => {
+      if (!library.verifies) throw new Error("no answer");
+    },
+    onFatal: () => {},
+    log: () => {},
+  });
+  onTestFinished(() => session.stop());
+  session.start();
+  const change = (next: Partial<typeof state>) => {
+    Object.assign(state, next);
+    changed();
+    return session.sync();
+  };
+  const shown = () => pool.selected?.baseUrl.replace("http://127.0.0.1:", "");
+  const told = { deleted: (port: number) => deleted(port), peer: (event: "up" | "down") => peerEvent("peer", event) };
+  return { session, pool, library, closed, change, shown, told };
+}
+
+test("both tunnels stand or none, and a device that can't be asked for its name is asked again", async () => {
+  const { session, library, closed, shown } = sessionForTest(async (port) => {
+    if (port === 2) throw new Error("refused");
+    return port;
+  });
+  library.verifies = false;
+  await session.sync();
+  expect([shown(), closed]).toEqual([undefined, [1]]);
+  await session.sync();
+  expect(shown()).toBeUndefined();
+  library.verifies = true;
+  await session.sync();
+  expect([shown(), closed]).toEqual(["3", [1]]);
+  expect(() => session.start()).toThrow("P2P session can only be started once");
+});
+
+test("a silent tunnel is given up only when its peer is away, too", async () => {
+  const { session, library, shown, told } = sessionForTest();
+  const probe = () => session.probeMain(new AbortController().signal);
+  await session.sync();
+  library.answers = false;
+  await probe();
+  expect(shown()).toBe("1");
+  library.online = false;
+  await probe();
+  expect([shown(), session.tunnelAt("http://127.0.0.1:1", 9090)]).toEqual([undefined, null]);
+  library.online = true;
+  await probe();
+  expect(shown()).toBeUndefined();
+  library.answers = true;
+  await probe();
+  expect(shown()).toBe("1");
+  told.peer("down");
+  expect(shown()).toBeUndefined();
+});
+
+test("who uses a tunnel keeps it when its partner is lost, but not beyond a restart of the library or the end", async () => {
+  const { session, closed, change, shown, told } = sessionForTest();
+  await session.sync();
+  const lease = session.tunnelAt("http://127.0.0.1:2", 9090);
+  const [release, last] = [lease?.acquire(), lease?.acquire()];
+  told.deleted(1);
+  await session.sync();
+  release?.();
+  release?.();
+  expect([shown(), closed]).toEqual(["3", []]);
+  last?.();
+  expect(closed).toEqual([2]);
+
+  const outdated = session.acquirePort(4);
+  await change({ epoch: 2 });
+  expect(shown()).toBe("5");
+  outdated();
+  await change({ loggedIn: false });
+  expect(shown()).toBeUndefined();
+  await change({ loggedIn: true });
+  expect([shown(), closed]).toEqual(["5", [2]]);
+  session.acquirePort(6);
+  session.stop();
+  session.stop();
+  expect(closed).toEqual([2, 5, 6]);
+});
+
+test("requests to the firmware share one tunnel, and a failed one is tried again", async () => {
+  let isRefused = true;
+  const { session } = sessionForTest(async (port) => {
+    if (port > 2 && isRefused) throw new Error("refused");
+    return port;
+  });
+  await session.sync();
+  await expect(session.otaBaseUrl()).rejects.toThrow("refused");
+  isRefused = false;
+  const both = [session.otaBaseUrl(), session.otaBaseUrl()];
+  expect(await Promise.all(both)).toEqual(Array(2).fill("http://127.0.0.1:4/morvane/ota/v1"));
+  expect(session.tunnelAt("http://127.0.0.1:4", 18_828)?.peerId).toBe("peer");
+});

@@ -1,0 +1,68 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { startApplication, userFolder } from "../support/application.ts";
+import { homeForTest } from "../support/simulated-home.ts";
+
+async function signIn(page: Page) {
+  await page.getByText("demo@example.com").click();
+  await page.getByRole("checkbox").click();
+  await page.getByRole("button", { name: /code/i }).first().click();
+  await page.getByRole("button", { name: "246810" }).click();
+}
+
+/** From now on, everything that the page tells the user beside the conversation. */
+async function listenToNotices(page: Page): Promise<() => Promise<string[]>> {
+  await page.evaluate(() => {
+    const told = new Set<string>();
+    const look = () => {
+      for (const notice of document.querySelectorAll("[role=alert], [role=status], [data-sonner-toast]"))
+        if (notice.textContent) told.add(notice.textContent);
+    };
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true });
+    Object.assign(globalThis, { notices: () => [...told] });
+  });
+  return () => page.evaluate(() => (globalThis as unknown as { notices: () => string[] }).notices());
+}
+
+test("an answer goes on through a tunnel when the local network ends, and the next one comes over the network again", async () => {
+  const home = await homeForTest({
+    scenario: {
+      name: "tides",
+      agents: [{ id: "main", name: "Tolv", isMain: true }],
+      turns: [
+        {
+          when: "tides",
+          steps: [{ say: "High tide is at 14:10." }, { hold: "cut" }, { say: " Low tide is at 20:25." }],
+        },
+      ],
+    },
+  });
+  const [device] = home.devices as [SimulatedDevice];
+  const { holds, journal } = home.world;
+  const waysOf = (frame: string) =>
+    journal.entries.filter((entry) => entry.frame?.type === frame).map(({ route }) => route);
+  const application = await startApplication(userFolder(), home.settings);
+  const page = await application.page();
+  await signIn(page);
+  const composer = page.locator("[data-chat-composer]");
+  await composer.fill("When are the tides?");
+  await page.keyboard.press("Enter");
+  await page.getByText("14:10").waitFor();
+  const notices = await listenToNotices(page);
+
+  device.lan = false;
+  await expect.poll(() => waysOf("chat.resume").at(-1)).toBe("tunnel");
+  holds.release("cut");
+  await page.getByText("20:25").waitFor();
+
+  device.lan = true;
+  await expect.poll(() => waysOf("chat.resume").at(-1)).toBe("lan");
+  expect(await notices()).toEqual([]);
+  await composer.fill("Thank you");
+  await page.keyboard.press("Enter");
+  await page.getByText("You said: Thank you").waitFor();
+  expect(waysOf("chat.send")).toEqual(["lan", "lan"]);
+  const [, answer = ""] = await page.locator("[data-chat-message-row]").allInnerTexts();
+  expect(answer.replaceAll(/\s+/g, " ")).toContain("High tide is at 14:10. Low tide is at 20:25.");
+});
