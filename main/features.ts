@@ -11,5 +11,6 @@ export { producedFiles } from "./produced-files/feature.ts";
 export { integrationSettings } from "./application/integration-settings.ts";
 export { socialAuth } from "./social-auth/feature.ts";
 export { globalShortcut } from "./shortcuts/global-shortcut.ts";
+export { tunnels } from "./tunnels/feature.ts";
 export { updates } from "./updates/updates.ts";
 export { network } from "./network/network.ts";

@@ -9,7 +9,7 @@ import { Quit } from "./life/quit.ts";
 import { Relaunch } from "./life/relaunch.ts";
 import { connectorScheme } from "./connectors/callback-address.ts";
 import { buildSettings } from "./build-settings.ts";
-import { type Devices, serveDeviceConnections } from "./device/device-connections.ts";
+import { type Devices, mayUse, serveDeviceConnections } from "./device/device-connections.ts";
 import { PageBundles } from "./page-bundle/page-bundles.ts";
 import { updateSource } from "./page-bundle/update-source.ts";
 import { OutsideAddresses } from "./policy/open-outside.ts";
@@ -34,6 +34,7 @@ export type Host = {
   edition: string;
   main: MainWindow;
   devices: Devices;
+  tunnels: Tunnels;
   /** The bundle of pages that the windows show, and its updates. */
   bundles: PageBundles;
   windows: PageWindows;
@@ -89,8 +90,20 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   });
   const main = mainWindowWithCalls(serve, { shell, windows, bundles, lock: refreshLock, log });
   const { packaged } = buildSettings;
-  const tunnels = new Tunnels({ settings, packaged, libraryFolder: join(import.meta.dirname, ".."), log });
-  const { devices, end: endDevices } = serveDeviceConnections(serve, { log, settings, openTunnels: tunnels.open });
+  const tunnels: Tunnels = new Tunnels({
+    settings,
+    packaged,
+    libraryFolder: join(import.meta.dirname, ".."),
+    mayUse: ({ window }, sn) => mayUse(devices, window, sn),
+    log,
+  });
+  const { devices, end: endDevices } = serveDeviceConnections(serve, {
+    log,
+    settings,
+    openTunnels: tunnels.open,
+    watchRequest: tunnels.leftovers.beginRendererCleanupRequest,
+    ownsTunnel: (caller, address) => tunnels.ofPages.isOwnedLoopbackTunnelUrl(caller.page, address),
+  });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
   const menus = serveSystemMenus(serve, { shell, main, quit, log, locale, settings });
@@ -112,6 +125,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     edition,
     main,
     devices,
+    tunnels,
     bundles,
     windows,
     refreshLock,

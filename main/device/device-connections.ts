@@ -1,18 +1,20 @@
+import { randomUUID } from "node:crypto";
 import type { Caller, Log, Page, ShellWindow } from "#platform/shell.ts";
-import { deviceCalls, lanDiscoveryCalls, tunnelCalls } from "#shared/bridge/device-calls.ts";
+import { deviceCalls, lanDiscoveryCalls, localFetchCalls } from "#shared/bridge/device-calls.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
-import type { LocalHttpFailure } from "#shared/local-http.ts";
+import type { LocalHttpFailure, LocalHttpResult } from "#shared/local-http.ts";
 import { isRecord } from "#shared/readers.ts";
 import type { Serve } from "../bridge/serve.ts";
-import { readRequestFields, validateRequest } from "./device-request.ts";
+import { readRequestFields, type RoutedDeviceRequest, validateRequest } from "./device-request.ts";
 import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";
 import { lanDiscovery } from "./lan-discovery.ts";
 import { type LocalHttpRequest, sendLocalHttp } from "./local-http.ts";
 import { PageRequests } from "./page-requests.ts";
 import { DeviceRouteUnavailableError } from "./route-pool.ts";
 import { sendDeviceRequest } from "./send-device-request.ts";
+import type { WatchRequest } from "./watched-request.ts";
 
 export type Devices = DeviceRegistry<Page>;
 
@@ -20,12 +22,15 @@ type Options = {
   log: Log;
   settings: Readonly<Record<string, string | undefined>>;
   openTunnels?: OpenTunnels | undefined;
+  watchRequest?: WatchRequest | undefined;
+  /** Whether a page has opened the tunnel that begins at this address, towards a device that it may use. */
+  ownsTunnel?: ((caller: Caller, address: string) => boolean) | undefined;
 };
 
 /** Answers what pages ask about devices, and keeps the ways to them. `end` waits for what pages still write. */
 export function serveDeviceConnections(
   serve: Serve,
-  { log, settings, openTunnels }: Options,
+  { log, settings, openTunnels, watchRequest, ownsTunnel }: Options,
 ): { devices: Devices; end: () => Promise<void> } {
   const simulated = settings[SIMULATED_HOME_SETTING] === "1";
   const discover = lanDiscovery(simulated ? { broadcast: "127.255.255.255", loopbackToo: true } : {});
@@ -84,35 +89,41 @@ export function serveDeviceConnections(
     },
     request: async (given, caller) => {
       const request = validateRequest(given);
-      const device = deviceFor(caller.window, request.sn);
-      const begun = performance.now();
-      let sent = false;
       const { requestId, bodyBlob } = request;
       const onSent = nowAndThen(bodyBlob?.size, (bytes) => events.onBodySent({ requestId, bytes }, caller.window));
-      const send = (_: Caller, exchange: LocalHttpRequest, signal: AbortSignal) => {
-        sent = true;
-        return sendLocalHttp({ ...exchange, onSent }, signal);
-      };
-      try {
-        if (!device) throw new DeviceRouteUnavailableError();
-        return await requests.run(caller.page, request, (cancelled) =>
-          sendDeviceRequest(device, caller, request, cancelled, send),
-        );
-      } catch (error) {
-        return failure(error, sent, begun);
-      }
+      const told = watchRequest?.(caller.page, request, (next) =>
+        sendTo(devices.get(request.sn), { ...next, sn: request.sn, requestId: "" }),
+      );
+      const result = await sendTo(
+        deviceFor(caller.window, request.sn),
+        request,
+        (send) => requests.run(caller.page, request, send),
+        onSent,
+      );
+      told?.(result);
+      return result;
     },
     cancelRequest: (_, requestId, { page }) => requests.cancel(page, requestId),
   });
 
   serve(lanDiscoveryCalls, { discover: (timeoutMs) => discover(timeoutMs) });
 
-  serve(tunnelCalls, {
-    localFetch: async (given, { window }) => {
+  serve(localFetchCalls, {
+    localFetch: async (given, caller) => {
       const fields = isRecord(given) ? readRequestFields(given) : undefined;
       if (!fields || !isHttpAddress(given.url)) throw new Error("Invalid local request");
-      if (!mayReach(devices, window, given.url)) throw new Error("This window may not reach that address");
-      return sendLocalHttp({ ...fields, url: given.url });
+      const { url } = given;
+      if (!mayReach(devices, caller.window, url) && !ownsTunnel?.(caller, url))
+        throw new Error("This window may not reach that address");
+      const { origin, pathname, search } = new URL(url);
+      const told = watchRequest?.(caller.page, { ...fields, path: pathname + search }, (next) =>
+        sendLocalHttp({ ...next, url: origin + next.path }),
+      );
+      const result = await requests.run(caller.page, { ...fields, requestId: randomUUID() }, (cancelled) =>
+        sendLocalHttp({ ...fields, url }, cancelled),
+      );
+      told?.(result);
+      return result;
     },
   });
 
@@ -130,6 +141,10 @@ const isDetached = ({ role }: ShellWindow): boolean => role === "detached-chat";
 /** A detached chat uses the device that it was opened with. */
 export const mayUse = (devices: Devices, window: ShellWindow, sn: string): boolean =>
   !isDetached(window) || snMatches(devices.onlyDeviceOf.get(window), sn);
+
+/** A detached chat opens tunnels to its device only. */
+export const mayTunnelTo = (devices: Devices, window: ShellWindow, peerId: string): boolean =>
+  !isDetached(window) || devices.devicePeer(devices.onlyDeviceOf.get(window) ?? "") === peerId;
 
 /** A detached chat may name only addresses of its device; the others also what they find on the local network. */
 export const mayReach = (devices: Devices, window: ShellWindow, address: string): boolean =>
@@ -169,6 +184,29 @@ async function prepareRoute(device: Device, deadline: number): Promise<DesktopRo
 
 const isHttpAddress = (address: unknown): address is string =>
   typeof address === "string" && URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
+
+type Exchange = (cancelled: AbortSignal | undefined) => Promise<LocalHttpResult>;
+
+/** One exchange with a device over its ways. Whatever becomes of it is a result. */
+async function sendTo(
+  device: Device | undefined,
+  request: RoutedDeviceRequest,
+  run = (exchange: Exchange) => exchange(undefined),
+  onSent?: (bytes: number) => void,
+): Promise<LocalHttpResult> {
+  const begun = performance.now();
+  let sent = false;
+  const send = (_: unknown, exchange: LocalHttpRequest, signal: AbortSignal) => {
+    sent = true;
+    return sendLocalHttp({ ...exchange, ...(onSent && { onSent }) }, signal);
+  };
+  try {
+    if (!device) throw new DeviceRouteUnavailableError();
+    return await run((cancelled) => sendDeviceRequest(device, undefined, request, cancelled, send));
+  } catch (error) {
+    return failure(error, sent, begun);
+  }
+}
 
 /** What ended a request beside the transport: a cancel, or that there is no way to the device. */
 function failure(error: unknown, sent: boolean, begun: number): LocalHttpFailure {

@@ -14,7 +14,7 @@ async function tunnelled({ sn }: { sn?: string } = {}) {
   const settings = { [SIMULATED_HOME_SETTING]: "1", [TUNNEL_SERVER_SETTING]: peers.address };
   const logged: string[] = [];
   const log = (_: string, message: string, detail?: unknown) => void logged.push(`${message} ${String(detail)}`);
-  const tunnels = new Tunnels({ settings, libraryFolder: "", packaged: true, log });
+  const tunnels = new Tunnels({ settings, libraryFolder: "", packaged: true, mayUse: () => true, log });
   const told: (string | undefined)[] = [];
   const pool = new DeviceRoutePool({ onSelected: (route) => told.push(route?.baseUrl) });
   pool.expect("p2p");
@@ -60,7 +60,7 @@ test("nothing goes to another device that has taken the peer's place", async () 
 
 test("the library's answers to those who ask too early, too late or for something else", async () => {
   const { tunnels, pool, settings } = await tunnelled();
-  const others = { libraryFolder: "", packaged: false, log: () => {} };
+  const others = { libraryFolder: "", packaged: false, mayUse: () => true, log: () => {} };
   const unstarted = new Tunnels({ ...others, settings }).library;
   expect(await unstarted.addMainProcessTunnel("peer-1", 9090, 5000)).toEqual({ code: -6, error: "SDK not started" });
   const without = new Tunnels({ ...others, settings: {} });

@@ -1,37 +1,40 @@
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import type { Log } from "#platform/shell.ts";
+import type { Caller, Log } from "#platform/shell.ts";
 import { SIMULATED_HOME_SETTING, TUNNEL_RELAY_SETTING, TUNNEL_SERVER_SETTING } from "#shared/cloud-addresses.ts";
-import { FIRMWARE_PORT } from "#shared/firmware-address.ts";
 import { probeRoute, verifyRoute } from "../device/check-route.ts";
 import type { OpenTunnels } from "../device/device-registry.ts";
-import type { PeertunLibrary } from "./library.ts";
+import { CleanupJournals } from "./cleanup-journal.ts";
+import { DEVICE_API_PORT, TUNNELLED_PORTS } from "./device-ports.ts";
+import { LIBRARY_EVENTS, type PeertunLibrary } from "./library.ts";
 import { LibraryHost } from "./library-host.ts";
 import { loopbackLibrary } from "./loopback-library.ts";
-import { type FoundTunnel, P2pSession } from "./p2p-session.ts";
-import { tunnelNode } from "./tunnel-node.ts";
-
-/** The port of a device's API, as the device itself sees it. */
-export const DEVICE_API_PORT = 9090;
-/** The services of a device that tunnels may lead to. */
-export const TUNNELLED_PORTS: ReadonlySet<number> = new Set([DEVICE_API_PORT, FIRMWARE_PORT]);
+import { P2pSession } from "./p2p-session.ts";
+import { PageTunnels } from "./page-tunnels.ts";
+import { type TunnelNode, tunnelNode } from "./tunnel-node.ts";
 
 type Options = {
   settings: Readonly<Record<string, string | undefined>>;
   /** The folder that holds the native library, if there is one. */
   libraryFolder: string;
   packaged: boolean;
+  /** Whether a window may use the tunnels to this device. */
+  mayUse: (caller: Caller, sn: string) => boolean;
   log: Log;
 };
 
-/** The tunnel library with the host's own tunnels to the account's devices. */
+/** The tunnel library, with the tunnels that the host keeps open to the account's devices, and those of the pages. */
 export class Tunnels {
   readonly library: LibraryHost;
-  readonly #sessions = new Map<string, P2pSession>();
+  readonly node: TunnelNode;
+  readonly ofPages: PageTunnels;
+  /** What pages have left on devices. */
+  readonly leftovers = new CleanupJournals((page) => this.ofPages.settle(page));
   readonly open: OpenTunnels;
+  readonly #sessions = new Map<string, P2pSession>();
 
-  constructor({ settings, libraryFolder, packaged, log }: Options) {
+  constructor({ settings, libraryFolder, packaged, mayUse, log }: Options) {
     const server = settings[TUNNEL_SERVER_SETTING] ?? "";
     this.library = new LibraryHost({
       load: () => {
@@ -43,6 +46,21 @@ export class Tunnels {
       log,
     });
     const node = tunnelNode(this.library, log);
+    this.node = node;
+    this.ofPages = new PageTunnels({
+      deleteTunnel: (port) => node.closeTunnel(port),
+      isCleaning: (page) => this.leftovers.has(page),
+      sharedTunnelAt: (caller, origin, remotePort) => {
+        for (const [sn, session] of this.#sessions) {
+          const found = mayUse(caller, sn) && session.tunnelAt(origin, remotePort);
+          if (found) return found;
+        }
+        return null;
+      },
+    });
+    this.library.listen(({ event }) => {
+      if (event === LIBRARY_EVENTS.stopped) this.ofPages.forgetAll();
+    });
 
     this.open = ({ sn, peerId, pool }) => {
       if (!this.library.loadAddon()) {
@@ -66,11 +84,6 @@ export class Tunnels {
         session.stop();
       };
     };
-  }
-
-  /** The host's tunnel to this device that begins at the origin and ends at the device's port. */
-  sessionTunnelAt(sn: string, origin: string, remotePort: number): FoundTunnel | null {
-    return this.#sessions.get(sn)?.tunnelAt(origin, remotePort) ?? null;
   }
 }
 

@@ -121,7 +121,36 @@ export const lanDiscoveryCalls = group("lanDiscovery", {
   }),
 });
 
-export const tunnelCalls = group("peertun", {
+const libraryAnswer = record({
+  /** 0 for success, else a negative code of the host or the library's own. */
+  code: finite,
+  error: optional(text(4096)),
+});
+
+/** The tunnel library. What a page opens here ends with the page. */
+export const tunnelLibraryCalls = group("peertun", {
+  /** Empty without a library. */
+  getVersion: request({ answers: text(256), from: chatWindows }),
+  /** A library that runs already keeps its configuration. */
+  start: request({
+    accepts: record({ nodeId: text(256), server: optional(text(512)), relay: optional(text(512)) }),
+    answers: libraryAnswer,
+    from: chatWindows,
+  }),
+  /** Whether the library is signed in to its server. */
+  getLoginStatus: request({ answers: flag, from: chatWindows }),
+  isStarted: request({ answers: flag, from: chatWindows }),
+  /** Leads from a port of this computer to a port of the device that goes by this peer id. */
+  addTunnel: request({
+    accepts: record({ peerId, remotePort: port, remoteHost: optional(text(64)) }),
+    answers: record({ code: finite, error: optional(text(4096)), localPort: optional(port) }),
+    from: chatWindows,
+  }),
+  removeTunnel: request({ accepts: port, answers: libraryAnswer, from: chatWindows }),
+  getPeerInfo: request({ accepts: peerId, answers: record({ online: flag }), from: chatWindows }),
+});
+
+export const localFetchCalls = group("peertun", {
   /** One request to an address on the local network or at a tunnel's end. */
   localFetch: request({
     accepts: readByTheHost<LocalFetchRequest>(),

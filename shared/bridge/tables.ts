@@ -3,7 +3,7 @@ export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
 export { credentialCalls } from "./credential-calls.ts";
 export { detachedChatCalls } from "./detached-chat-calls.ts";
-export { deviceCalls, downloadCalls, lanDiscoveryCalls, tunnelCalls } from "./device-calls.ts";
+export { deviceCalls, downloadCalls, lanDiscoveryCalls, localFetchCalls, tunnelLibraryCalls } from "./device-calls.ts";
 export { filesCalls } from "./files-calls.ts";
 export { integrationCalls } from "./integration-calls.ts";
 export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-calls.ts";

@@ -3,6 +3,7 @@ import { agentDetailEndpoints } from "./agent-details.ts";
 import { delegationEndpoints } from "./delegations.ts";
 import { agentEndpoints } from "./agents.ts";
 import { browserEndpoints } from "./browser.ts";
+import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
@@ -24,6 +25,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...chatEndpoints,
   ...agentEndpoints,
   ...connectorEndpoints,
+  ...channelSetupEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,

@@ -1,0 +1,45 @@
+import { randomUUID } from "node:crypto";
+import { filledText, optional, record } from "#shared/readers.ts";
+import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { notFound, ok, refusal } from "../replies.ts";
+
+type Reservation = { id: string; chat: string; holder: string };
+
+/** What is held for channels that are being set up: chats by their reservation's id, and running set-ups. */
+const held = keptFor(() => ({ reservations: new Map<string, Reservation>(), setups: new Set<string>() }));
+
+const RESERVATION = "/api/v1/channel/chat-reservation";
+const setup = "/api/v1/channel/:channel/onboarding";
+const session = record({ session_id: filledText(200) });
+const chat = { kind: filledText(200), conversation_id: filledText(400) };
+
+export const channelSetupEndpoints: Endpoint[] = [
+  endpoint(
+    "POST",
+    RESERVATION,
+    record({ ...chat, agent_id: filledText(200), holder_token: filledText(400) }),
+    ({ body }, device) => {
+      const { reservations } = held(device);
+      const key = `${body.kind} ${body.conversation_id}`;
+      const standing = [...reservations.values()].find((one) => one.chat === key);
+      if (standing && standing.holder !== body.holder_token) return refusal(409, "the chat is reserved already");
+      const id = standing?.id ?? `res-${randomUUID()}`;
+      reservations.set(id, { id, chat: key, holder: body.holder_token });
+      return ok({ reservation_id: id });
+    },
+  ),
+  endpoint("DELETE", RESERVATION, record({ ...chat, reservation_id: filledText(200) }), ({ body }, device) =>
+    held(device).reservations.delete(body.reservation_id) ? ok() : notFound("no such reservation"),
+  ),
+  endpoint("POST", `${setup}/start`, record({ reservation_id: optional(filledText(200)) }), (_, device) => {
+    const id = `set-${randomUUID()}`;
+    held(device).setups.add(id);
+    return ok({ session_id: id });
+  }),
+  endpoint("POST", `${setup}/poll`, session, ({ body }, device) =>
+    held(device).setups.has(body.session_id) ? ok({ status: "pending" }) : notFound("no such set-up"),
+  ),
+  endpoint("POST", `${setup}/cancel`, session, ({ body }, device) =>
+    held(device).setups.delete(body.session_id) ? ok() : notFound("no such set-up"),
+  ),
+];
