@@ -14,3 +14,4 @@ export { globalShortcut } from "./shortcuts/global-shortcut.ts";
 export { tunnels } from "./tunnels/feature.ts";
 export { updates } from "./updates/updates.ts";
 export { network } from "./network/network.ts";
+export { webService } from "./web-service/feature.ts";

@@ -47,7 +47,7 @@ const localHttpAnswer = record({
 });
 export type LocalHttpAnswer = ReadBy<typeof localHttpAnswer>;
 
-const localHttpFailure = record({
+export const localHttpFailure = record({
   ok: constant(false),
   error: text(65_536),
   errorCode: transportCode,

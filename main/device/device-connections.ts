@@ -4,16 +4,14 @@ import { deviceCalls, lanDiscoveryCalls, localFetchCalls } from "#shared/bridge/
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
-import type { LocalHttpFailure, LocalHttpResult } from "#shared/local-http.ts";
 import { isRecord } from "#shared/readers.ts";
 import type { Serve } from "../bridge/serve.ts";
-import { readRequestFields, type RoutedDeviceRequest, validateRequest } from "./device-request.ts";
+import { readRequestFields, validateRequest } from "./device-request.ts";
 import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";
 import { lanDiscovery } from "./lan-discovery.ts";
-import { type LocalHttpRequest, sendLocalHttp } from "./local-http.ts";
+import { sendLocalHttp } from "./local-http.ts";
 import { PageRequests } from "./page-requests.ts";
-import { DeviceRouteUnavailableError } from "./route-pool.ts";
-import { sendDeviceRequest } from "./send-device-request.ts";
+import { sendTo } from "./send-to.ts";
 import type { WatchRequest } from "./watched-request.ts";
 
 export type Devices = DeviceRegistry<Page>;
@@ -94,12 +92,10 @@ export function serveDeviceConnections(
       const told = watchRequest?.(caller.page, request, (next) =>
         sendTo(devices.get(request.sn), { ...next, sn: request.sn, requestId: "" }),
       );
-      const result = await sendTo(
-        deviceFor(caller.window, request.sn),
-        request,
-        (send) => requests.run(caller.page, request, send),
-        onSent,
-      );
+      const result = await sendTo(deviceFor(caller.window, request.sn), request, {
+        run: (exchange) => requests.run(caller.page, request, exchange),
+        send: (exchange, signal) => sendLocalHttp({ ...exchange, onSent }, signal),
+      });
       told?.(result);
       return result;
     },
@@ -184,38 +180,3 @@ async function prepareRoute(device: Device, deadline: number): Promise<DesktopRo
 
 const isHttpAddress = (address: unknown): address is string =>
   typeof address === "string" && URL.canParse(address) && /^https?:$/.test(new URL(address).protocol);
-
-type Exchange = (cancelled: AbortSignal | undefined) => Promise<LocalHttpResult>;
-
-/** One exchange with a device over its ways. Whatever becomes of it is a result. */
-async function sendTo(
-  device: Device | undefined,
-  request: RoutedDeviceRequest,
-  run = (exchange: Exchange) => exchange(undefined),
-  onSent?: (bytes: number) => void,
-): Promise<LocalHttpResult> {
-  const begun = performance.now();
-  let sent = false;
-  const send = (_: unknown, exchange: LocalHttpRequest, signal: AbortSignal) => {
-    sent = true;
-    return sendLocalHttp({ ...exchange, ...(onSent && { onSent }) }, signal);
-  };
-  try {
-    if (!device) throw new DeviceRouteUnavailableError();
-    return await run((cancelled) => sendDeviceRequest(device, undefined, request, cancelled, send));
-  } catch (error) {
-    return failure(error, sent, begun);
-  }
-}
-
-/** What ended a request beside the transport: a cancel, or that there is no way to the device. */
-function failure(error: unknown, sent: boolean, begun: number): LocalHttpFailure {
-  return {
-    ok: false,
-    error: error instanceof Error ? error.message : String(error),
-    errorCode: error instanceof DeviceRouteUnavailableError ? "network_unreachable" : "unknown",
-    errorStage: sent ? "unknown" : "connect",
-    requestMayHaveReachedServer: sent,
-    elapsedMs: Math.round(performance.now() - begun),
-  };
-}

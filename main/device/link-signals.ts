@@ -2,7 +2,10 @@
  * One signal that fires with the first of several. `release` takes the listeners off again, because some of them live
  * as long as the application.
  */
-export function linkSignals(signals: readonly (AbortSignal | undefined)[]): { signal: AbortSignal; release(): void } {
+export function linkSignals(signals: readonly (AbortSignal | undefined)[]): {
+  signal: AbortSignal;
+  release: () => void;
+} {
   const linked = new AbortController();
   const given = signals.filter((signal) => signal !== undefined);
   const fire = (event: { target: EventTarget | null }) => end(event.target as AbortSignal);

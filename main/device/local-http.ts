@@ -3,8 +3,10 @@ import type { LocalHttpAnswer, LocalHttpFailure, LocalHttpResult, TransportCode 
 import type { ReadRequestFields } from "./device-request.ts";
 import { type FlowingBody, openHttp, TimeUp, type HttpSend, type Progress } from "./open-http.ts";
 
-export type LocalHttpRequest = ReadRequestFields &
-  Pick<HttpSend, "url" | "connectMs" | "freshConnection" | "onLife" | "onSent">;
+export type LocalHttpRequest = Omit<ReadRequestFields, "bodyBlob"> &
+  Pick<HttpSend, "url" | "connectMs" | "freshConnection" | "onLife" | "onSent"> & {
+    bodyBlob?: FlowingBody | undefined;
+  };
 
 const CODES: Record<string, TransportCode> = {
   ECONNREFUSED: "connection_refused",
@@ -48,7 +50,7 @@ export function buildLocalFetchRequestBody({
   body,
   bodyBase64,
   bodyBlob,
-}: Pick<ReadRequestFields, "headers" | "body" | "bodyBase64" | "bodyBlob">): {
+}: Pick<LocalHttpRequest, "headers" | "body" | "bodyBase64" | "bodyBlob">): {
   headers: Record<string, string>;
   body: Buffer | FlowingBody | undefined;
 } {
@@ -89,7 +91,7 @@ async function answerOf(
   return { ...head, body: "", bodyBase64: bytes.toString("base64"), ...(room < 0 && { truncated: true }) };
 }
 
-const headersOf = ({ headers }: IncomingMessage): Record<string, string> =>
+export const headersOf = ({ headers }: IncomingMessage): Record<string, string> =>
   Object.fromEntries(Object.entries(headers).map(([name, value = ""]) => [name, [value].flat().join(", ")]));
 
 function failureOf(error: unknown, { stage, reached }: Progress): Omit<LocalHttpFailure, "elapsedMs"> {

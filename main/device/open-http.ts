@@ -130,6 +130,7 @@ async function letFlow(
       onLife?.();
       onSent?.((sent += piece.length));
     }
+    if (sent < body.size) throw new Error("the file has become shorter");
   }
   await pipeline(counted, request, { signal }).catch((error: Error) => request.destroy(error));
 }

@@ -3,6 +3,7 @@ import type { RefreshLock } from "../auth/refresh-lock.ts";
 
 /** The order in which services stop. A feature without a place here stops after all of them. */
 const ORDER = [
+  "web service",
   "leftovers on devices",
   "page requests",
   "window transition",

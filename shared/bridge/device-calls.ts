@@ -17,7 +17,7 @@ import {
   type ReadBy,
   type Reader,
 } from "../readers.ts";
-import { deviceWindows as from, fixed, group, request, subscription } from "./kinds.ts";
+import { chatWindows, deviceWindows as from, fixed, group, request, subscription } from "./kinds.ts";
 
 const serial: Reader<string> = (value) => canonicalSn(value);
 const peerId = filledText(512);

@@ -14,3 +14,4 @@ export { shortcutCalls } from "./shortcut-calls.ts";
 export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";
+export { webServiceCalls } from "./web-service-calls.ts";

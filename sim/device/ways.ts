@@ -7,6 +7,8 @@ import { firmwareGate } from "./firmware.ts";
 import { gate } from "./gate.ts";
 
 export const API_PORT = 9090;
+/** Packages with apps are long. */
+const LONGEST_BODY = 512 * 1024 * 1024;
 
 const exposedHeaders =
   "x-morvane-cloud-auth-error, x-morvane-server-contract-version, x-morvane-auth-rejection, retry-after, " +
@@ -18,7 +20,13 @@ type OpenWay = { api: Listener; firmware: Listener; close: () => Promise<void> }
 /** Only the LAN has the true ports; the other ways end at free ones on loopback. */
 export async function openWay(device: Device, way: Way): Promise<OpenWay> {
   const at = (port: number) => (way === "lan" ? { host: device.host, port } : {});
-  const api = await serve({ ...at(API_PORT), exposedHeaders, takesForms: true, answer: gate(device, way) });
+  const api = await serve({
+    ...at(API_PORT),
+    exposedHeaders,
+    takesForms: true,
+    bodyCap: LONGEST_BODY,
+    answer: gate(device, way),
+  });
   api.server.on("upgrade", acceptSockets(device, way));
   const firmware = await serve({ ...at(FIRMWARE_PORT), answer: firmwareGate(device, way) }).catch(async (error) => {
     await api.close();

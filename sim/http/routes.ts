@@ -42,7 +42,7 @@ export function routesOf<Context>() {
     method,
     segments: path.split("/"),
     run: async (incoming, params, context) => {
-      const body = reader(jsonOf(incoming.body));
+      const body = reader(reader === (noBody as unknown) ? undefined : jsonOf(incoming.body));
       if (body === undefined) return "malformed";
       return answer({ ...incoming, params, body, bytes: incoming.body }, context);
     },

@@ -1,10 +1,12 @@
 import { onTestFinished } from "vitest";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { signedInPage } from "./signed-in-page.ts";
 
-/** A signed-in page that works with the first device of its home. */
-export async function connectedPage() {
+/** A signed-in page that works with the first device of its home. `prepare` runs before anything reaches it. */
+export async function connectedPage(prepare?: (device: SimulatedDevice) => void) {
   const page = await signedInPage();
+  prepare?.(page.device);
   const { sn, host, port } = page.device;
   const ways = globalThis.desktop?.deviceConnections;
   const end = ways?.onRouteChanged?.(({ sn, route }) =>

@@ -2,6 +2,7 @@ import type { Endpoint } from "../device.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
 import { delegationEndpoints } from "./delegations.ts";
 import { agentEndpoints } from "./agents.ts";
+import { appEndpoints } from "./apps.ts";
 import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
@@ -26,6 +27,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...agentEndpoints,
   ...connectorEndpoints,
   ...channelSetupEndpoints,
+  ...appEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,

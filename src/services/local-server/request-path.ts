@@ -7,7 +7,7 @@ import { localHttp, type TransportCode } from "#src/utils/http/local-http/index.
 import { chatContractRequestHeaders, observeReadContract, readContractRetry } from "./chat-contract-http.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
 import { dropToken } from "./device-tokens.ts";
-import { ReplacementContractUnavailableError } from "./errors.ts";
+import { LocalTransportError, ReplacementContractUnavailableError } from "./errors.ts";
 import { lateFailure, type RequestScope, requestScope } from "./request-scope.ts";
 import { retryUnavailableRead } from "./service-unavailable-read-retry.ts";
 import { webService } from "./web-service.ts";
@@ -131,7 +131,9 @@ async function sendOnce(
   const signal = anySignal(request.signal, scope.signal);
   const ready = { ...request, headers, timeoutMs, signal };
 
-  const outcome = (await throughWebService(client, ready, scope)) ?? (await throughExit(client, ready, scope));
+  const carried = await throughWebService(client, ready, scope);
+  const leftMs = Math.max(1, request.timeoutMs - (Date.now() - begun));
+  const outcome = carried ?? (await throughExit(client, { ...ready, timeoutMs: leftMs }, scope));
   // A device that was reset forgets its tokens long before they end.
   if (outcome.result.ok && outcome.result.status === 401 && token) dropToken(client.deviceSn, token);
   return outcome;
@@ -178,6 +180,11 @@ async function throughWebService(
     return { result: { ...head, ...body, elapsedMs: Date.now() - begun }, rejected };
   } catch (error) {
     if (error instanceof ResponseTooLarge) return { result: failure(error.message, "response_too_large", true, begun) };
+    if (error instanceof LocalTransportError) {
+      const { message, transportCode, stage, requestMayHaveReachedServer } = error;
+      const told = failure(message, transportCode, requestMayHaveReachedServer, begun);
+      return { result: { ...told, errorStage: stage } };
+    }
     const message = (error instanceof Error && error.message) || "web-service transport failed";
     return { result: failure(message, "unknown", isDispatched, begun) };
   }

@@ -1,4 +1,5 @@
 import type { ClientAddress } from "./device-address.ts";
+import { hostWebService } from "./host-web-service.ts";
 
 /** One request as the device's web service could carry it. */
 export type WebServiceRequest = {
@@ -10,6 +11,9 @@ export type WebServiceRequest = {
   body?: string | FormData | Blob | undefined;
   timeoutMs: number;
   maxBytes?: number | undefined;
+  /** The answer's body is no text. `truncate` takes the beginning of a longer one. */
+  bytes?: { truncate: boolean } | undefined;
+  disableFailover?: boolean | undefined;
   /** The request may only travel where the device serves this contract. */
   requiredContract?: string | undefined;
   signal?: AbortSignal | undefined;
@@ -31,15 +35,14 @@ export type WebService = {
   admits: (client: ClientAddress, contract: string) => Promise<boolean>;
 };
 
-const none: WebService = { carry: () => Promise.resolve(undefined), admits: () => Promise.resolve(false) };
-let standing = none;
+let standing = hostWebService;
 
 export const webService = (): WebService => standing;
 
-/** The result takes it away again. */
+/** In place of the host's. The result takes it away again. */
 export function offerWebService(service: WebService): () => void {
   standing = service;
   return () => {
-    if (standing === service) standing = none;
+    if (standing === service) standing = hostWebService;
   };
 }

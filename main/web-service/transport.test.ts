@@ -1,0 +1,193 @@
+import { randomBytes } from "node:crypto";
+import { mkdtemp, rm, truncate, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import type { AppPackageRequest } from "#shared/bridge/web-service-calls.ts";
+import { PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
+import { hostForTest } from "#test/support/host.ts";
+import { homeForTest } from "#test/support/simulated-home.ts";
+import { RouteAdmission } from "./admission.ts";
+import { NativeRequests } from "./native-requests.ts";
+
+const IMPORT = "/api/v1/apps/admin/import";
+
+/** The main window's page of a host, with a token for the home's first device. */
+async function webServicePage() {
+  const home = await homeForTest();
+  const device = home.devices[0]!;
+  const { sn, host: address, port } = device;
+  const recorded = hostForTest({ settings: home.settings });
+  const { host, open, shell, system } = recorded;
+  onTestFinished(() => host.devices.end());
+  const desktop = await open();
+  const window = shell.windows[0]!;
+  const directory = home.clouds.Global.url + PEER_DIRECTORY_PATH;
+  const found = await fetch(directory, { method: "POST", body: JSON.stringify({ sn }) });
+  const { data: peerId } = (await found.json()) as { data: string };
+  const bind = (addresses: { host: string; port: number }[], revision: number) =>
+    desktop.deviceConnections?.syncBindings?.(0, revision, [{ sn, shape: "device", addresses, peerId }]);
+  await bind([{ host: address, port }], 1);
+  const prepared = await desktop.deviceConnections?.prepare?.(sn, Date.now() + 10_000);
+  const exchanged = await fetch(`http://${address}:${port}/api/v1/auth/exchange`, {
+    method: "POST",
+    headers: { "x-cloud-authorization": `Bearer ${home.clouds.Global.signIn("demo@example.com").access_token}` },
+    body: JSON.stringify({ app_instance_id: "a" }),
+  });
+  const { data } = (await exchanged.json()) as { data: { access_token: string } };
+  const headers = { authorization: `Bearer ${data.access_token}` };
+  const pool = host.devices.get(sn)!.pool;
+  await expect.poll(() => pool.routeOf("p2p")).toBeDefined();
+  const journal = (path: string) =>
+    home.world.journal.entries
+      .filter((entry) => entry.path.endsWith(path))
+      .map(({ route, path }) => `${route} ${path}`);
+  const caller = { window, page: window.page! };
+  return {
+    home,
+    device,
+    host,
+    open,
+    system,
+    desktop,
+    headers,
+    pool,
+    caller,
+    journal,
+    directory,
+    route: prepared?.route,
+    paths: recorded.pageOf(window).paths,
+  };
+}
+
+/** A file that the user has chosen. */
+async function chosenPackage(size: number, paths: Map<object, string>) {
+  const folder = await mkdtemp(join(tmpdir(), "packages-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const path = join(folder, "app.pkg");
+  await writeFile(path, randomBytes(size));
+  const file = { name: "app.pkg", size };
+  paths.set(file, path);
+  return { file, path };
+}
+
+const upload = (desktop: DesktopBridge, request: Partial<AppPackageRequest>, file: { name: string; size: number }) =>
+  desktop.webService!.uploadAppPackage!(
+    { operationId: "upload", deviceSn: "", path: IMPORT, method: "POST", baseUrl: "", ...request },
+    file,
+  );
+
+test("a long package goes from the disk to the device, whichever way leads there and whatever it offers", async () => {
+  const { device, desktop, headers, pool, paths, journal } = await webServicePage();
+  const long = await chosenPackage(100 * 2 ** 20, paths);
+  const { file, path } = await chosenPackage(70_000, paths);
+  const send = async (kind: "lan" | "p2p", more: Partial<AppPackageRequest> = {}, chosen = file) =>
+    upload(desktop, { deviceSn: device.sn, headers, baseUrl: pool.routeOf(kind)!.transferBaseUrl, ...more }, chosen);
+  for (const bridge of [false, true]) {
+    device.bridge = bridge;
+    for (const kind of ["lan", "p2p"] as const) {
+      const chosen = bridge && kind === "p2p" ? long.file : file;
+      const { status, body } = await send(kind, { path: `${IMPORT}?on_conflict=replace` }, chosen);
+      expect([status, (JSON.parse(body) as { data: { size: number } }).data.size]).toEqual([200, chosen.size]);
+    }
+  }
+  expect(journal(IMPORT)).toEqual([
+    `lan ${IMPORT}`,
+    `tunnel ${IMPORT}`,
+    `lan /bridge${IMPORT}`,
+    `tunnel /bridge${IMPORT}`,
+  ]);
+
+  device.fail(`POST /bridge${IMPORT}`, "lost-answer");
+  await expect(send("lan")).rejects.toThrow(/socket hang up|ECONNRESET/);
+  await expect(send("lan", { path: `${IMPORT}?token=x` })).rejects.toThrow("invalid app package upload");
+  await expect(send("lan", { method: "PUT" })).rejects.toThrow("invalid app package upload");
+  await expect(send("lan", { headers: {} })).rejects.toThrow("invalid native request");
+  await truncate(path, 5);
+  await expect(send("lan")).rejects.toThrow("the app package has changed since it was chosen");
+  const inMemory = upload(desktop, {}, { name: "x", size: 1 });
+  await expect(inMemory).rejects.toThrow("app import requires a selected local file");
+  expect(journal(IMPORT)).toHaveLength(5);
+});
+
+test("a page reads a stream at its own pace, one piece at a time, and alone", async () => {
+  const { device, desktop, headers, system, caller, open } = await webServicePage();
+  device.bridge = true;
+  const { openSse, readSse } = desktop.webService!;
+  const path = "/api/v1/file/recycle";
+  const stream = async (json: string) => {
+    device.fail(`GET /bridge${path}`, { status: 200, json });
+    const opened = await openSse!({ operationId: "s", deviceSn: device.sn, path, headers });
+    return opened.kind === "stream" ? opened.streamId : "";
+  };
+  const long = "x".repeat(100_000);
+  const id = await stream(long);
+  const [first, second] = await Promise.all([readSse!(id), readSse!(id)]);
+  expect(second).toEqual({ kind: "error", message: "stream read already in progress" });
+  let read = "";
+  for (let piece = first; piece.kind === "chunk"; piece = await readSse!(id)) {
+    expect(piece.chunkBase64.length).toBeLessThanOrEqual(65_536);
+    read += Buffer.from(piece.chunkBase64, "base64").toString();
+  }
+  expect(read).toBe(JSON.stringify(long));
+  const unavailable = { kind: "error", message: "stream unavailable" };
+  expect([await readSse!(id), await readSse!("")]).toEqual([unavailable, { kind: "error", message: "invalid stream" }]);
+
+  const other = await stream(long);
+  const elsewhere = await open();
+  expect(await elsewhere.webService?.readSse?.(other)).toEqual(unavailable);
+  system.pageLost(caller.window);
+  expect(await readSse!(other).catch(() => unavailable)).toEqual(unavailable);
+});
+
+test("a transfer goes on over the way that the device is reached by then, and another device gets none of it", async () => {
+  const { home, device, host, headers, pool, caller, directory } = await webServicePage();
+  const admission = new RouteAdmission({ tunnels: host.tunnels.ofPages, peerDirectories: [directory] });
+  const getDevice = (sn: string) => host.devices.get(sn);
+  const native = new NativeRequests({ admission, getDevice, isTrustedSender: () => true, loopbackToo: true });
+  const lifetime = { isCurrent: () => true };
+  const lan = pool.routeOf("lan")!;
+  const request = {
+    deviceSn: device.sn,
+    path: "/api/v1/file/upload",
+    method: "POST",
+    headers,
+    baseUrl: lan.transferBaseUrl,
+  };
+  const lease = await native.prepareNativeTransfer(caller, request, lifetime);
+  if (lease.kind === "legacy") throw new Error("refused");
+  expect(lease).toMatchObject({ url: `${lan.transferBaseUrl}${request.path}`, route: { apiPrefix: "" } });
+  expect(await lease.fileRoute.nextOrigin()).toBe(lan.transferBaseUrl);
+  device.lan = false;
+  await expect.poll(() => pool.selected?.kind).toBe("p2p");
+  expect(await lease.fileRoute.nextOrigin()).toBe(pool.selected?.transferBaseUrl);
+  lease.dispose();
+  await expect(lease.fileRoute.nextOrigin()).rejects.toThrow("the request is over");
+
+  const album = { ...request, path: "/api/v1/album/7/items" };
+  const membership = (more: object) => native.prepareAlbumMembership(caller, { ...album, ...more }, lifetime);
+  await expect(membership({ path: "/api/v1/album/07/items" })).rejects.toThrow("invalid album membership route");
+  await expect(membership({ method: "PUT" })).rejects.toThrow("invalid album membership route");
+  // Through a tunnel only the web service may change an album.
+  expect(await membership({})).toEqual({ kind: "legacy" });
+  device.bridge = true;
+  device.lan = true;
+  await expect.poll(() => pool.selected?.kind).toBe("lan");
+  const prepared = await membership({});
+  if (prepared.kind === "legacy") throw new Error("refused");
+  expect(prepared.url).toContain("/bridge/api/v1/album/7/items");
+  prepared.assertCurrent();
+  device.lan = false;
+  await expect.poll(() => pool.selected?.kind).toBe("p2p");
+  expect(() => prepared.assertCurrent()).toThrow("the request is no longer wanted");
+  prepared.dispose();
+
+  const other = home.devices[1]!;
+  const astray = { ...request, baseUrl: pool.selected!.transferBaseUrl, deviceSn: other.sn };
+  host.devices.syncBindings(caller.page, 0, 9, [
+    { sn: device.sn, shape: "device", addresses: [], peerId: host.devices.devicePeer(device.sn) },
+    { sn: other.sn, shape: "device", addresses: [], peerId: null },
+  ]);
+  await expect(native.prepareNativeTransfer(caller, astray, lifetime)).rejects.toThrow("TASK_ROUTE_MISMATCH");
+});
