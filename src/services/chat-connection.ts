@@ -93,14 +93,14 @@ export class ChatConnection {
 
   /**
    * Turns the socket to what is shown. `anew` doesn't wait for the next attempt of a socket that is down, and moves one
-   * that is up to the way that is better by now.
+   * that is up to the way that is better by now; between two turns, unless its own way `isLost`.
    */
-  async follow({ anew = false } = {}): Promise<void> {
+  async follow({ anew = false, isLost = false } = {}): Promise<void> {
     const wish = ++this.#wishes;
     if (!this.#canConnect()) return;
     const { agentId, sessionId } = this.#page.selection();
     const next = agentId !== null && sessionId !== null ? { agentId, sessionId } : undefined;
-    if (isSame(next, this.#bound) && (!anew || (this.client.isConnected() && !this.#mayMove()))) return;
+    if (isSame(next, this.#bound) && (!anew || (this.client.isConnected() && !this.#hasToMove(isLost)))) return;
     if (this.#bound && !isSame(next, this.#bound)) {
       // Who only passes by another conversation keeps the socket; so does a message that has turned it meanwhile.
       await Promise.resolve();
@@ -168,10 +168,10 @@ export class ChatConnection {
     return this.#page.device() !== undefined && !isContractMismatchActive();
   }
 
-  #mayMove(): boolean {
+  #hasToMove(isLost: boolean): boolean {
     const device = this.#page.device();
-    if (!device || !this.#bound || !this.#page.isIdle(this.#bound.sessionId)) return false;
-    return new URL(device.baseUrl).host !== this.#host;
+    if (!device || !this.#bound || new URL(device.baseUrl).host === this.#host) return false;
+    return isLost || this.#page.isIdle(this.#bound.sessionId);
   }
 
   #require(agentId: string, sessionId: string): LocalServerClient {

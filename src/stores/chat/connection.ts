@@ -7,7 +7,7 @@ import {
   useContractMismatchStore,
 } from "#src/services/local-server/index.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
-import { useConnectionStore } from "../connection/index.ts";
+import { hasLostWay, useConnectionStore } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { sessionBelongsToAgent } from "./converters/conversation.ts";
 import { chatFlows } from "./flows.ts";
@@ -61,7 +61,8 @@ function startChatConnection(): () => void {
   );
   scope.add(
     useConnectionStore.subscribe((now, before) => {
-      if (now.phase !== before.phase || now.result !== before.result) void connection.follow({ anew: true });
+      if (now.phase === before.phase && now.result === before.result) return;
+      void connection.follow({ anew: true, isLost: hasLostWay(now.result, before.result) });
     }),
   );
   scope.add(

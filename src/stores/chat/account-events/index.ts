@@ -4,7 +4,12 @@ import { getEventsClient } from "#src/services/events-client.ts";
 import { buildEventsUrl, EventsConnection } from "#src/services/events-connection.ts";
 import { isContractMismatchActive, useContractMismatchStore } from "#src/services/local-server/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
-import { getCurrentLocalServerClient, shouldAutoConnect, useConnectionStore } from "../../connection/index.ts";
+import {
+  getCurrentLocalServerClient,
+  hasLostWay,
+  shouldAutoConnect,
+  useConnectionStore,
+} from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
 import { STRICT_HISTORY } from "../history/admission.ts";
 import { isLoading } from "../history/loads.ts";
@@ -92,7 +97,12 @@ export function startEventsConnection(): () => void {
     if (wanted === undefined) events.disconnect();
     else events.connect();
   };
-  scope.add(useConnectionStore.subscribe(follow));
+  scope.add(
+    useConnectionStore.subscribe(({ result }, before) => {
+      if (hasLostWay(result, before.result) && connected !== undefined) events.connect();
+      follow();
+    }),
+  );
   scope.add(useAuthStore.subscribe(follow));
   scope.add(useContractMismatchStore.subscribe(follow));
   scope.add(() => events.disconnect());
