@@ -127,8 +127,9 @@ async function letFlow(
     let sent = 0;
     for await (const piece of body.read()) {
       yield piece;
+      sent += piece.length;
       onLife?.();
-      onSent?.((sent += piece.length));
+      onSent?.(sent);
     }
     if (sent < body.size) throw new Error("the file has become shorter");
   }

@@ -19,8 +19,9 @@ function keysOf(value: unknown, path = ""): string[] {
 
 test("Simplified Chinese has every text that English has", () => {
   // Chinese has one form where English has two.
-  const whole = (table: unknown) => new Set(keysOf(table).map((key) => key.replace(/_(one|other) /, " ")));
-  expect([...whole(zhCN)].sort()).toEqual([...whole(en)].sort());
+  const whole = (table: unknown) =>
+    keysOf(table).flatMap((key) => (key.includes("_one ") ? [] : [key.replace("_other ", " ")]));
+  expect(whole(zhCN).sort()).toEqual(whole(en).sort());
 });
 
 test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", (_, table) => {

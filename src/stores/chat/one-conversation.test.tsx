@@ -239,7 +239,7 @@ test("nothing of another conversation, device or account shows", async () => {
   expect(chat()).toBe(before);
 
   onTestFinished(followDevice());
-  const next = connectionTo("OTHER", chatFlows.getChatClient());
+  const next = connectionTo("OTHER");
   useConnectionStore.setState({ targetSn: "OTHER", phase: "connected", result: next });
   world.holds.release("mid");
   await until(() => device.port && !chatFlows.getChatClient().isConnected());
