@@ -5,6 +5,7 @@ import { defineConfig } from "vite";
 import about from "./package.json" with { type: "json" };
 import { localProxyTargets } from "./src/utils/http/local-http/development-targets.ts";
 import { firstLoad } from "./tools/first-load.ts";
+import { screenChunks } from "./tools/screen-chunks.ts";
 
 const revision = spawnSync("git", ["rev-parse", "HEAD"], { encoding: "utf8" }).stdout?.trim() || "unknown";
 
@@ -23,10 +24,8 @@ export default defineConfig({
   plugins: [
     react(),
     tailwindcss(),
-    // A tenth of it are texts: both main languages are there from the start, for every feature.
-    firstLoad({ most: 326_000, screens: /\/layout\/workspace-shell\./, never: laterPackages }),
-    // The same with the chat, which most people see first.
-    firstLoad({ most: 420_000, screens: /\/(workspace-shell|chat-layout)\./, never: laterPackages }),
+    // Up to the moment at which a new chat can be written.
+    firstLoad({ most: 326_000, screens: /\/(workspace-shell|chat-layout)\./, never: laterPackages }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   build: {
@@ -34,6 +33,14 @@ export default defineConfig({
     emptyOutDir: false,
     target: "chrome120",
     chunkSizeWarningLimit: 1500,
-    rolldownOptions: { input: ["src/index.html", "src/preview.html"] },
+    rolldownOptions: {
+      input: ["src/index.html", "src/preview.html"],
+      output: {
+        codeSplitting: {
+          includeDependenciesRecursively: false,
+          groups: [{ debugName: "screens", name: screenChunks() }],
+        },
+      },
+    },
   },
 });

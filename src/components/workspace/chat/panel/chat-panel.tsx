@@ -10,6 +10,7 @@ import {
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
+import { laterModule } from "#src/hooks/later-module.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
@@ -21,12 +22,9 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import type { SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
-import { AboveComposer } from "./above-composer.tsx";
 import { AnswerNotice } from "./answer-notice.tsx";
-import { ConversationView } from "./conversation-view.tsx";
-import { FirstMessage } from "./first-message.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
-import { LeavingMessages } from "./leaving-messages.tsx";
+import { ChatConversationSkeleton } from "./conversation-skeleton.tsx";
 import { useLandingPrompt } from "./landing/landing-prompt.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
 import { acquireChatUxSessionLease } from "./lease.ts";
@@ -56,6 +54,9 @@ export type ChatPanelProps = {
   composerRef?: Ref<ChatInputHandle>;
 };
 
+/** All that draws messages. A new chat is there before it. */
+const useMessages = laterModule(() => import("./messages.ts"));
+
 /** What scrolls away under the composer fades before it gets there. */
 const FADE =
   "before:pointer-events-none before:absolute before:inset-x-3 before:-top-6 before:h-6 before:bg-linear-to-t before:from-surface before:to-transparent";
@@ -63,6 +64,7 @@ const FADE =
 /** One conversation with an agent: what was said, and the composer for what comes next. */
 export function ChatPanel(props: ChatPanelProps) {
   const { agent, conversationId, anchorMessageId, composerRef, onConversationAccepted } = props;
+  const messages = useMessages();
   const list = useRef<ChatHistoryHandle>(null);
   const dock = useRef<HTMLDivElement>(null);
   const composer = useRef<ChatInputHandle>(null);
@@ -94,10 +96,10 @@ export function ChatPanel(props: ChatPanelProps) {
 
   let above: ReactNode = <div className="flex-1" />;
   if (landing) above = <LandingGreeting />;
-  else if (first !== undefined) above = <FirstMessage agentId={agent.id} text={first} />;
+  else if (first !== undefined) above = messages ? <messages.FirstMessage agentId={agent.id} text={first} /> : above;
   else if (conversationId)
-    above = (
-      <ConversationView
+    above = messages ? (
+      <messages.ConversationView
         key={conversationId}
         ref={list}
         agentId={agent.id}
@@ -108,22 +110,26 @@ export function ChatPanel(props: ChatPanelProps) {
         waysOn={waysOn}
         composer={composer}
       />
+    ) : (
+      <ChatConversationSkeleton />
     );
   return (
     <section data-chat-panel="" className={cn("flex min-h-0 flex-1 flex-col", landing && "overflow-y-auto")}>
       {above}
-      {conversationId && <LeavingMessages draftKey={draftKey} />}
+      {conversationId && messages && <messages.LeavingMessages draftKey={draftKey} />}
       {conversationId && (
         <AnswerNotice key={`notice ${conversationId}`} agentName={agent.name} conversationId={conversationId} />
       )}
       <div ref={dock} className={cn("relative shrink-0 px-6", !landing && `pb-4 ${FADE}`)}>
         <div className="relative mx-auto max-w-(--column)">
-          <AboveComposer
-            agent={agent}
-            conversationId={conversationId}
-            waiting={history.queuedMessages}
-            focusComposer={() => composer.current?.focus()}
-          />
+          {messages && (
+            <messages.AboveComposer
+              agent={agent}
+              conversationId={conversationId}
+              waiting={history.queuedMessages}
+              focusComposer={() => composer.current?.focus()}
+            />
+          )}
           <ChatInput
             ref={composer}
             currentAgent={agent}
