@@ -67,8 +67,8 @@ export class ChatConnection {
   readonly #page: ChatPage;
   readonly #resume: FocusedResume;
   #bound: Bound | undefined;
-  /** Where the socket leads, without the path. */
-  #host = "";
+  /** Where the socket leads. */
+  #way = { deviceSn: "", host: "" };
   /** Settles with the first attempt for what is bound now. */
   #opening: Promise<void> | undefined;
   /** Of several wishes only the last one counts. */
@@ -170,7 +170,9 @@ export class ChatConnection {
 
   #hasToMove(isLost: boolean): boolean {
     const device = this.#page.device();
-    if (!device || !this.#bound || new URL(device.baseUrl).host === this.#host) return false;
+    // Another device has other conversations.
+    if (!device || !this.#bound || device.deviceSn !== this.#way.deviceSn) return false;
+    if (new URL(device.baseUrl).host === this.#way.host) return false;
     return isLost || this.#page.isIdle(this.#bound.sessionId);
   }
 
@@ -200,7 +202,7 @@ export class ChatConnection {
   async #addressFor(bound: Bound): Promise<string> {
     try {
       const address = await this.address(bound.agentId, bound.sessionId, "focused-main");
-      this.#host = new URL(address).host;
+      this.#way = { deviceSn: this.#page.device()?.deviceSn ?? "", host: new URL(address).host };
       return address;
     } catch (error) {
       console.warn("[chat-connection] the chat's address can't be had:", error);

@@ -4,6 +4,7 @@ import { desktopRouteResult } from "#src/utils/connection/index.ts";
 import { openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { useConnectionStore } from "../connection/index.ts";
+import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
 
 test("an answer goes on over the next way when its own has fallen silent, and isn't disturbed by a better one", async () => {
@@ -42,4 +43,13 @@ test("an answer goes on over the next way when its own has fallen silent, and is
   const said = replyIn()?.activities?.map((row) => (row.kind === "text" ? row.text : ""));
   expect([said?.join(""), resumes().length]).toEqual(["High tide is at 14:10. Low tide is later.", before]);
   await until(() => resumes().at(-1) === "lan");
+});
+
+test("a conversation doesn't follow to another device", async () => {
+  await openChat({});
+  const client = chatFlows.getChatClient();
+  const baseUrl = "http://127.0.0.1:1";
+  const other = desktopRouteResult("OTHER", { kind: "lan", baseUrl, transferBaseUrl: baseUrl });
+  useConnectionStore.setState({ result: other });
+  expect(client.isConnected()).toBe(true);
 });

@@ -1,3 +1,4 @@
+import { snMatches } from "#shared/device-serial.ts";
 import type { ConnectionResult } from "./state.ts";
 
 const BEST_FIRST = ["lan", "p2p", "cloud"];
@@ -9,5 +10,6 @@ const BEST_FIRST = ["lan", "p2p", "cloud"];
 export const hasLostWay = (now: ConnectionResult | null, before: ConnectionResult | null): boolean =>
   now !== null &&
   before !== null &&
+  snMatches(now.deviceSn, before.deviceSn) &&
   now.baseUrl !== before.baseUrl &&
   BEST_FIRST.indexOf(now.mode) >= BEST_FIRST.indexOf(before.mode);
