@@ -36,10 +36,7 @@ export default defineConfig({
     rolldownOptions: {
       input: ["src/index.html", "src/preview.html"],
       output: {
-        codeSplitting: {
-          includeDependenciesRecursively: false,
-          groups: [{ debugName: "screens", name: screenChunks() }],
-        },
+        codeSplitting: { groups: screenChunks() },
       },
     },
   },

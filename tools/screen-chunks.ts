@@ -2,36 +2,53 @@ import { fileURLToPath } from "node:url";
 import type { Rolldown } from "vite";
 
 type ModuleInfos = { getModuleInfo(id: string): Pick<Rolldown.ModuleInfo, "importedIds"> | null };
+type Needs = Record<keyof typeof starts, Set<string>>;
 
-/** The modules that something loads at once. Paths begin at `src/`. */
-const page = "index.html";
-const workspace = ["components/workspace/layout/workspace-shell.tsx", "routes/workspace/chat/chat-layout.tsx"];
-const welcome = "components/onboarding/welcome/welcome.tsx";
-const viewer = "preview.html";
+/** What is loaded at once for each, below `src/`. */
+const starts = {
+  page: ["main.tsx"],
+  workspace: ["components/workspace/layout/workspace-shell.tsx", "routes/workspace/chat/chat-layout.tsx"],
+  welcome: ["components/onboarding/welcome/welcome.tsx"],
+  viewer: ["preview.tsx"],
+};
+const file = (path: string) => fileURLToPath(new URL(`../src/${path}`, import.meta.url));
+/** These wait for others while they run, which would wait for the whole chunk in return. */
+const entries = new Set([...starts.page, ...starts.viewer].map(file));
 
 /**
- * Names the chunk of a module that belongs to the first screen. In few chunks it is a tenth smaller than in a hundred.
- * What another page or screen needs as well has a chunk of its own, so that none of them loads or runs the rest. All
- * other modules are left to the bundler.
+ * Puts what the first screen needs into few chunks, which makes it a tenth smaller than in a hundred. What other pages
+ * and screens need as well has chunks of its own, so that none of them loads or runs the rest. All other modules are
+ * left to the bundler.
  */
-export function screenChunks(): (id: string, modules: ModuleInfos) => string | null {
-  let needs: Record<"page" | "workspace" | "welcome" | "viewer", Set<string>> | undefined;
-  return (id, modules) => {
-    needs ??= {
-      page: neededBy(modules, page),
-      workspace: neededBy(modules, ...workspace),
-      welcome: neededBy(modules, welcome),
-      viewer: neededBy(modules, viewer),
-    };
-    const forViewer = needs.viewer.has(id) ? "-and-viewer" : "";
-    if (needs.page.has(id)) return `page${forViewer}`;
-    if (!needs.workspace.has(id)) return null;
-    return `workspace${needs.welcome.has(id) ? "-and-welcome" : ""}${forViewer}`;
-  };
+export function screenChunks(): { name: (id: string, modules: ModuleInfos) => string | null }[] {
+  let needs: Needs | undefined;
+  const chunk = (name: string, holds: (needs: Needs, id: string) => boolean) => ({
+    debugName: name,
+    name: (id: string, modules: ModuleInfos) => {
+      needs ??= neededBy(modules);
+      return !entries.has(id) && holds(needs, id) ? name : null;
+    },
+  });
+  // Each imports from those before it only.
+  return [
+    chunk("page-and-viewer", ({ page, viewer }, id) => page.has(id) && viewer.has(id)),
+    chunk("page", ({ page }, id) => page.has(id)),
+    chunk("workspace-and-viewer", ({ workspace, viewer }, id) => workspace.has(id) && viewer.has(id)),
+    chunk("workspace-and-welcome", ({ workspace, welcome }, id) => workspace.has(id) && welcome.has(id)),
+    chunk("workspace", ({ workspace }, id) => workspace.has(id)),
+  ];
 }
 
-function neededBy(modules: ModuleInfos, ...roots: string[]): Set<string> {
-  const found = new Set(roots.map((root) => fileURLToPath(new URL(`../src/${root}`, import.meta.url))));
-  for (const id of found) for (const imported of modules.getModuleInfo(id)?.importedIds ?? []) found.add(imported);
-  return found;
+function neededBy(modules: ModuleInfos): Needs {
+  const found = (roots: string[]) => {
+    const ids = new Set(roots.map(file));
+    for (const id of ids) for (const imported of modules.getModuleInfo(id)?.importedIds ?? []) ids.add(imported);
+    return ids;
+  };
+  return {
+    page: found(starts.page),
+    workspace: found(starts.workspace),
+    welcome: found(starts.welcome),
+    viewer: found(starts.viewer),
+  };
 }
