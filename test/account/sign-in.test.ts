@@ -31,7 +31,8 @@ test("a new account waits for its device, which shows as soon as it is set up", 
   await page.keyboard.type("new@example.com");
   await page.keyboard.press("Enter");
   await agree(page);
-  await page.getByRole("textbox", { name: "Code" }).fill(cloud.outbox.at(-1)?.code ?? "");
+  await expect.poll(() => cloud.outbox.length).toBe(1);
+  await page.getByRole("textbox", { name: "Code" }).fill(cloud.outbox[0]?.code ?? "");
   await page.getByText("Set it up with new@example.com").waitFor();
 
   const [{ sn } = { sn: "" }] = home.devices;

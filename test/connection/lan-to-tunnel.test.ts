@@ -58,7 +58,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
 
   device.lan = true;
   await expect.poll(() => waysOf("chat.resume").at(-1)).toBe("lan");
-  expect(await notices()).toEqual([]);
+  expect(await notices()).toEqual(["Tolv has answered."]);
   await composer.fill("Thank you");
   await page.keyboard.press("Enter");
   await page.getByText("You said: Thank you").waitFor();
