@@ -6,7 +6,7 @@ import { demoScenario } from "../scenario/demo.ts";
 import { fillerTurn } from "../scenario/filler.ts";
 import { rowsOf } from "../scenario/scripted.ts";
 import { storeUserMessage, type UserMessage } from "../scenario/turn.ts";
-import type { DeviceTraits, Scenario, Step } from "../scenario/steps.ts";
+import type { DeviceTraits, Scenario, Step, StoredSession, StoredTurn } from "../scenario/steps.ts";
 import { type Connection, tellAccount } from "./connections.ts";
 import type { Goal } from "./goals.ts";
 import type { LiveTurn } from "./live-turn.ts";
@@ -85,17 +85,18 @@ export function createSession(
 }
 
 /** Plays stored turns at once, so that the last of them ended at the given time. */
-function storeSession(state: ChatState, stored: NonNullable<Scenario["sessions"]>[number], ended: number): void {
+function storeSession(state: ChatState, stored: StoredSession, ended: number): void {
   const { agent, id, title, turns = [], filler = 0 } = stored;
   const apart = filler > 0 ? 1.5 * HOUR : HOUR / 4;
   const count = filler + turns.length;
   const started = ended - count * apart;
   const session = createSession(state, agent, started, { ...(id && { id }), ...(title && { title }) });
   for (let at = 0; at < count; at++) {
-    const { user, steps } = turns[at - filler] ?? fillerTurn(at);
+    const { user: text, quotes, steps }: StoredTurn = turns[at - filler] ?? fillerTurn(at);
     const turnId = `turn-${state.counters.row + 1}`;
     const begun = started + at * apart;
-    const ids = { sessionId: session.view.id, agentId: agent, turnId, user: { text: user }, at: begun };
+    const user = text === undefined ? {} : { user: { text, ...(quotes && { quotes }) } };
+    const ids = { sessionId: session.view.id, agentId: agent, turnId, ...user, at: begun };
     const shared = { counters: state.counters, batches: session.batches, unwatched: true };
     session.turns.push(rowsOf(steps, { ...ids, ...shared }));
   }

@@ -1,5 +1,5 @@
 import { LAKE_FOLDER, lakePictures } from "./demo-pictures.ts";
-import type { Scenario, Step } from "./steps.ts";
+import type { Step, StoredSession, StoredTurn } from "./steps.ts";
 
 const entry = (path: string, type: string, size: number) => {
   const name = path.slice(path.lastIndexOf("/") + 1);
@@ -38,7 +38,7 @@ export const findPictures: Step[] = [
   { say: "These are all from last August: six pictures, and the boat licence that lay among them." },
 ];
 
-const otherCards: NonNullable<NonNullable<Scenario["sessions"]>[number]["turns"]> = [
+const otherCards: StoredTurn[] = [
   {
     user: "By the way, Mia is allergic to hazelnuts now.",
     steps: [
@@ -148,9 +148,35 @@ const otherCards: NonNullable<NonNullable<Scenario["sessions"]>[number]["turns"]
 ];
 
 /** A conversation with everything that can hang on an answer. */
-export const lakeSession: NonNullable<Scenario["sessions"]>[number] = {
+export const lakeSession: StoredSession = {
   agent: "main",
   id: "morvane:u1:main:lake-pictures",
   title: "Pictures from the lake",
   turns: [{ user: "Find the pictures from the lake.", steps: findPictures }, ...otherCards],
+};
+
+const divider = (reason: string) =>
+  `\`\`\`morvane-card\n${JSON.stringify({ reason, archived_session_id: "morvane:u1:main:pantry-1" })}\n\`\`\``;
+
+/** The chat of an app, which was begun anew. */
+export const pantrySession: StoredSession = {
+  agent: "main",
+  id: "morvane:u1:main:pantry",
+  title: "The pantry app",
+  turns: [
+    { steps: [{ say: divider("modification_done") }] },
+    {
+      user: "In the meeting we said that it should warn us a week ahead. Can it?",
+      quotes: [
+        {
+          role: "assistant",
+          text: "Jon wants to know a week before something runs out.",
+          meeting_id: "rec-kitchen",
+          meeting_title: "Kitchen table, Sunday",
+          meeting_duration: "24:10",
+        },
+      ],
+      steps: [{ say: "Yes. From tomorrow on the app marks everything that runs out within seven days." }],
+    },
+  ],
 };

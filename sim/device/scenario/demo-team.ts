@@ -1,5 +1,5 @@
 import { logLine } from "#shared/delegation-log.ts";
-import type { Scenario, Step } from "./steps.ts";
+import type { Step, StoredSession } from "./steps.ts";
 
 const said = (text: string) => logLine("assistant", text);
 const called = (tool: string, what: string) => logLine("tool", `${tool} "${what}"`);
@@ -83,7 +83,7 @@ export const askTeam: Step[] = [
 ];
 
 /** Work that was handed on earlier and can be read. */
-export const tripSession: NonNullable<Scenario["sessions"]>[number] = {
+export const tripSession: StoredSession = {
   agent: "main",
   id: "morvane:u1:main:lisbon",
   title: "Lisbon in May",

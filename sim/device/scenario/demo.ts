@@ -1,5 +1,5 @@
 import { cardSession, cardTurns } from "./demo-reply-cards.ts";
-import { findPictures, lakeSession } from "./demo-cards.ts";
+import { findPictures, lakeSession, pantrySession } from "./demo-cards.ts";
 import { lakePictures } from "./demo-pictures.ts";
 import { askTeam, tripSession } from "./demo-team.ts";
 import { longAnswer } from "./long-answer.ts";
@@ -98,6 +98,7 @@ export const demoScenario: Scenario = {
     },
     tripSession,
     lakeSession,
+    pantrySession,
     {
       agent: "scout",
       id: "morvane:u1:scout:bikes",

@@ -128,7 +128,7 @@ export const scenario: Reader<Scenario> = record({
       agent: text(),
       id: optional(text()),
       title: optional(text()),
-      turns: rows(record({ user: text(), steps })),
+      turns: rows(record({ user: optional(text()), quotes: optional(list(freeRecord)), steps })),
       filler: optional(count),
     }),
   ),

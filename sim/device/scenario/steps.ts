@@ -66,18 +66,23 @@ export type DeviceTraits = {
   features?: string[];
 };
 
+/** Without words of the user it is a turn that the device began by itself. */
+export type StoredTurn = { user?: string; quotes?: Record<string, unknown>[]; steps: Step[] };
+
+export type StoredSession = {
+  agent: string;
+  id?: string;
+  title?: string;
+  turns?: StoredTurn[];
+  /** Generated short turns that stand before `turns`. */
+  filler?: number;
+};
+
 export type Scenario = {
   name: string;
   device?: DeviceTraits;
   agents?: { id: string; name: string; isMain?: boolean }[];
-  sessions?: {
-    agent: string;
-    id?: string;
-    title?: string;
-    turns?: { user: string; steps: Step[] }[];
-    /** Generated short turns that stand before `turns`. */
-    filler?: number;
-  }[];
+  sessions?: StoredSession[];
   /** What lies on the device when it is new: texts by their paths. */
   files?: Record<string, string>;
   /** A message plays the first unused entry whose `when` occurs in it; `repeat` keeps an entry usable. */

@@ -1,8 +1,11 @@
 import { memo } from "react";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { AgentTurn } from "./agent-turn.tsx";
+import { AppSessionDivider } from "../../generated-app/app-session-divider.tsx";
+import { dividerReasonOfMessage } from "../../generated-app/divider-reason.ts";
 import { Said } from "./said.tsx";
 import { isStatusRailEntry } from "./turn-status/rail-rows.ts";
+import { bodyText } from "./turn-body.ts";
 import { ChatTurnStatusRail } from "./turn-status/status-rail.tsx";
 
 type MessageBubbleProps = {
@@ -16,7 +19,15 @@ const NO_REPLIES: readonly Message[] = [];
 /** One entry of a conversation. What all of them share comes from the MessageContext around them. */
 export const MessageBubble = memo(({ message, replies = NO_REPLIES }: MessageBubbleProps) => {
   if (isStatusRailEntry(message)) return <ChatTurnStatusRail model={message.model} />;
-  if (message.role === "agent") return <AgentTurn message={message} replies={replies} />;
+  if (message.role === "agent") {
+    const reason = dividerReasonOfMessage(bodyText(message));
+    if (!reason) return <AgentTurn message={message} replies={replies} />;
+    return (
+      <div className="pb-4">
+        <AppSessionDivider reason={reason} />
+      </div>
+    );
+  }
   return (
     <div className="pb-5">
       <Said message={message} />

@@ -10,7 +10,8 @@ import { MessageActions } from "./message-actions.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { PictureRow } from "./pictures/picture-row.tsx";
 import { pictureOfAttachment, resolveBubbleImageSource } from "./pictures/sources.ts";
-import { quotePreview } from "./quote-preview.ts";
+import { MeetingQuoteCard } from "../quotes/meeting-quote-card.tsx";
+import { quotePreview } from "../quotes/quote-preview.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { useQuote } from "./use-quote.ts";
 import { useToday } from "./use-today.ts";
@@ -46,9 +47,17 @@ export function Said({ message }: { message: Message }) {
       <MessageContextChips message={message} />
       {(attachments.length > 0 || quotes.length > 0) && (
         <div className="flex w-full flex-wrap justify-end gap-2">
-          {quotes.map(({ text }, index) => (
-            <MessageChip key={`${index} ${text}`} icon={<Quote aria-hidden />} label={quotePreview(text)} />
-          ))}
+          {quotes.map(({ text, meetingId, meetingTitle, meetingDuration }, index) =>
+            meetingId ? (
+              <MeetingQuoteCard
+                key={meetingId}
+                title={meetingTitle ?? quotePreview(text)}
+                durationLabel={meetingDuration}
+              />
+            ) : (
+              <MessageChip key={`${index} ${text}`} icon={<Quote aria-hidden />} label={quotePreview(text)} />
+            ),
+          )}
           {attachments.map(({ name, clientId, path }, index) => (
             <MessageChip
               key={clientId ?? path ?? `${index} ${name}`}

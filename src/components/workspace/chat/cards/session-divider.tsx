@@ -1,11 +1,12 @@
 import { useTranslation } from "#src/i18n/index.ts";
+import { DividerLine } from "../../chat-content/divider-line.tsx";
 
 /** From here on the agent no longer has in mind what stands above. */
 export function SessionDivider({ at }: { at: string }) {
   const { t } = useTranslation("chat");
   return (
-    <p className="flex items-center gap-3 py-3 text-caption text-tertiary before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
+    <DividerLine>
       {t("misc.contextCleared")} {at}
-    </p>
+    </DividerLine>
   );
 }

@@ -49,7 +49,7 @@ export function TimelineSpecimens() {
         {demoScenario.turns.map(({ when = "", steps }) => (
           <Specimen key={when} name={when} steps={steps} begins="ended" />
         ))}
-        {stored.map(({ user, steps }) => (
+        {stored.map(({ user = "Unasked", steps }) => (
           <Specimen key={user} name={user} steps={steps} begins="ended" />
         ))}
       </div>

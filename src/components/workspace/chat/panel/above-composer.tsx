@@ -4,7 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { ChosenQuotes } from "../bubble/chosen-quotes.tsx";
+import { ChosenQuotes } from "../quotes/chosen-quotes.tsx";
 import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
 import { ActiveTodoPill } from "../turn-panels/active-todo-pill.tsx";
