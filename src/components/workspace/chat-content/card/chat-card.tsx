@@ -104,6 +104,8 @@ export const RecommendationDismissButton = ({ label, onClick, disabled = false, 
       "place-items-center rounded-full border border-line-strong bg-elevated text-secondary opacity-0 transition-opacity",
       "group-focus-within/card:pointer-events-auto group-focus-within/card:opacity-100",
       "group-hover/card:pointer-events-auto group-hover/card:opacity-100 hover:text-primary disabled:cursor-not-allowed",
+      // A touch screen has no way to point without pressing.
+      "[@media(hover:none)]:pointer-events-auto [@media(hover:none)]:opacity-100",
     )}
   >
     <X size={12} strokeWidth={1.75} />
