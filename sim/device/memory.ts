@@ -3,6 +3,7 @@ import { count, isRecord, list, optional, record, text } from "#shared/readers.t
 import type { ReadBy, Reader } from "#shared/readers.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
+import { endTask } from "./scenario/batches.ts";
 
 const agent: Reader<Agent> = record({
   id: text(),
@@ -41,8 +42,8 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
     for (const id of memory.removedSessions) chat.sessions.delete(id);
     for (const session of memory.sessions) {
       session.turns.flat().forEach(endInterrupted);
-      for (const task of session.batches.flatMap(({ tasks }) => tasks))
-        if (task.status === "running") task.status = "interrupted";
+      for (const batch of session.batches)
+        for (const task of batch.tasks) endTask(batch, task, "interrupted", batch.updated_at);
       chat.sessions.set(session.view.id, session);
     }
   }

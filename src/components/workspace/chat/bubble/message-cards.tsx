@@ -39,6 +39,7 @@ type MessageCardsProps = {
 /** What a reply carries beside its text. Boxes hang out, so that their words stand on the text's left edge. */
 export function MessageCards({ message, inside, files, placedIds }: MessageCardsProps) {
   const surroundings = useMessageContext();
+  const { agentId, conversationId } = surroundings;
   const replies = useMemo(() => replyPath(message, surroundings), [message, surroundings]);
   const terminal = isTerminal(message);
   const { todoList, errorRecovery, media, delegationSummary: summary } = message;
@@ -46,7 +47,6 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   const task = read.asyncTask(message.asyncTask);
   const subTasks = read.subTasks(message.subTasks);
   const canvas = read.canvasPreview(message.canvasPreview);
-  const { conversationId } = surroundings;
   const references = read.fileReferences(message.fileReferences);
   return (
     <div className="-ml-(--column-inset) grid gap-3 not-empty:py-2">
@@ -65,19 +65,14 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       <InlineImageArtifacts
         content={bodyText(message)}
         messageId={message.id}
-        agentId={surroundings.agentId}
+        agentId={agentId}
         excludedPaths={produced}
       />
       {references && <FileReferenceLink references={references} />}
       {files.length > 0 && <ProducedFilesList files={files} />}
       {summary && conversationId && (
         <Suspense>
-          <DelegationSummaryCard
-            data={summary}
-            agentId={surroundings.agentId}
-            sessionId={conversationId}
-            turnId={message.turnId}
-          />
+          <DelegationSummaryCard data={summary} agentId={agentId} sessionId={conversationId} turnId={message.turnId} />
         </Suspense>
       )}
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
-import type { DelegationTask } from "#src/stores/chat/delegation-state.ts";
+import { type DelegationTask, useDelegationStateStore } from "#src/stores/chat/delegation-state.ts";
 import { LazyDelegationViewer } from "./lazy-viewer.tsx";
 import { RunningBatch } from "./running-batch.tsx";
 import { taskLabel } from "./task-label.ts";
@@ -14,22 +14,28 @@ export function DelegationBanner({ agentId, conversationId }: DelegationBannerPr
   const batch = useReconciledBatch(agentId, conversationId);
   // Who follows a task wants to see its end, also when nobody is at work any more.
   const [watched, watch] = useState<{ task: DelegationTask; turnId: string | undefined }>();
+  const status = useDelegationStateStore(({ delegationsBySession }) => {
+    const latest = delegationsBySession.get(conversationId);
+    return watched && latest?.turnId === watched.turnId ? latest?.tasks.get(watched.task.taskIndex)?.status : undefined;
+  });
   return (
     <>
       {batch && (
         <RunningBatch agentId={agentId} batch={batch} onWatch={(task) => watch({ task, turnId: batch.turnId })} />
       )}
-      {watched && (
-        <LazyDelegationViewer
-          open
-          onClose={() => watch(undefined)}
-          title={taskLabel(watched.task, t)}
-          agentId={agentId}
-          sessionId={conversationId}
-          turnId={watched.turnId}
-          taskIndex={watched.task.taskIndex}
-        />
-      )}
+      <LazyDelegationViewer
+        task={
+          watched && {
+            title: taskLabel(watched.task, t),
+            agentId,
+            sessionId: conversationId,
+            turnId: watched.turnId,
+            taskIndex: watched.task.taskIndex,
+            taskStatus: status,
+          }
+        }
+        onClose={() => watch(undefined)}
+      />
     </>
   );
 }

@@ -20,7 +20,6 @@ type DelegationSummaryCardProps = {
 export function DelegationSummaryCard({ data, agentId, sessionId, turnId }: DelegationSummaryCardProps) {
   const { t } = useTranslation(["common", "chat"]);
   const [chosen, choose] = useState<number>();
-  const [isOpen, setOpen] = useState(false);
   const { tasks, taskCount, durationSeconds, delegationId } = data;
   const title =
     tasks.length > 0
@@ -43,29 +42,26 @@ export function DelegationSummaryCard({ data, agentId, sessionId, turnId }: Dele
                 status={task.status}
                 label={taskLabel(task, t)}
                 seconds={task.durationSeconds}
-                onClick={() => {
-                  choose(task.taskIndex);
-                  setOpen(true);
-                }}
+                onClick={() => choose(task.taskIndex)}
               />
             </li>
           ))}
         </ul>
       )}
-      {shown && (
-        <LazyDelegationViewer
-          key={shown.taskIndex}
-          open={isOpen}
-          onClose={() => setOpen(false)}
-          title={taskLabel(shown, t)}
-          agentId={agentId}
-          sessionId={sessionId}
-          turnId={turnId}
-          taskIndex={shown.taskIndex}
-          delegationId={delegationId}
-          taskStatus={shown.status}
-        />
-      )}
+      <LazyDelegationViewer
+        task={
+          shown && {
+            title: taskLabel(shown, t),
+            agentId,
+            sessionId,
+            turnId,
+            taskIndex: shown.taskIndex,
+            delegationId,
+            taskStatus: shown.status,
+          }
+        }
+        onClose={() => choose(undefined)}
+      />
     </ChatCard>
   );
 }

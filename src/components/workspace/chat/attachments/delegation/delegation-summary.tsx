@@ -14,7 +14,6 @@ type DelegationSummaryProps = { card: ContentSummaryCard; convId: string; turnId
 export function DelegationSummary({ card, convId, turnId }: DelegationSummaryProps) {
   const agentId = useWorkspaceStore(({ currentAgentId }) => currentAgentId);
   const [chosen, choose] = useState<number>();
-  const [isOpen, setOpen] = useState(false);
   const { title, lines, refs, results = [] } = card;
   const sessions = agentId ? refs.filter(({ kind }) => kind === "session") : [];
   const shown = chosen === undefined ? undefined : sessions[chosen];
@@ -30,10 +29,7 @@ export function DelegationSummary({ card, convId, turnId }: DelegationSummaryPro
           key={`${at} ${ref_id}`}
           type="button"
           className="flex h-7 max-w-full cursor-pointer items-center gap-1 text-accent underline-offset-3 hover:underline"
-          onClick={() => {
-            choose(at);
-            setOpen(true);
-          }}
+          onClick={() => choose(at)}
         >
           <span className="truncate">{name}</span>
           <ChevronRight aria-hidden strokeWidth={1.75} className="size-3.5 shrink-0" />
@@ -45,18 +41,14 @@ export function DelegationSummary({ card, convId, turnId }: DelegationSummaryPro
           result={result}
         />
       ))}
-      {shown && agentId && (
-        <LazyDelegationViewer
-          key={chosen}
-          open={isOpen}
-          onClose={() => setOpen(false)}
-          title={shown.name}
-          agentId={agentId}
-          sessionId={convId}
-          turnId={turnId}
-          taskIndex={chosen ?? 0}
-        />
-      )}
+      <LazyDelegationViewer
+        task={
+          shown && agentId
+            ? { title: shown.name, agentId, sessionId: convId, turnId, taskIndex: chosen ?? 0 }
+            : undefined
+        }
+        onClose={() => choose(undefined)}
+      />
     </ChatCard>
   );
 }

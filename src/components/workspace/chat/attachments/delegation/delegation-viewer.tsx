@@ -14,23 +14,27 @@ import { RowIcon } from "./task-icons.tsx";
 import { transcriptRows } from "./transcript-rows.ts";
 import { type TaskPlace, useTaskTranscript } from "./use-task-transcript.ts";
 
-export type DelegationViewerProps = TaskPlace & { open: boolean; onClose: () => void; title: string };
+export type DelegationViewerProps = {
+  /** The task to be shown; without one the viewer closes. */
+  task: (TaskPlace & { title: string }) | undefined;
+  onClose: () => void;
+};
 
 /** What has opened the viewer may be gone when it closes; then the user writes on. */
 const composer = () => document.querySelector("[data-chat-composer]");
 
 /** The work of one sub-agent, while it goes on and afterwards. */
-export function DelegationViewer({ open, onClose, title, ...place }: DelegationViewerProps) {
+export function DelegationViewer({ task, onClose }: DelegationViewerProps) {
   return (
     <Modal
-      open={open}
+      open={task !== undefined}
       onClose={onClose}
-      title={title}
+      title={task?.title}
       returnFocus={composer}
       width="max-w-180"
       bodyClassName="flex flex-col overflow-hidden px-0 pb-0"
     >
-      <TaskTranscript {...place} />
+      {task && <TaskTranscript key={`${task.turnId} ${task.taskIndex}`} {...task} />}
     </Modal>
   );
 }

@@ -51,7 +51,7 @@ export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading 
       clearTimeout(timer);
     };
   }, [client, agentId, sessionId, turnId, taskIndex, delegationId]);
-  return reading;
+  return client || reading.state === "read" ? reading : { ...reading, state: "away" };
 }
 
 type Step = { reading?: Reading; wait?: number };
@@ -61,6 +61,8 @@ class LogReader {
   #place: TaskPlace;
   #transcript = NOTHING.transcript;
   #offset = 0;
+  /** The device has said that nobody writes any more. */
+  #hasEnded = false;
 
   constructor(client: LocalServerClient, place: TaskPlace) {
     this.#client = client;
@@ -70,7 +72,7 @@ class LogReader {
   /** Reads the next part, and says when to come back. */
   async read(isOver: () => boolean): Promise<Step> {
     try {
-      const wasOver = isOver();
+      const wasOver = isOver() || this.#hasEnded;
       const id = (this.#place.delegationId ??= await this.#findBatch());
       if (!id) return this.#is("missing");
       const { agentId, taskIndex } = this.#place;
@@ -94,7 +96,9 @@ class LogReader {
   async #findBatch(): Promise<string | undefined> {
     const { agentId, sessionId, turnId, taskIndex } = this.#place;
     const entries = await this.#client.listAgentDelegations(agentId, sessionId);
-    return pickDelegationEntry(entries, sessionId, turnId, taskIndex)?.delegation_id;
+    const entry = pickDelegationEntry(entries, sessionId, turnId, taskIndex);
+    this.#hasEnded = isDelegationTaskTerminal(entry?.tasks.find(({ index }) => index === taskIndex)?.status);
+    return entry?.delegation_id;
   }
 
   #is(state: Reading["state"]): { reading: Reading } {
