@@ -113,6 +113,20 @@ const otherCards: StoredTurn[] = [
     ],
   },
   {
+    user: "Put our two weeks into the calendar, please.",
+    steps: [
+      { say: "I’d need your calendar for that." },
+      {
+        card: {
+          category: "interactive",
+          kind: "connector.connect",
+          payload: { provider: "family_calendar", blocking: false },
+          fallback_text: "Connect your calendar, and I’ll keep it up to date.",
+        },
+      },
+    ],
+  },
+  {
     user: "And a cargo bike for the way there?",
     steps: [
       { say: "Scout has looked into that already." },

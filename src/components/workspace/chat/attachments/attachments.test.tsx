@@ -95,6 +95,12 @@ test.each<[string, ChatAttachment, string]>([
     "A pageTo share",
   ],
   ["an idea without a reason", fromWire("artifact.recommendation", { title: "A page" }), ""],
+  [
+    "services to connect",
+    fromWire("connector.connect", { providers: ["google_calendar", 7, "github"] }, { v: 2 }),
+    "Google calendar, GithubThis app can’t set up connections yet.",
+  ],
+  ["a messenger without a name", fromWire("channel.connect", { channel_kind: 7 }), ""],
   ["half a notice", fromWire("interactive.notice", { ...notice, recoverable: "yes" }), ""],
   ["a newer kind", fromWire("content.map", {}, { v: 3, fallback_text: "57° N" }), "57° N"],
   ["a newer version", fromWire("content.summary", { lines: [], refs: [] }, { v: 2 }), ""],

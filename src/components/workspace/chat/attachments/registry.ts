@@ -2,6 +2,7 @@ import { lazy } from "react";
 import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { cardOf, hasVisibleContentMedia } from "#src/utils/chat-text/produced-files-view.ts";
+import { connectionTargets } from "./connection-targets.ts";
 import { isAttachmentHidden } from "./dismissal.ts";
 import { hasNoticeContent, NOTICE_KIND } from "./notice.ts";
 import { memoryItemsOf } from "./payload.ts";
@@ -13,6 +14,11 @@ type Kinds = typeof import("./kinds/index.ts");
 /** The cards load together, with the first one that a conversation shows. */
 const card = (pick: (kinds: Kinds) => React.ComponentType<AttachmentRendererProps>) =>
   lazy(async () => ({ default: pick(await import("./kinds/index.ts")) }));
+
+const connection: AttachmentRenderer = {
+  Component: card((kinds) => kinds.ConnectCard),
+  isVisible: (attachment) => connectionTargets(attachment).length > 0,
+};
 
 const hasFallback = ({ fallbackText }: ChatAttachment) => Boolean(fallbackText?.trim());
 
@@ -38,6 +44,9 @@ const renderers: Readonly<Record<string, AttachmentRenderer>> = {
     Component: card((kinds) => kinds.InteractiveNoticeCard),
     isVisible: (attachment, { suppressNoticeActions }) => hasNoticeContent(attachment, suppressNoticeActions),
   },
+  "connector.connect 1": connection,
+  "connector.connect 2": connection,
+  "channel.connect 1": connection,
   "content.media 1": {
     Component: card((kinds) => kinds.ContentMediaCard),
     isVisible(attachment) {
