@@ -92,5 +92,7 @@ test("a text that couldn't be sent is still there, with what was typed since", a
   await page.keyboard.type("and bread");
   await request.fulfill({ status: 500 });
   await expect.poll(() => composer.inputValue()).toBe("buy milk\nand bread");
+  // Nothing looks as if it were on its way.
+  await page.getByText("What needs doing?").waitFor();
   expect(frames("chat.send")).toEqual([]);
 });

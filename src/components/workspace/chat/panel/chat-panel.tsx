@@ -137,9 +137,14 @@ export function ChatPanel(props: ChatPanelProps) {
             conversationId={conversationId}
             landing={landing}
             onSend={async (text, options) => {
-              const result = await send(text, options);
-              if (!parseChatInputSendResult(result).accepted) setFirst(undefined);
-              return result;
+              let stands = false;
+              try {
+                const result = await send(text, options);
+                stands = parseChatInputSendResult(result).accepted;
+                return result;
+              } finally {
+                if (!stands) setFirst(undefined);
+              }
             }}
             onSent={(sentTo) => sentTo && onConversationAccepted?.(sentTo)}
           />
