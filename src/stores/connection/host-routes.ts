@@ -11,7 +11,10 @@ let pendingSn: string | undefined;
 /** Keeps up with what the host knows of the ways to all devices. */
 export function followHostRoutes(): () => void {
   const end = desktop()?.deviceConnections?.onRouteChanged?.(({ sn, route }) => {
-    if (snMatches(sn, useConnectionStore.getState().targetSn)) pendingSn = sn;
+    const { targetSn, routesBySn } = useConnectionStore.getState();
+    // The host tells its ways again with every list of devices, and no device is better for that.
+    if (sn in routesBySn && JSON.stringify(routesBySn[sn]) === JSON.stringify(route)) return;
+    if (snMatches(sn, targetSn)) pendingSn = sn;
     useConnectionStore.setState(({ routesBySn }) => ({ routesBySn: { ...routesBySn, [sn]: route } }));
     applyPendingDesktopRoute();
   });
