@@ -57,6 +57,8 @@ export type SimulatedDevice = {
   /** Settles when the LAN listener is as it was last asked to be. */
   settled: () => Promise<void>;
   services: "starting" | "up" | "draining";
+  /** "upgrading" while it installs its firmware; its other services go down by themselves meanwhile. */
+  upgrade: "idle" | "upgrading";
   contractVersion: number;
   /** Whether the gateway also serves the device's endpoints below "/bridge". */
   bridge: boolean;

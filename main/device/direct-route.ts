@@ -23,9 +23,9 @@ const WATCH = {
 };
 const VERIFY_MS = 3 * SECOND;
 const DISCOVERY_MS = 400;
-/** Waits between the first searches in vain, and between all later ones. */
-const RETRIES = [1, 1, 1, 1, 2, 5, 10].map((seconds) => seconds * SECOND);
-const LONGEST_RETRY = 30 * SECOND;
+/** Waits between the first searches in vain, and between all later ones: somebody sits there and waits for the device. */
+const RETRIES = [1, 1, 1, 1, 2].map((seconds) => seconds * SECOND);
+const LONGEST_RETRY = 3 * SECOND;
 /** A hundred requests in a hurry don't make a hundred searches. */
 const LEAST_PAUSE = 0.25 * SECOND;
 /** How long after a request the way is still looked after when no window shows the device. */

@@ -54,6 +54,7 @@ const operations = [
       sn: filledText(),
       lan: given(flag),
       services: given(oneOf("starting", "up", "draining")),
+      upgrade: given(oneOf("idle", "upgrading")),
       contractVersion: given(count),
       bridge: given(flag),
       /** Whether tunnels lead to the device. */

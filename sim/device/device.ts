@@ -24,6 +24,8 @@ export type Device = {
   /** 0: scripts never wait for time, only at holds. */
   pace: 0 | 1;
   services: "starting" | "up" | "draining";
+  /** What the service that installs firmware does. */
+  upgrade: "idle" | "upgrading";
   contractVersion: number;
   /** Whether the gateway also serves the endpoints below "/bridge". */
   bridge: boolean;

@@ -8,8 +8,8 @@ const ok = (data: unknown): Reply => ({ status: 200, json: { code: 0, message: "
 
 /** The firmware service has an envelope of its own and takes the account's cloud token. */
 const firmwareEndpoints = [
-  endpoint("GET", "/morvane/ota/v1/status", noBody, () =>
-    ok({ state: "idle", busy: false, rebooting: false, current_version: "4.2.0" }),
+  endpoint("GET", "/morvane/ota/v1/status", noBody, (_asked, device) =>
+    ok({ state: device.upgrade, busy: device.upgrade !== "idle", rebooting: false, current_version: "4.2.0" }),
   ),
 ];
 

@@ -25,6 +25,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     scope: new Scope(),
     pace,
     services: "up",
+    upgrade: "idle",
     contractVersion: scenario?.device?.contractVersion ?? 4,
     bridge: false,
     files,
@@ -74,6 +75,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set services(services) {
       device.services = services;
+    },
+    get upgrade() {
+      return device.upgrade;
+    },
+    set upgrade(upgrade) {
+      device.upgrade = upgrade;
     },
     get contractVersion() {
       return device.contractVersion;

@@ -37,6 +37,10 @@ async function look(own: Watch): Promise<void> {
   // The host knows that there is no way. It finds the next one, and nothing is gained by beginning anew.
   if (useConnectionStore.getState().phase !== "connected") return;
   const readiness = await own.client.probeGatewayReadiness({ timeoutMs: PROBE_MS });
+  if (readiness !== "ready") {
+    const { noticeUpgrade } = await import("../device-ota/upgrade-watch.ts");
+    await noticeUpgrade(own.client);
+  }
   if (watch !== own) return;
   const isUpgrading = readiness === "gateway_only" && isDeviceOtaConnectionProtected(own.client.deviceSn);
   // Without a token the next request would have to wait for one, and only this tells that the device was unbound.

@@ -72,15 +72,22 @@ test("after a night's sleep the device answers within two seconds", async () => 
 test("a device that is being upgraded stays connected; one whose services just fail is connected anew", async () => {
   const { device } = await connectedPage();
   const { result } = state();
-  useDeviceOtaStore.setState({ isUpgrading: () => true });
   onTestFinished(() => useDeviceOtaStore.setState(useDeviceOtaStore.getInitialState(), true));
+  const isUpgrading = () => useDeviceOtaStore.getState().isUpgrading(device.sn);
+  device.upgrade = "upgrading";
   device.services = "starting";
+  await look(1);
+  await expect.poll(isUpgrading).toBe(true);
   await look(5);
   expect(state()).toMatchObject({ phase: "connected", result });
-  useDeviceOtaStore.setState({ isUpgrading: () => false });
+  device.upgrade = "idle";
+  device.services = "up";
+  vi.advanceTimersByTime(5000);
+  await expect.poll(isUpgrading).toBe(false);
+  device.services = "starting";
   await look(3);
+  await expect.poll(() => state().result).not.toBe(result);
   await expect.poll(() => state().phase).toBe("connected");
-  expect(state().result).not.toBe(result);
 });
 
 test("a device that spoke another version is asked anew, but not while it works for the user", async () => {
@@ -105,7 +112,7 @@ test("what a page tries by itself has an end, and the user's wish begins anew", 
   for (let time = 0; time < 5; time++) automaticAttempts.take();
   device.services = "starting";
   await look(3);
-  expect(state()).toMatchObject({ phase: "failed", result: null, targetSn: device.sn });
+  await expect.poll(state).toMatchObject({ phase: "failed", result: null, targetSn: device.sn });
   expect(state().error).toContain("5 times");
   device.services = "up";
   expect(requestConnectionRetry()).toBe(true);

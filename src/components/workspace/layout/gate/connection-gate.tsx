@@ -20,6 +20,7 @@ import { firmwareOwnsRecovery, useOtaConnectionRecovery } from "./ota-recovery.t
 import { GateClosed } from "./gate-closed.ts";
 import { deviceNameOf, OutageScreen } from "./outage-screen.tsx";
 import { handoffReconnectFocus } from "./reconnect-focus.ts";
+import { UpgradeNotice } from "./upgrade-notice.tsx";
 import { useConnectAction } from "./use-connect-action.ts";
 
 type GateProps = {
@@ -61,6 +62,7 @@ function SessionConnectionGate({ children, recovery }: GateProps) {
       <div className="flex h-full" inert={isClosed}>
         <GateClosed value={isClosed}>{children}</GateClosed>
       </div>
+      <UpgradeNotice deviceSn={targetSn} />
       {isClosed && (
         <div data-workspace-outage="" className="motion-fade absolute inset-0 z-200 bg-canvas">
           {recovery ?? <OutageScreen deviceSn={targetSn} action={action} />}
