@@ -138,6 +138,13 @@ test("another device can take over; one that belongs to somebody else by now say
   ]);
 });
 
+test("a conversation in a window of its own is offered no other device", async () => {
+  globalThis.desktop = { ...globalThis.desktop, window: { role: "detached-chat" } } as never;
+  act(loseDevice);
+  await pass(3000);
+  expect([title(), screen.queryByRole("button", { name: "Use this one" })]).toEqual(["Hallway isn’t answering", null]);
+});
+
 test("a device that restarts for its upgrade is left to the upgrade, and its return is told once", async () => {
   const clearCompletedRecovery = () => useDeviceOtaStore.setState({ bySn: {} });
   useDeviceOtaStore.setState({ isUpgrading: (sn) => sn === "HALL-1", clearCompletedRecovery });

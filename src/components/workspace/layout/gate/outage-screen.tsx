@@ -23,7 +23,9 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
   const { pending, failure, choosing, connect } = action;
   const own = devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
-  const others = devices.filter((device) => device !== own);
+  // A conversation in a window of its own lives on its device and nowhere else.
+  const isDetached = desktop()?.window?.role === "detached-chat";
+  const others = isDetached ? [] : devices.filter((device) => device !== own);
   const isBusy = pending !== null || switchingSn !== null;
   const isRetrying = pending === "retry" || (pending !== null && snMatches(pending, deviceSn));
   return (
