@@ -288,6 +288,15 @@ test.each<[when: string, leave: (device: string) => void]>([
 });
 let here: ConnectionResult | null = null;
 
+test("a page that goes right after its message arrived leaves nothing behind as unsent", async () => {
+  await open({});
+  onTestFinished(chatFlows.startKeepingUnsent());
+  await chat().sendMessage("Tides?", "main");
+  await until(() => readable() === "You said: Tides?");
+  window.dispatchEvent(new Event("pagehide"));
+  expect(storage.contains(STORAGE_KEYS.unsentMessages)).toBe(false);
+});
+
 test("a new chat is answered by the model that was chosen for it, or its first message stays where it was", async () => {
   const { device, client, sent } = await open({ turns: [{ steps: [{ say: SPRING }], repeat: true }] });
   const workspace = () => useWorkspaceStore.getState();

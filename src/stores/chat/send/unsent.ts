@@ -1,6 +1,7 @@
 import { canonicalSn } from "#shared/device-serial.ts";
 import { constant, filledText, list, openRecord, record, text, time } from "#shared/readers.ts";
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
@@ -147,6 +148,8 @@ export function startKeepingUnsent(): () => void {
       }, SETTLE_MS);
     }),
   );
+  // The next page must not take for unsent what has just arrived.
+  if (typeof window !== "undefined") listen(scope, window, "pagehide", () => own.size > 0 && settle());
   const restore = () => void restoreUnsent().catch((error: unknown) => console.warn("[chat]", error));
   scope.add(
     useConnectionStore.subscribe(({ phase }, before) => {

@@ -1,6 +1,8 @@
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { type ChatModel, selectShownModel, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
 type SendGate = {
@@ -18,7 +20,7 @@ export async function passSendGate({
   isCurrent,
   reviewCloudConsent,
 }: SendGate): Promise<boolean> {
-  if (isContractMismatchActive() || !getCurrentLocalServerClient() || !agentId || !isCurrent()) return false;
+  if (isContractMismatchActive() || !agentId || !isCurrent() || !(await isDeviceThere()) || !isCurrent()) return false;
   const workspace = useWorkspaceStore.getState;
   const isStillHere = () =>
     isCurrent() && (conversationId === null || useChatStore.getState().activeConversationId === conversationId);
@@ -39,4 +41,21 @@ export async function passSendGate({
   const model = selectShownModel(workspace(), agentId, conversationId);
   const isResolving = !model && (workspace().modelsLoading || workspace().modelStateAvailability === "loading");
   return (await reviewCloudConsent(model, isResolving)) && isStillHere();
+}
+
+/** Waits while the page is just connecting. Says why when there is nobody to send to. */
+async function isDeviceThere(): Promise<boolean> {
+  const { getState, subscribe } = useConnectionStore;
+  if (!getState().result && isConnecting(getState().phase)) {
+    await new Promise<void>((resolve) => {
+      const end = subscribe(({ phase }) => {
+        if (isConnecting(phase)) return;
+        end();
+        resolve();
+      });
+    });
+  }
+  const { result, phaseDetail } = getState();
+  if (!result) notify.error(phaseDetail || t("device:failure.offline"), { id: "chat-no-device" });
+  return result !== null;
 }
