@@ -1,9 +1,10 @@
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type RefObject, type SyntheticEvent, useEffect, useRef, useState } from "react";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { UnsupportedPreview } from "../unsupported-preview.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
+import { revealUnknownDuration } from "./reveal-duration.ts";
 
 /** What plays stops when nobody can see it any more. */
 function usePausedAway(player: RefObject<HTMLMediaElement | null>, isActive = true): void {
@@ -12,11 +13,25 @@ function usePausedAway(player: RefObject<HTMLMediaElement | null>, isActive = tr
   }, [player, isActive]);
 }
 
+/** Out of sight while it finds out how long it is: its bar would jump to the end and back. */
+function useKnownDuration() {
+  const [isSearching, setSearching] = useState(false);
+  const end = useRef<(() => void) | undefined>(undefined);
+  useEffect(() => () => end.current?.(), []);
+  const onLoadedMetadata = ({ currentTarget }: SyntheticEvent<HTMLMediaElement>) => {
+    end.current?.();
+    end.current = revealUnknownDuration(currentTarget, () => setSearching(false));
+    setSearching(end.current !== undefined);
+  };
+  return { onLoadedMetadata, "data-searching": isSearching || undefined };
+}
+
 export function VideoPreview(file: KindInputs) {
   const { client, path, isActive } = file;
   const address = useDevicePlayUrl(client, path);
   const [isUnknown, setUnknown] = useState(false);
   const player = useRef<HTMLVideoElement>(null);
+  const duration = useKnownDuration();
   usePausedAway(player, isActive);
   if (isUnknown) return <UnsupportedPreview {...file} />;
   return (
@@ -28,7 +43,8 @@ export function VideoPreview(file: KindInputs) {
           ref={player}
           src={address}
           controls
-          className="max-h-full min-h-0 max-w-full rounded-control"
+          {...duration}
+          className="data-searching:invisible max-h-full min-h-0 max-w-full rounded-control"
           onError={() => setUnknown(true)}
         />
       )}
@@ -41,6 +57,7 @@ export function AudioPreview(file: KindInputs) {
   const address = useDevicePlayUrl(client, path);
   const [isUnknown, setUnknown] = useState(false);
   const player = useRef<HTMLAudioElement>(null);
+  const duration = useKnownDuration();
   usePausedAway(player, isActive);
   if (isUnknown) return <UnsupportedPreview {...file} />;
   return (
@@ -55,7 +72,8 @@ export function AudioPreview(file: KindInputs) {
           src={address}
           controls
           autoPlay={isActive}
-          className="mt-5 w-full max-w-105"
+          {...duration}
+          className="mt-5 w-full max-w-105 data-searching:invisible"
           onError={() => setUnknown(true)}
         />
       )}
