@@ -41,9 +41,7 @@ export function ChatLayout() {
   if (hasNoDevice)
     return (
       <ModuleFrame>
-        <NoDeviceState
-          onConnect={() => void navigate({ to: "/workspace/chat", search: { settings: "connect-device" } as object })}
-        />
+        <NoDeviceState onConnect={() => void navigate({ to: "/onboarding/setup" })} />
       </ModuleFrame>
     );
   if (!agent)

@@ -1,7 +1,7 @@
 import { useLocation } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { MeetingRecordingPage, useMeetingRecorder } from "#src/components/workspace/meeting/meeting-recorder.tsx";
-import { ConnectDevicePage } from "#src/components/onboarding/connect-device-page.tsx";
+import { DeviceSetupPage } from "#src/components/onboarding/device-setup-page.tsx";
 import { desktop } from "#src/utils/desktop.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
 
@@ -21,7 +21,7 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
     // These windows have no settings dialog to show it in.
     const page = (
       <div data-workspace-connection-setup="" className="h-full">
-        <ConnectDevicePage />
+        <DeviceSetupPage />
       </div>
     );
     return <WorkspaceConnectionGate recovery={page}>{page}</WorkspaceConnectionGate>;
