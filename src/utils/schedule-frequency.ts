@@ -20,8 +20,10 @@ const dayName = (locale: string, day: number) =>
 export function formatScheduleFrequency(schedule: string, t: TFunction<"schedule">, locale: string): string {
   const [, amount = "0", unit = "m"] = EVERY.exec(schedule.trim()) ?? [];
   const minutes = Number(amount) * (/h/i.test(unit) ? 60 : 1);
-  if (minutes > 0 && minutes % 60 === 0) return t("frequency.hours", { count: minutes / 60 });
-  if (minutes > 0) return t("frequency.minutes", { count: minutes });
+  if (minutes === 1) return t("frequency.minute");
+  if (minutes === 60) return t("frequency.hour");
+  if (minutes > 0 && minutes % 60 === 0) return t("frequency.hours", { number: minutes / 60 });
+  if (minutes > 0) return t("frequency.minutes", { number: minutes });
 
   const [minute = "", hour = "", date, month, weekdays = "", ...rest] = schedule.trim().split(/\s+/);
   if (rest.length > 0 || date !== "*" || month !== "*" || ![minute, hour].every((part) => /^\d+$/.test(part)))

@@ -1,3 +1,4 @@
+import { COMMENT_CLOSE, CREATION_CLOSE, CREATION_OPEN, CREATION_RESULT_OPEN } from "#shared/chat-wire.ts";
 import type { Scenario, Step } from "./steps.ts";
 
 const photos = "/data/user/Photos";
@@ -133,8 +134,36 @@ const askForDinner: Step[] = [
   },
 ];
 
+const encoded = (data: Record<string, unknown>) => btoa(JSON.stringify({ version: 1, ...data }));
+const proposal = encoded({
+  type: "creation_recommendation",
+  creation_type: "task",
+  title: "Heating report every Monday",
+  reason: "You have asked for it four Mondays in a row.",
+  dedup_key: "heating-report",
+  proposal_id: "heating-report",
+  expires_at: 4_000_000_000,
+  confidence: 0.9,
+  action_receipts: true,
+});
+const recommend: Step[] = [
+  {
+    say: `The house took 212 kWh last week, 9 % less than before.\n\n${CREATION_OPEN}${proposal} ${COMMENT_CLOSE}Shall I write it every Monday?${CREATION_CLOSE}`,
+  },
+];
+const receipt = (action: string) =>
+  `${CREATION_RESULT_OPEN}${encoded({ type: "creation_recommendation_action_result", proposal_id: "heating-report", action, status: "accepted" })} ${COMMENT_CLOSE}`;
+
 /** Answers that bring each kind of card: what the agent asks for, what it is at, and what it has made. */
 export const cardTurns: Scenario["turns"] = [
+  {
+    when: "yes, create",
+    repeat: true,
+    steps: [{ say: `${receipt("create")}\n\nDone. The first report comes on Monday.` }],
+  },
+  { when: "t create", repeat: true, steps: [{ say: `${receipt("dismiss")}\n\nAll right.` }] },
+  { when: "no more such", repeat: true, steps: [{ say: `${receipt("mute_session")}\n\nI keep that in mind.` }] },
+  { when: "weekly report", repeat: true, steps: recommend },
   { when: "filter", repeat: true, steps: remind },
   { when: "scans", repeat: true, steps: askForFolder },
   { when: "blurred", repeat: true, steps: askToDelete },

@@ -31,18 +31,18 @@ afterEach(() => {
 });
 
 test.each([
-  [transport("host_not_found"), "Couldn't reach your device. Check that it's on and connected."],
+  [transport("host_not_found"), "Couldn’t reach your device. Check that it’s on and connected."],
   [transport("timeout"), "Your device took too long to answer. Try again in a moment."],
   [transport("unknown"), "The connection broke off. Look whether it worked before you try again."],
   [server("DRAINING", 503), "Your device is starting. Try again in a moment."],
-  [server(404, 404, "unsupported"), "Your device can't do this yet. Update it first."],
-  [server(20_007, 404, "not_found"), "That didn't work. Try again."],
-  [server(10_041, 403), "Your account can't do this on the device."],
+  [server(404, 404, "unsupported"), "Your device can’t do this yet. Update it first."],
+  [server(20_007, 404, "not_found"), "That didn’t work. Try again."],
+  [server(10_041, 403), "Your account can’t do this on the device."],
   [new LocalHttpError(429), "Your device is busy. Try again in a moment."],
   [new CloudForwardAuthError("token_missing", 401), "Sign in again to use your device."],
   [new DeviceUnboundError("MVT1"), "This device no longer belongs to your account."],
   [new ContractVersionMismatchError(5), "Your device and this app have different versions. Update the app to go on."],
-  [new Error("odd"), "That didn't work. Try again."],
+  [new Error("odd"), "That didn’t work. Try again."],
   [new SessionBoundaryError(), undefined],
 ])("of %o the user reads: %s", (error, text) => {
   expect(deviceFailureText(error)).toBe(text);
@@ -104,6 +104,6 @@ test("failures of a device that the user has left are kept from the user", () =>
 
 test("an agent that may have been made is to be looked for", () => {
   expect(new AgentCreationOutcomeUnknownError(transport("timeout")).message).toBe(
-    "Couldn't reach your device in time. Your agent may have been created. Check the list before you try again.",
+    "Couldn’t reach your device in time. Your agent may have been created. Check the list before you try again.",
   );
 });

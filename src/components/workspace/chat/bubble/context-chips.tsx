@@ -44,7 +44,7 @@ export const MessageChip = ({ icon, label }: { icon: React.ReactNode; label: str
   <span
     data-chat-context-chip=""
     title={label}
-    className="flex h-8 max-w-60 items-center gap-2 rounded-[10px] border border-line-strong pr-3 pl-2.5 text-footnote text-secondary [&>svg]:size-3.5 [&>svg]:shrink-0 [&>svg]:stroke-[1.75] [&>svg]:text-rest"
+    className="select-none flex h-8 max-w-60 items-center gap-2 rounded-[10px] border border-line-strong pr-3 pl-2.5 text-footnote text-secondary [&>svg]:size-3.5 [&>svg]:shrink-0 [&>svg]:stroke-[1.75] [&>svg]:text-rest"
   >
     {icon}
     <span className="truncate">{label}</span>

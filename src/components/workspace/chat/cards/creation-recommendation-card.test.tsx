@@ -36,7 +36,7 @@ test("an answer is sent once and shows what became of it", async () => {
   await userEvent.dblClick(screen.getByRole("button", { name: "Create it" }));
   expect(onCreate).toHaveBeenCalledTimes(1);
   sent.resolve();
-  expect((await screen.findByRole("status")).textContent).toBe("Sent. The agent hasn't answered yet.");
+  expect((await screen.findByRole("status")).textContent).toBe("Sent. The agent hasn’t answered yet.");
   rerender(card({ proposalId: "p1", action: "create", index: 4, status: "done" }));
   expect(screen.getByRole("status").textContent).toBe("The agent is on it.");
   expect(screen.queryByRole("button")).toBeNull();
@@ -55,6 +55,6 @@ test("an answer that couldn't be sent can be given again", async () => {
   );
   await userEvent.click(screen.getByRole("button", { name: "Allow suggestions again" }));
   expect(onSetMuted.mock.calls).toEqual([[false]]);
-  expect(screen.getByRole("status").textContent).toBe("That couldn't be sent. Try again.");
+  expect(screen.getByRole("status").textContent).toBe("That couldn’t be sent. Try again.");
   expect(screen.getByRole("button", { name: "Allow suggestions again" })).toHaveProperty("disabled", false);
 });
