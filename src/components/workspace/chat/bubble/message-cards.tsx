@@ -51,8 +51,9 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   return (
     <div className="-ml-(--column-inset) grid gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
-      {todoList && todoList.items.length > 0 && (
-        <TodoListCard data={todoList} interrupted={message.aborted} settled={terminal} />
+      {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
+      {terminal && todoList && todoList.items.length > 0 && (
+        <TodoListCard data={todoList} interrupted={message.aborted} settled />
       )}
       {task && <AsyncTaskCard data={task} />}
       {subTasks && subTasks.length > 0 && <SubTaskIndicator subTasks={subTasks} />}
