@@ -73,6 +73,7 @@ test("a conversation opens at its newest message, and after a restart where one 
 
 test("the steps of the last answer open where they are", async () => {
   const look = Array.from({ length: 12 }, (_, at) => ({ think: `Thought ${at}` }));
+  const helpers = { delegate: Array.from({ length: 12 }, (_, at) => ({ goal: `Look into pipe ${at}` })) };
   const { page } = await chatPage({
     sessions: [
       {
@@ -80,7 +81,7 @@ test("the steps of the last answer open where they are", async () => {
         id: "morvane:u1:main:boiler",
         title: "The boiler",
         filler: 20,
-        turns: [{ user: "Is it warm?", steps: [...look, { say: "It is." }] }],
+        turns: [{ user: "Is it warm?", steps: [...look, helpers, { say: "It is." }] }],
       },
     ],
   });
@@ -92,4 +93,7 @@ test("the steps of the last answer open where they are", async () => {
   await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(100);
   await scrolled(page);
   expect(Math.abs((await heading.boundingBox())!.y - before!.y)).toBeLessThan(2);
+  // Nothing in the list stands outside of it, or a click could push the whole panel away.
+  const panel = page.locator("[data-chat-panel]");
+  expect(await panel.evaluate(({ parentElement: sheet }) => sheet!.scrollHeight - sheet!.clientHeight)).toBe(0);
 });

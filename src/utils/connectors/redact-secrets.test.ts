@@ -5,6 +5,7 @@ test.each([
   ["", ""],
   ["GET /a?page=2&access_token=abc&x=1#top", "GET /a?page=2&access_token=[redacted]&x=1#top"],
   ["Authorization: Bearer abc123def456", "Authorization: [redacted]"],
+  ["curl -H 'Authorization: Basic opensesame' https://x", "curl -H 'Authorization: [redacted]' https://x"],
   ['{"q":"tides","apiKey":"s3\\"cret","n":1}', '{"q":"tides","apiKey":"[redacted]","n":1}'],
   ['curl -H "token: abc" https://x', 'curl -H "token: [redacted]" https://x'],
   ["password='two words' user=ann", "password='[redacted]' user=ann"],

@@ -1,7 +1,8 @@
 import { quotedValueEnd } from "#shared/crash-text.ts";
 import { credentialLikeKey } from "./credentials.ts";
 
-const MARK = "[redacted]";
+/** Stands for a secret. */
+export const REDACTED = "[redacted]";
 
 const QUERY = /([?&]([\w.-]{1,80})=)[^&#\s"'`<>]*/g;
 const BEARER = /\b(Bearer)\s+(?=\S{0,80}\d|\S{20})[\w+/=.~-]{8,}/gi;
@@ -14,16 +15,19 @@ const KNOWN = [
   /(?<=:\/\/)[^\s/:@]{0,200}:[^\s/@]{1,200}(?=@)/g,
 ];
 
+/** The kind of a secret, in front of the secret itself. */
+const SCHEME = /^(?:bearer|basic|digest|token)\s+/i;
+
 /** The text with its secrets masked, for everything that devices and services say and the user can see. */
 export function redactConnectorSecretText(value: string | undefined): string {
   if (!value) return "";
   let text = value
-    .replace(QUERY, (whole, before: string, name: string) => (credentialLikeKey(name) ? before + MARK : whole))
-    .replace(BEARER, `$1 ${MARK}`);
-  for (const secret of KNOWN) text = text.replace(secret, MARK);
+    .replace(QUERY, (whole, before: string, name: string) => (credentialLikeKey(name) ? before + REDACTED : whole))
+    .replace(BEARER, `$1 ${REDACTED}`);
+  for (const secret of KNOWN) text = text.replace(secret, REDACTED);
   return withoutNamedSecrets(text)
-    .replaceAll(/\[redacted\](?:\s+\[redacted\])+/g, MARK)
-    .replaceAll(/\[redacted\]\]+/g, MARK);
+    .replaceAll(/\[redacted\](?:\s+\[redacted\])+/g, REDACTED)
+    .replaceAll(/\[redacted\]\]+/g, REDACTED);
 }
 
 function withoutNamedSecrets(text: string): string {
@@ -33,13 +37,14 @@ function withoutNamedSecrets(text: string): string {
   for (let found = named.exec(text); found; found = named.exec(text)) {
     const start = named.lastIndex;
     if (!credentialLikeKey(found[1] ?? "")) continue;
-    const end = quotedValueEnd(text, start);
+    const scheme = SCHEME.exec(text.slice(start, start + 16))?.[0] ?? "";
+    const end = quotedValueEnd(text, start + scheme.length);
     if (end === start) continue;
     // The quotes stay, so that what stands around the secret still reads as it did.
     const secret = text.slice(start, end);
     const open = /^\\?["'`]/.exec(secret)?.[0] ?? "";
     const close = /\\?["'`]$/.exec(secret.slice(open.length))?.[0] ?? "";
-    result += text.slice(at, start) + open + MARK + close;
+    result += text.slice(at, start) + open + REDACTED + close;
     at = end;
     named.lastIndex = end;
   }

@@ -82,8 +82,15 @@ export function rawToolDetail(tool: ToolRecord, summary?: string): RawToolDetail
   return shown.length || lacksCameraScope ? { ...Object.fromEntries(shown), lacksCameraScope } : undefined;
 }
 
+/** Colours, titles and movements of the cursor, as programs write them for a terminal. */
+const TERMINAL_CODES = new RegExp(
+  String.raw`\x1b(?:\[[\d;:<=>?]{0,40}[ -/]{0,4}[@-~]|\][^\x07\x1b]{0,2000}(?:\x07|\x1b\\)|[@-Z\\^_])`,
+  "g",
+);
+
 /** A text of a tool, so that it can be read and gives no secret away. */
-export function toolText(text: string): string {
+export function toolText(said: string): string {
+  const text = said.includes("\u001B") ? said.replace(TERMINAL_CODES, "") : said;
   if (text.length > MOST_SHOWN) return `${redactConnectorSecretText(text.slice(0, MOST_SHOWN))}…`;
   // Quotes tell where a secret ends, so it goes before they do.
   return readableData(redactConnectorSecretText(text)).trimEnd();

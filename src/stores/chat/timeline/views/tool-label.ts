@@ -1,4 +1,4 @@
-import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import { REDACTED, redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import type { ToolRecord } from "../records.ts";
 
 /** A call of this tool holds what an app keeps for itself. */
@@ -80,7 +80,8 @@ const comparableDisplayText = (text = ""): string =>
 
 /** What stands beside the title: only what that doesn't say already. */
 export function toolArgsSummaryView(title: string, argsSummary: string | undefined, tool: Named): string | undefined {
-  const summary = redactConnectorSecretText(argsSummary && readable(argsSummary));
+  // Only their names tell some secrets, so they go before the names do.
+  const summary = readable(redactConnectorSecretText(argsSummary));
   if (tool.name === PRIVATE_TOOL || !comparableDisplayText(summary)) return undefined;
   if (/^\[truncated\]$/i.test(summary.trim())) {
     const format = LABEL_FILE_PATH_RE.exec(tool.label?.trim() ?? "")?.[1]?.toUpperCase() ?? "";
@@ -101,10 +102,10 @@ const JSON_VALUE = /"(?:[^"\\]|\\.)*"\s*:\s*(?:"((?:[^"\\]|\\.)*)"?|(-?[\d.]+|tr
 function readable(summary: string): string {
   // Of a web address the page is enough.
   if (!summary.trimStart().startsWith("{")) return summary.replace(/^https?:\/\/(?:www\.)?(\S+?)\/?$/, "$1");
-  const values = [...summary.slice(0, 2000).matchAll(JSON_VALUE)].map(
-    ([, text = "", plain]) => plain ?? unescaped(text),
-  );
-  return values.length === 1 ? readable(values[0]!) : values.filter((value) => value.trim()).join(", ");
+  const values = [...summary.slice(0, 2000).matchAll(JSON_VALUE)]
+    .map(([, text = "", plain]) => plain ?? unescaped(text))
+    .filter((value) => value.trim() && value !== REDACTED);
+  return values.length === 1 ? readable(values[0]!) : values.join(", ");
 }
 
 function unescaped(text: string): string {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readableData } from "./readable-data.ts";
 import { commandText, detailFromRecord, getToolArgumentPresentation } from "./tool-arguments.ts";
-import { formatDisplayBytes, hasCameraTaskScopeError, rawToolDetail, toolDetailView } from "./tool-detail.ts";
+import { formatDisplayBytes, hasCameraTaskScopeError, rawToolDetail, toolDetailView, toolText } from "./tool-detail.ts";
 import { isSaidBySummary, toolActionLabel, toolArgsSummaryView, toolLabelView } from "./tool-label.ts";
 import { getToolDisplayName, getToolSemanticLabel, isVideoEditSkillReference } from "./tool-names.ts";
 
@@ -77,6 +77,8 @@ test.each([
   ["Call", "curl -d password=hunter2", undefined, "curl -d password=[redacted]"],
   ["Read", "[truncated]", "/docs/Heating 2026.pdf", "PDF"],
   ["Read", "[TRUNCATED]", "/docs/heating", undefined],
+  ["Sign in", '{"user":"ann","password":"hunter2","at":"shop"}', undefined, "ann, shop"],
+  ["Sign in", '{"password":"hunter2, cut in the mid', undefined, undefined],
 ])("beside %j the summary %j of a file %s reads %s", (title, summary, label, chip) => {
   expect(toolArgsSummaryView(title, summary, { name: "read_file", ...(label && { label }) })).toBe(chip);
 });
@@ -137,6 +139,7 @@ test("a call gives no secret away, and an app's data not at all", () => {
   expect([rawToolDetail(app), toolDetailView({ ...app, display: { summary: "x" } })]).toEqual([undefined, undefined]);
   expect(toolArgsSummaryView("x", "private", app)).toBeUndefined();
   expect(rawToolDetail({ name: "look", status: "success", output: "a".repeat(30_000) })?.output).toHaveLength(20_001);
+  expect(toolText("\u001B[1;31mred\u001B[0m \u001B]0;title\u0007plain")).toBe("red plain");
   expect([readableData('["a"'), readableData('"a"'), readableData("{}")]).toEqual(['["a"', '"a"', ""]);
 });
 

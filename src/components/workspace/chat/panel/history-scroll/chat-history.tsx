@@ -155,7 +155,7 @@ export function ChatHistory(props: ChatHistoryProps) {
         // At the end the view follows; elsewhere the browser keeps what is read where it is.
         className="h-full overflow-x-hidden overflow-y-auto px-[calc(1.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] -outline-offset-3 data-following:[overflow-anchor:none]"
       >
-        <div ref={column} className="mx-auto max-w-(--column) pt-4 pb-2">
+        <div ref={column} className="relative mx-auto max-w-(--column) pt-4 pb-2">
           <div data-undrawn="" className="[overflow-anchor:none]" style={{ height: above }} />
           {messages.slice(span.from, span.to).map((message) => (
             <MessageRow key={message.id} message={message} render={renderMessage} />
