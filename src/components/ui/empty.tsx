@@ -38,7 +38,7 @@ type EmptyStateProps = Omit<ComponentProps<"div">, "title"> & {
 export const EmptyState = ({ icon: Icon, title, description, action, ...props }: EmptyStateProps) => (
   <Empty {...props}>
     <EmptyMedia>
-      <Icon className="size-5" aria-hidden />
+      <Icon className="size-5" strokeWidth={1.75} aria-hidden />
     </EmptyMedia>
     <EmptyTitle>{title}</EmptyTitle>
     {description && <EmptyDescription>{description}</EmptyDescription>}
@@ -67,7 +67,9 @@ export function DataUnavailableState({
   const Icon = offline ? CloudOff : CircleAlert;
   return (
     <Empty className={className} role="status">
-      <Icon className="mb-3 size-9 text-rest" strokeWidth={1.25} aria-hidden />
+      <EmptyMedia>
+        <Icon className="size-5" strokeWidth={1.75} aria-hidden />
+      </EmptyMedia>
       <EmptyTitle>{t(offline ? "dataState.offlineTitle" : "loadFailed")}</EmptyTitle>
       <EmptyDescription>
         {offline ? t("dataState.offlineDescription") : message || t("dataState.failedDescription")}
