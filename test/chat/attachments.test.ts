@@ -9,6 +9,8 @@ const png = Buffer.from(
   "base64",
 );
 
+const notes = Array.from({ length: 10 }, (_, at) => `Note ${at}.txt`);
+
 test("chosen files are on the device before the message, which takes a picture along", async () => {
   const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
   onTestFinished(() => rm(keep, { recursive: true }));
@@ -20,6 +22,7 @@ test("chosen files are on the device before the message, which takes a picture a
   ).setFiles([
     { name: "Lake.png", mimeType: "image/png", buffer: png },
     { name: "Bill.pdf", mimeType: "application/pdf", buffer: Buffer.alloc(5_000_000) },
+    ...notes.map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })),
   ]);
   await composer.fill("Which lake is that?");
   // It waits by itself for what is still on its way.
@@ -31,6 +34,7 @@ test("chosen files are on the device before the message, which takes a picture a
     attachments: [
       { type: "image", name: "Lake.png", path: `${folder}/Lake.png` },
       { type: "file", name: "Bill.pdf", path: `${folder}/Bill.pdf`, size: 5_000_000 },
+      ...notes.map((name) => ({ type: "file", name })),
     ],
     media: 1,
   });
@@ -39,6 +43,7 @@ test("chosen files are on the device before the message, which takes a picture a
   await page.reload();
   const picture = page.getByRole("button", { name: "Lake.png" });
   await expect.poll(() => picture.locator("img").evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(1);
+  await page.getByText(notes.at(-1) ?? "").waitFor();
   await picture.click();
   await page.getByRole("dialog").locator("img").waitFor();
 });

@@ -1,7 +1,8 @@
-import type { BrowserContextOptions, Page } from "playwright-core";
+import type { BrowserContextOptions } from "playwright-core";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import type { HomeOptions } from "#sim/home.ts";
 import { openProfile } from "./pages.ts";
+import { composerOf, signIn } from "./sign-in.ts";
 import { homeForTest } from "./simulated-home.ts";
 
 export type ChatPage = Awaited<ReturnType<typeof chatPage>>;
@@ -21,16 +22,9 @@ export async function chatPage(
   const profile = await openProfile({ baseURL: home.ready.url ?? "", ...options });
   const page = await profile.newPage();
   await page.goto("/");
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  await page.keyboard.type("demo@example.com");
-  await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Agree and continue" }).click();
-  await page.getByRole("textbox", { name: "Code" }).fill("246810");
-  await composerOf(page).waitFor();
+  await signIn(page);
   /** The frames of a kind that the devices got. */
   const frames = (type: string) =>
     home.world.journal.entries.filter(({ frame }) => frame?.type === type).map(({ frame }) => frame?.data);
   return { home, page, composer: composerOf(page), frames, holds: home.world.holds };
 }
-
-const composerOf = (page: Page) => page.locator("[data-chat-composer]");

@@ -5,6 +5,7 @@ import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { createFolder, entryOf, listFolder, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
 import { fileReply } from "../files/media.ts";
+import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
@@ -27,10 +28,12 @@ function matcherOf(keyword: string): (name: string) => boolean {
 export const fileEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/file/view", noBody, (asked, device) => viewFile(asked, device)),
 
-  // The picture itself stands for its thumbnail; other files have none.
+  // Pictures that can't be made smaller here stand for themselves; other files have no thumbnail.
   endpoint("GET", "/api/v1/file/thumbnail", noBody, async (asked, device) => {
     const found = await entryOf(device.files, asked.query.get("path") ?? "");
-    return found?.file_type === 1 ? viewFile(asked, device) : noFile;
+    if (found?.file_type !== 1) return noFile;
+    const small = await thumbnailOf(realPath(device.files, found.path) ?? "", Number(asked.query.get("size")) || 250);
+    return small ? { status: 200, headers: { "content-type": "image/png" }, bytes: small } : viewFile(asked, device);
   }),
 
   // One segment, the film as it is.

@@ -3,16 +3,17 @@ import { tellUser } from "#src/utils/notices.ts";
 import { CHAT_ENTRY_REGISTRY, type ChatEntryId, type ChatEntrySpec } from "./chat-entry-registry.ts";
 import type { MessageAttachment } from "./timeline/records.ts";
 
-/** As many files as one message can refer to. */
+/** As many items of the library as one message can refer to. */
 export const CONTEXT_CHAT_ATTACHMENT_LIMIT = 8;
 
 /** How many more attachments fit beside those that are there. */
-export const chatAttachmentRoom = (count: number): number => Math.max(CONTEXT_CHAT_ATTACHMENT_LIMIT - count, 0);
+export const chatAttachmentRoom = (count: number, limit = CONTEXT_CHAT_ATTACHMENT_LIMIT): number =>
+  Math.max(limit - count, 0);
 
-/** Whether the files of this composer travel as references, whose number is limited. */
-export const isChatAttachmentLimited = (entryId: ChatEntryId = "main"): boolean => {
-  const { allowedContextKinds }: ChatEntrySpec = CHAT_ENTRY_REGISTRY[entryId];
-  return allowedContextKinds.includes("context_library");
+/** Whether what is added through this entry travels as references. Files of this computer name no entry. */
+export const isChatAttachmentLimited = (entryId: ChatEntryId | undefined): boolean => {
+  const { allowedContextKinds }: Partial<ChatEntrySpec> = entryId ? CHAT_ENTRY_REGISTRY[entryId] : {};
+  return allowedContextKinds?.includes("context_library") ?? false;
 };
 
 export const notifyChatAttachmentLimit = (added: number): void =>

@@ -1,4 +1,10 @@
-import { chatAttachmentRoom, isChatAttachmentLimited, notifyChatAttachmentLimit } from "./attachments.ts";
+import {
+  chatAttachmentRoom,
+  CONTEXT_CHAT_ATTACHMENT_LIMIT,
+  isChatAttachmentLimited,
+  notifyChatAttachmentLimit,
+} from "./attachments.ts";
+import { MESSAGE_ATTACHMENT_LIMIT } from "./converters/stored-parts.ts";
 import type { ChatEntryId } from "./chat-entry-registry.ts";
 import {
   composerAttachmentsOf,
@@ -23,8 +29,8 @@ export function composerActions(set: SetChat, get: () => ChatState) {
     { entryId }: { entryId?: ChatEntryId } = {},
   ): { added: number; overflow: number } {
     const { pendingAttachments } = get();
-    const isLimited = isChatAttachmentLimited(entryId);
-    const kept = isLimited ? attachments.slice(0, chatAttachmentRoom(pendingAttachments.length)) : attachments;
+    const limit = isChatAttachmentLimited(entryId) ? CONTEXT_CHAT_ATTACHMENT_LIMIT : MESSAGE_ATTACHMENT_LIMIT;
+    const kept = attachments.slice(0, chatAttachmentRoom(pendingAttachments.length, limit));
     const overflow = attachments.length - kept.length;
     if (kept.length > 0) set({ pendingAttachments: [...pendingAttachments, ...kept] });
     if (overflow > 0) notifyChatAttachmentLimit(kept.length);

@@ -1,3 +1,4 @@
+import { toBase64 } from "#shared/base64.ts";
 import { t } from "#src/i18n/index.ts";
 import { guessMimeFromName, isSvg } from "./image-names.ts";
 import { validateImageSize, validateOriginalImageSize } from "./image-size.ts";
@@ -87,17 +88,4 @@ function normalizeEncodedImageMime(contentType: string): string | undefined {
   return ENCODED.includes(name) ? name : undefined;
 }
 
-/** The browser encodes beside the page, which a large picture would otherwise hold up. */
-export function blobToBase64(bytes: Blob): Promise<string> {
-  const { promise, resolve, reject } = Promise.withResolvers<string>();
-  const reader = new FileReader();
-  reader.addEventListener("error", () => reject(reader.error ?? new Error("the picture can't be read")));
-  reader.addEventListener("load", () => {
-    const address = typeof reader.result === "string" ? reader.result : "";
-    const comma = address.indexOf(",");
-    if (comma < 0) reject(new Error("the picture can't be read"));
-    else resolve(address.slice(comma + 1));
-  });
-  reader.readAsDataURL(bytes);
-  return promise;
-}
+export const blobToBase64 = async (bytes: Blob): Promise<string> => toBase64(new Uint8Array(await bytes.arrayBuffer()));

@@ -3,7 +3,12 @@ import { replyFromRows } from "./history-replies.ts";
 import { historyIdOf, historyRow, type StoredRow } from "./history-row.ts";
 import { historyCreatedAt, historyTurnTiming } from "./history-timing.ts";
 import { fromWireQuoted, MAX_QUOTES, normalizeQuotedRefs } from "./quotes.ts";
-import { normalizeChatContext, normalizeHistoryAttachments, normalizeHistoryMedia } from "./stored-parts.ts";
+import {
+  MESSAGE_ATTACHMENT_LIMIT,
+  normalizeChatContext,
+  normalizeHistoryAttachments,
+  normalizeHistoryMedia,
+} from "./stored-parts.ts";
 
 /** A readable row and its place among all rows, which names rows without an id. */
 export type PlacedRow = { row: StoredRow; index: number };
@@ -45,7 +50,7 @@ function questionFromRow({ row, index }: PlacedRow): Message {
   const id = historyIdOf(row, index);
   const quoted = Array.isArray(row.quotes) ? row.quotes.slice(0, MAX_QUOTES) : [];
   const quotes = normalizeQuotedRefs(quoted.flatMap((quote) => fromWireQuoted(quote) ?? []));
-  const attachments = normalizeHistoryAttachments(row.attachments);
+  const attachments = normalizeHistoryAttachments(row.attachments, MESSAGE_ATTACHMENT_LIMIT);
   const context = normalizeChatContext(row.context);
   const media = normalizeHistoryMedia(row.media);
   return {

@@ -4,6 +4,8 @@ import type { ChatSendContext, MessageAttachment } from "../timeline/records.ts"
 
 /** What stored rows bring along besides text. All of it comes from outside: what doesn't hold is left out. */
 export const HISTORY_ATTACHMENT_CAP = 6;
+/** Of the user's own files a message shows all that it can be sent with. */
+export const MESSAGE_ATTACHMENT_LIMIT = 50;
 const HISTORY_MEDIA_CAP = 6;
 const HISTORY_ATTACHMENT_PATH_MAX = 4096;
 const HISTORY_ATTACHMENT_NAME_MAX = 255;
@@ -65,11 +67,14 @@ const storedAttachment = record({
 /** A picture shows only what came with the message or lies on the device; a remote address would tell on the reader. */
 const pictureUrl = (url: string) => (isRenderableInboundImage(url) ? url.trim() : normalizeDeviceRelativeUrl(url));
 
-export function normalizeHistoryAttachments(raw: unknown): MessageAttachment[] | undefined {
+export function normalizeHistoryAttachments(
+  raw: unknown,
+  most = HISTORY_ATTACHMENT_CAP,
+): MessageAttachment[] | undefined {
   if (!Array.isArray(raw)) return undefined;
   const kept = new Map<string, MessageAttachment>();
   for (const entry of raw) {
-    if (kept.size >= HISTORY_ATTACHMENT_CAP) break;
+    if (kept.size >= most) break;
     const read = storedAttachment(entry);
     if (!read) continue;
     const url = read.type === "image" && read.url ? (pictureUrl(read.url) ?? "") : "";

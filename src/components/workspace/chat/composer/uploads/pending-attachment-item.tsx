@@ -7,6 +7,8 @@ import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-cont
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { isLocalAttachment } from "./attachment.ts";
+import { LocalPicture } from "./local-picture.tsx";
 import { AttachmentStatusOverlay, RetryUploadButton, UploadErrorTooltip } from "./upload-state.tsx";
 
 type Actions = { onRemove: () => void; onRetry?: (() => void) | undefined; onPreview: (url: string) => void };
@@ -62,6 +64,8 @@ export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps)
   const { attachment, dimmed, broken, onBroken, onPreview } = props;
   const { t } = useTranslation("chat");
   const unavailable = usePreviewUnavailableNotice(broken ? t("imagePreview.unavailable") : undefined);
+  const look = cn("size-full object-cover", dimmed && "opacity-45");
+  const file = isLocalAttachment(attachment) ? attachment.file : undefined;
   return (
     <button
       type="button"
@@ -70,15 +74,9 @@ export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps)
       onClick={() => onPreview(attachment.url ?? "")}
       {...unavailable?.buttonProps}
     >
-      {!broken && (
-        <img
-          src={attachment.url}
-          alt=""
-          loading="lazy"
-          decoding="async"
-          className={cn("size-full object-cover", dimmed && "opacity-45")}
-          onError={onBroken}
-        />
+      {!broken && file && <LocalPicture file={file} className={look} onBroken={onBroken} />}
+      {!broken && !file && (
+        <img src={attachment.url} alt="" loading="lazy" decoding="async" className={look} onError={onBroken} />
       )}
       {unavailable?.notice}
     </button>
