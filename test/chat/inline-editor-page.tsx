@@ -15,7 +15,7 @@ const all: InlineFile[] = ["Bills", "Plan"].map((name) => ({
 
 function Composer() {
   const [text, setText] = useState("");
-  const [files, setFiles] = useState(all.slice(0, 1));
+  const [files, setFiles] = useState(all.slice(0, Number(location.hash.slice(1))));
   return (
     <>
       <InlineContextEditor

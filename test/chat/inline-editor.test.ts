@@ -4,14 +4,14 @@ import { Scope } from "#shared/scope.ts";
 import { serveComponentPage } from "#test/support/component-page.ts";
 import { openProfile } from "#test/support/pages.ts";
 
-test("a reference in the text behaves like one character", async () => {
+/** An editor that holds so many references, in a real browser. */
+async function openEditor(references: number) {
   const scope = new Scope();
   onTestFinished(() => scope.end());
   const address = await serveComponentPage(fileURLToPath(new URL("inline-editor-page.tsx", import.meta.url)), scope);
   const page = await (await openProfile()).newPage();
-  await page.goto(address);
+  await page.goto(`${address}#${references}`);
   const editor = page.getByRole("textbox");
-  const { keyboard } = page;
   /** What stands there as the user sees it, and what the composer knows. */
   const state = async () => [
     await editor.evaluate((root) =>
@@ -23,7 +23,18 @@ test("a reference in the text behaves like one character", async () => {
     ),
     JSON.parse((await page.locator("output").textContent()) ?? "") as unknown,
   ];
-  const steps: [string, () => Promise<void>, unknown][] = [
+  const expectAfterEach = async (steps: [name: string, act: () => Promise<void>, wanted: unknown][]) => {
+    for (const [name, act, wanted] of steps) {
+      await act();
+      await expect.poll(state, { message: name, timeout: 4000 }).toEqual(wanted);
+    }
+  };
+  return { page, editor, keyboard: page.keyboard, expectAfterEach };
+}
+
+test("a reference in the text behaves like one character", async () => {
+  const { editor, keyboard, expectAfterEach } = await openEditor(1);
+  await expectAfterEach([
     [
       "typing on both sides",
       async () => {
@@ -62,9 +73,32 @@ test("a reference in the text behaves like one character", async () => {
       },
       ["Please Sum up Bills", ["Please Sum up ", ["Bills"]]],
     ],
-  ];
-  for (const [name, act, wanted] of steps) {
-    await act();
-    await expect.poll(state, { message: name, timeout: 4000 }).toEqual(wanted);
-  }
+  ]);
+});
+
+test("Chinese is composed before, between and behind references", async () => {
+  const { page, editor, keyboard, expectAfterEach } = await openEditor(2);
+  const session = await page.context().newCDPSession(page);
+  const both = ["Bills", "Plan"];
+  /** The method's own letters stand in the text until the word is chosen. */
+  const compose = async (letters: string, word: string) => {
+    for (let end = 1; end <= letters.length; end += 1) {
+      const text = letters.slice(0, end);
+      await session.send("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
+    }
+    await session.send("Input.insertText", { text: word });
+  };
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await keyboard.press(key);
+  };
+  await editor.click();
+  await expectAfterEach([
+    ["behind", () => press("Control+End").then(() => compose("zhangdan", "账单")), ["BillsPlan账单", ["账单", both]]],
+    ["before", () => press("Control+Home").then(() => compose("kan", "看")), ["看BillsPlan账单", ["看账单", both]]],
+    ["between", () => press("ArrowRight").then(() => compose("he", "和")), ["看Bills和Plan账单", ["看和账单", both]]],
+    ["going on there", () => compose("gen", "跟"), ["看Bills和跟Plan账单", ["看和跟账单", both]]],
+    ["given up", () => compose("x", ""), ["看Bills和跟Plan账单", ["看和跟账单", both]]],
+    ["deleting", () => press("Backspace", "Backspace", "Backspace"), ["看Plan账单", ["看账单", ["Plan"]]]],
+    ["undo", () => press("Control+z"), ["看BillsPlan账单", ["看账单", ["Plan", "Bills"]]]],
+  ]);
 });

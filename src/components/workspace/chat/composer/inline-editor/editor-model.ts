@@ -63,6 +63,19 @@ export function placeCaret(root: Node, position: number): void {
   getSelection()?.collapse(root, root.childNodes.length);
 }
 
+/** An arrow key would stop at a marker, where the user sees nothing. */
+export function passMarkers(backward: boolean, extend: boolean): void {
+  const selection = getSelection();
+  const node = selection?.focusNode;
+  if (!selection || node?.nodeType !== Node.TEXT_NODE) return;
+  const text = node.textContent ?? "";
+  let at = selection.focusOffset;
+  while (text[backward ? at - 1 : at] === MARKER) at += backward ? -1 : 1;
+  if (at === selection.focusOffset) return;
+  if (extend) selection.extend(node, at);
+  else if (selection.isCollapsed) selection.collapse(node, at);
+}
+
 /** Through the browser's own command, so that it can be undone. */
 export function replaceSelectedText(root: Node, text: string): void {
   const selection = getSelection();

@@ -16,6 +16,7 @@ import {
   createReference,
   deleteReference,
   type EditorModel,
+  passMarkers,
   placeCaret,
   readCaret,
   readEditor,
@@ -122,6 +123,8 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       event.preventDefault();
       replaceSelectedText(root.current, "\n");
       publish();
+    } else if (event.key === "ArrowLeft" || event.key === "ArrowRight") {
+      passMarkers(event.key === "ArrowLeft", event.shiftKey);
     } else if (event.key === "Backspace" || event.key === "Delete") {
       const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
       if (isPlain && removeAdjacent(event.key === "Backspace")) event.preventDefault();

@@ -64,7 +64,10 @@ export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps)
   const { attachment, dimmed, broken, onBroken, onPreview } = props;
   const { t } = useTranslation("chat");
   const unavailable = usePreviewUnavailableNotice(broken ? t("imagePreview.unavailable") : undefined);
-  const look = cn("size-full object-cover", dimmed && "opacity-45");
+  const look = cn(
+    "size-full rounded-control object-cover outline-1 -outline-offset-1 outline-line",
+    dimmed && "opacity-45",
+  );
   const file = isLocalAttachment(attachment) ? attachment.file : undefined;
   return (
     <button

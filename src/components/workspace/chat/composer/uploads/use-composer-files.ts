@@ -16,6 +16,14 @@ type ComposerFiles = {
   onReady: () => void;
 };
 
+/** What is dropped or pasted, without its folders: they look like files, but nobody can read them. */
+function filesIn({ items, files }: DataTransfer): File[] {
+  const given = [...items].filter(({ kind }) => kind === "file");
+  const isFolder = given.map((item) => item.webkitGetAsEntry()?.isDirectory ?? false);
+  if (isFolder.includes(true)) notify.info(t("chat:pending.noFolders"), { id: "chat-no-folders" });
+  return [...files].filter((_, at) => !isFolder[at]);
+}
+
 /** The files of a composer, and the ways that they come into it. */
 export function useComposerFiles({ draftKey, agentId, canTake, onReady }: ComposerFiles) {
   const attachments = useChatStore(({ pendingAttachments }) => pendingAttachments);
@@ -60,11 +68,11 @@ export function useComposerFiles({ draftKey, agentId, canTake, onReady }: Compos
     stopWaiting: () => setAwaitedIn(undefined),
     add: (files: readonly File[]) => void uploadToComposer(agentId, files),
     onPaste: (event: ClipboardEvent) => {
-      const files = [...event.clipboardData.files];
+      const { files, types } = event.clipboardData;
       // Office programs put a picture of copied words beside them.
-      if (!canTake || files.length === 0 || event.clipboardData.types.includes("text/plain")) return;
+      if (!canTake || files.length === 0 || types.includes("text/plain")) return;
       event.preventDefault();
-      void uploadToComposer(agentId, files, "clipboard");
+      void uploadToComposer(agentId, filesIn(event.clipboardData), "clipboard");
     },
     dropTarget: {
       onDragOver: (event: DragEvent) => {
@@ -79,7 +87,7 @@ export function useComposerFiles({ draftKey, agentId, canTake, onReady }: Compos
         setOver(false);
         if (!hasFiles(event)) return;
         event.preventDefault();
-        void uploadToComposer(agentId, [...event.dataTransfer.files]);
+        void uploadToComposer(agentId, filesIn(event.dataTransfer));
       },
     },
   };
