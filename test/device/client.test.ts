@@ -15,6 +15,7 @@ test.each(["a plain browser", "the desktop application"] as const)(
         const client = devices.createLocalServerClient(host, sn);
         const sessions = await client.listAllChatSessions();
         const { path } = await client.uploadFile("/", new File(["Grüße"], "a.txt"));
+        const film = await client.uploadFile("/", new File([new Uint8Array(30_000_000)], "film.mp4"));
         const reports: unknown[] = [];
         const start = await client.getFileContent(path, {
           range: { offset: 0, length: 3 },
@@ -25,11 +26,20 @@ test.each(["a plain browser", "the desktop application"] as const)(
         const socket = new WebSocket(await client.buildChatWsUrl("main", sessions[0]?.id));
         const first = await new Promise<MessageEvent>((resolve) => socket.addEventListener("message", resolve));
         socket.close();
-        return { count: sessions.length, start, reports, steps, end, first: JSON.parse(String(first.data)) as unknown };
+        return {
+          count: sessions.length,
+          film,
+          start,
+          reports,
+          steps,
+          end,
+          first: JSON.parse(String(first.data)) as unknown,
+        };
       },
       [account?.identifier, account?.password, device?.host, device?.sn],
     );
     expect(seen).toMatchObject({
+      film: { filename: "film.mp4", size: 30_000_000 },
       start: "Gr",
       reports: [{ nextOffset: 2, complete: false, rangeIgnored: false }],
       steps: [{ done: 1, total: 1 }],
