@@ -24,9 +24,15 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   expect([await row("Mail digest").count(), await row("Free evening").count()]).toEqual([1, 0]);
   await press("Enter");
   await composer.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("/letters");
+  await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
+  await press("Enter");
+  await page.getByRole("button", { name: "Remove Letters in short" }).waitFor();
   await page.keyboard.type("for four");
   await press("Enter");
-  await expect.poll(() => frames("chat.send")).toMatchObject([{ content: "/weekly-dinners for four" }]);
+  await expect
+    .poll(() => frames("chat.send"))
+    .toMatchObject([{ content: "/weekly-dinners /letters-in-short for four" }]);
   await expect.poll(() => page.getByRole("button", { name: "Remove Weekly dinners" }).count()).toBe(0);
 
   await page.waitForURL(/\/chat\//);

@@ -101,6 +101,7 @@ export function ChatInput(props: ChatInputProps) {
   const inline = useInlineFiles(files.attachments, draftKey);
   const commands = useSlashCommands({
     text: isReadOnly ? "" : text,
+    draftKey,
     agentId: currentAgent.id,
     conversationId,
     mode,
@@ -124,7 +125,7 @@ export function ChatInput(props: ChatInputProps) {
   };
   const submit = () => {
     const [first] = commands.suggestions;
-    if (first) void commands.run(first.id);
+    if (first) first.run();
     else if (!isReadOnly && text.trim() !== "" && files.areReady()) void send(text);
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -179,9 +180,9 @@ export function ChatInput(props: ChatInputProps) {
       {commands.suggestions.length > 0 && (
         <SlashSuggestions
           suggestions={commands.suggestions}
+          landing={landing}
           focused={commands.focused}
           onFocus={commands.focus}
-          onRun={(id) => void commands.run(id)}
           onDismiss={commands.dismiss}
         />
       )}

@@ -67,17 +67,19 @@ function resolveLabelKey({ id }: SlashCommand, { mode }: SlashContext): SlashLab
   return `slashCommands.${id}`;
 }
 
-/** The commands that a typed word may mean: those that begin with it, then those that have it inside. */
-export function filterSlashCommands(token: string, context: SlashContext, limit = 5): SlashSuggestion[] {
+/** What a typed word may mean: first what begins with it, then what has it inside. */
+export function matching<Item>(items: readonly Item[], termsOf: (item: Item) => readonly string[], token: string) {
   const query = token.trim().toLowerCase();
+  const has = (test: (term: string) => boolean) => (item: Item) =>
+    termsOf(item).some((term) => test(term.toLowerCase()));
+  const beginning = items.filter(has((term) => term.startsWith(query)));
+  return [...beginning, ...items.filter(has((term) => term.includes(query))).filter((one) => !beginning.includes(one))];
+}
+
+export function filterSlashCommands(token: string, context: SlashContext, limit = 5): SlashSuggestion[] {
   const available = SLASH_COMMANDS.filter((command) => command.available(context));
-  const termsOf = ({ commandName, keywords }: SlashCommand) =>
-    [commandName, ...keywords].map((term) => term.toLowerCase());
-  const beginning = available.filter((command) => termsOf(command).some((term) => term.startsWith(query)));
-  const containing = available.filter(
-    (command) => !beginning.includes(command) && termsOf(command).some((term) => term.includes(query)),
-  );
-  return [...beginning, ...containing].slice(0, limit).map((command) => ({
+  const found = matching(available, ({ commandName, keywords }) => [commandName, ...keywords], token);
+  return found.slice(0, limit).map((command) => ({
     id: command.id,
     icon: command.icon,
     commandName: command.commandName,

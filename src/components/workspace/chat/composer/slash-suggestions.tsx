@@ -1,19 +1,21 @@
 import { type KeyboardEvent, useEffect, useRef } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
-import type { SlashCommandId, SlashSuggestion } from "./slash-commands.ts";
+import type { SlashEntry } from "./use-slash-commands.ts";
 
 type SlashSuggestionsProps = {
-  suggestions: readonly SlashSuggestion[];
+  suggestions: readonly SlashEntry[];
+  /** In the middle of the window there is more room below. */
+  landing: boolean;
   /** The row with the keyboard's focus; none while the editor has it. */
   focused: number | undefined;
   onFocus: (index: number | undefined) => void;
-  onRun: (id: SlashCommandId) => void;
   onDismiss: () => void;
 };
 
-/** What the word after "/" may mean, above the composer. */
-export function SlashSuggestions({ suggestions, focused, onFocus, onRun, onDismiss }: SlashSuggestionsProps) {
+/** What the word after "/" may mean, beside the composer. */
+export function SlashSuggestions({ suggestions, landing, focused, onFocus, onDismiss }: SlashSuggestionsProps) {
   const { t } = useTranslation("chat");
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -34,20 +36,23 @@ export function SlashSuggestions({ suggestions, focused, onFocus, onRun, onDismi
       ref={list}
       role="group"
       aria-label={t("slashCommands.title")}
-      className="motion-pop absolute inset-x-0 bottom-full z-10 mb-2 max-h-105 overflow-y-auto rounded-card bg-elevated p-1 shadow-float"
+      className={cn(
+        "motion-pop absolute inset-x-0 z-10 max-h-105 overflow-y-auto rounded-card bg-elevated p-1 shadow-float",
+        landing ? "top-full mt-2" : "bottom-full mb-2",
+      )}
     >
-      {suggestions.map(({ id, icon: Icon, commandName, labelKey }, index) => (
+      {suggestions.map(({ group, icon: Icon, name, label, run }, index) => (
         <button
-          key={id}
+          key={`${group} ${name}`}
           type="button"
           tabIndex={-1}
           className="flex h-9 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small first:not-focus:bg-fill hover:bg-fill focus:bg-fill focus:outline-none"
           onKeyDown={(event) => onKeyDown(event, index)}
-          onClick={() => onRun(id)}
+          onClick={run}
         >
           <Icon className="size-4 text-rest" strokeWidth={1.75} aria-hidden />
-          <span className="font-medium">/{commandName}</span>
-          <span className="min-w-0 truncate text-secondary">{t(labelKey)}</span>
+          <span className="font-medium">/{name}</span>
+          <span className="min-w-0 truncate text-secondary">{label}</span>
         </button>
       ))}
     </div>

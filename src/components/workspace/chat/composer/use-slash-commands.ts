@@ -1,10 +1,15 @@
-import { useState } from "react";
+import { type LucideIcon, Sparkles } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { LocalSkill } from "#src/stores/workspace/agent-skills.ts";
+import { composerSkills } from "./capabilities/use-composer-skills.ts";
 import { runGoalControl, useGoal, useStopGoalQuestion } from "./goal-control.ts";
 import type { ChosenMode } from "./modes.ts";
-import { filterSlashCommands, type SlashCommandId, slashTokenOf } from "./slash-commands.ts";
+import { filterSlashCommands, matching, type SlashCommandId, slashTokenOf } from "./slash-commands.ts";
 
 type Commands = {
   text: string;
+  draftKey: string | undefined;
   agentId: string;
   conversationId: string | null;
   mode: ChosenMode | undefined;
@@ -14,15 +19,49 @@ type Commands = {
   focusEditor: () => void;
 };
 
+/** A command or a skill that a typed word may mean. */
+export type SlashEntry = {
+  group: "commands" | "skills";
+  icon: LucideIcon;
+  name: string;
+  label: string;
+  run: () => void;
+};
+
+const MOST_SKILLS = 5;
+
+/** The skills of the agent, as soon as somebody begins to name one. */
+function useNamedSkills(token: string | undefined, agentId: string, conversationId: string | null): LocalSkill[] {
+  const [skills, setSkills] = useState<LocalSkill[]>([]);
+  const isNaming = token !== undefined;
+  useEffect(() => {
+    if (!isNaming) return;
+    let isWanted = true;
+    const load = async () => {
+      const { offeredSkills } = await import("./capabilities/offered-skills.ts");
+      const offered = await offeredSkills(agentId, conversationId);
+      if (isWanted) setSkills(offered);
+    };
+    load().catch((error: unknown) => console.warn("[chat] the agent's skills couldn't be read:", error));
+    return () => {
+      isWanted = false;
+    };
+  }, [isNaming, agentId, conversationId]);
+  const termsOf = ({ slug, name, display_name }: LocalSkill) => [slug, name, display_name];
+  return isNaming ? matching(skills, termsOf, token).slice(0, MOST_SKILLS) : [];
+}
+
 /** What may be meant by "/" and a word, and what it does. */
 export function useSlashCommands(composer: Commands) {
-  const { text, agentId, conversationId, mode, canChooseMode, selectComposerMode, clearText, focusEditor } = composer;
+  const { text, draftKey, agentId, conversationId, mode, canChooseMode } = composer;
+  const { selectComposerMode, clearText, focusEditor } = composer;
+  const { t } = useTranslation("chat");
   const isSureToStop = useStopGoalQuestion();
   const goal = useGoal(conversationId);
   const [isDismissed, setDismissed] = useState(false);
   const [focused, setFocused] = useState<number>();
   const token = isDismissed ? undefined : slashTokenOf(text);
-  const suggestions = token === undefined ? [] : filterSlashCommands(token, { mode, canChooseMode, goal });
+  const skills = useNamedSkills(canChooseMode ? token : undefined, agentId, conversationId);
 
   const focus = (index: number | undefined) => {
     setFocused(index);
@@ -45,10 +84,30 @@ export function useSlashCommands(composer: Commands) {
     const action = id === "goal-pause" ? "pause" : id === "goal-resume" ? "resume" : "clear";
     await runGoalControl(agentId, conversationId, action);
   };
+  const commands = token === undefined ? [] : filterSlashCommands(token, { mode, canChooseMode, goal });
+  const suggestions: SlashEntry[] = [
+    ...commands.map(({ id, icon, commandName, labelKey }) => ({
+      group: "commands" as const,
+      icon,
+      name: commandName,
+      label: t(labelKey),
+      run: () => void run(id),
+    })),
+    ...skills.map(({ slug, name, display_name, description }) => ({
+      group: "skills" as const,
+      icon: Sparkles,
+      name: slug,
+      label: description || display_name,
+      run: () => {
+        focus(undefined);
+        if (composerSkills.choose(draftKey, { slug, name: display_name || name })) clearText();
+      },
+    })),
+  ];
   /** Something else is typed by now. */
   const restart = () => {
     setDismissed(false);
     setFocused(undefined);
   };
-  return { suggestions, focused, focus, dismiss, run, restart };
+  return { suggestions, focused, focus, dismiss, restart };
 }

@@ -1,4 +1,5 @@
 import { type ConnectorProvider, connectorStatus, isConnectorActive } from "#src/services/connectors/index.ts";
+import type { ConnectorPolicy } from "./visible-skills.ts";
 
 type Connection = Parameters<typeof connectorStatus>[0];
 
@@ -18,6 +19,12 @@ export type ConnectorItem = {
 export const connectorItem = (provider: ConnectorProvider): ConnectorItem => ({
   accountActive: isConnectorActive(provider),
   row: { id: provider.id, targetKind: "app", providerId: provider.id, name: provider.name, provider },
+});
+
+/** An agent may use whatever the user has connected. */
+export const policyOf = ({ accountActive, row }: ConnectorItem): ConnectorPolicy => ({
+  provider_id: row.providerId,
+  enabled: accountActive,
 });
 
 /** What most people connect first. A service can be known by several names; one of them is enough. */

@@ -3,18 +3,10 @@ import { listConnectors } from "#src/services/connectors/index.ts";
 import { chooseConnectors, connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connector-choice.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
-import { readLocalSkills } from "#src/stores/workspace/agent-skills.ts";
-import { connectorItem } from "./connector-quick-entry.ts";
+import { connectorItem, policyOf } from "./connector-quick-entry.ts";
+import { loadSkills } from "./offered-skills.ts";
 import { useLoaded } from "./use-loaded.ts";
 import { communitySkillsForAgent } from "./visible-skills.ts";
-
-async function loadSkills() {
-  const client = getCurrentLocalServerClient();
-  if (!client) throw new Error("no device is connected");
-  const { items } = await client.getLocalSkillsInventory();
-  return readLocalSkills(items);
-}
 
 /** What an agent can be given in a chat. */
 export function useCapabilities(agentId: string, conversationId: string | null) {
@@ -31,10 +23,7 @@ export function useCapabilities(agentId: string, conversationId: string | null) 
   }, [agentId, conversationId]);
 
   const connectors = catalogue.value?.map(connectorItem);
-  const policies = connectors?.map(({ accountActive, row }) => ({
-    provider_id: row.providerId,
-    enabled: accountActive,
-  }));
+  const policies = connectors?.map(policyOf);
   const isOn = (provider: string) => (choice ? choice.some((one) => one.provider === provider && one.enabled) : true);
   return {
     skills: {
