@@ -1,9 +1,11 @@
 import { LoaderCircle, Mic, Square } from "lucide-react";
+import { lazy, Suspense } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { ToolButton } from "../tool-button.tsx";
 import { useVoiceInput } from "./use-voice-input.ts";
-import { VoiceGlow } from "./voice-glow.tsx";
+
+const VoiceGlow = lazy(async () => ({ default: (await import("./glow/voice-glow.tsx")).VoiceGlow }));
 
 /** Dictates into the composer: one press to begin, one to end. */
 export function VoiceButton({ draftKey }: { draftKey: string | undefined }) {
@@ -27,7 +29,11 @@ export function VoiceButton({ draftKey }: { draftKey: string | undefined }) {
       >
         <Icon className={cn(isBusy && "motion-turn", state === "listening" && "scale-75 fill-current")} />
       </ToolButton>
-      {level && <VoiceGlow level={level} />}
+      {level && (
+        <Suspense>
+          <VoiceGlow level={level} />
+        </Suspense>
+      )}
     </>
   );
 }
