@@ -60,11 +60,13 @@ export async function chooseConnectors(agentId: string, conversationId: string |
   const { connectorOverridesByConv, setConnectorOverrides } = useChatStore.getState();
   const before = connectorOverridesByConv[key];
   setConnectorOverrides(key, choice);
-  if (conversationId === null) return;
   const client = getCurrentLocalServerClient();
   try {
     if (!client) throw new Error("no device is connected");
-    await writes.take(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
+    if (conversationId !== null)
+      await writes.take(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
+    else if ((await client.getChatConnectorCapabilities()) === null)
+      throw new Error("the device would refuse the choice, and with it the chat");
   } catch (error) {
     if (useChatStore.getState().connectorOverridesByConv[key] === choice)
       useChatStore.setState(({ connectorOverridesByConv: { [key]: _refused, ...others } }) => ({
