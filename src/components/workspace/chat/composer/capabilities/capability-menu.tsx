@@ -71,7 +71,7 @@ export const CapabilityPanel = ({
     ref={panelRef}
     aria-label={title}
     className={cn(
-      "invisible absolute top-0 left-58 flex max-h-[min(420px,100vh-32px)] w-[min(326px,100vw-260px)] flex-col rounded-card bg-elevated p-1.5 shadow-float",
+      "invisible absolute top-0 left-58 flex max-h-[min(420px,100vh-32px)] w-[min(326px,100vw-32px)] flex-col rounded-card bg-elevated p-1.5 shadow-float",
       className,
     )}
     {...events}

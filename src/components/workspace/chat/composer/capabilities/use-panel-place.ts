@@ -17,7 +17,11 @@ export function usePanelPlace(
       const lowest = window.innerHeight - beside.offsetHeight - VIEWPORT_MARGIN;
       const wanted = Math.max(VIEWPORT_MARGIN, button.getBoundingClientRect().top);
       const top = Math.min(wanted, Math.max(VIEWPORT_MARGIN, lowest));
-      beside.style.transform = `translateY(${top - box.getBoundingClientRect().top}px)`;
+      const { left, top: menuTop } = box.getBoundingClientRect();
+      // In a narrow window it lies over the menu.
+      const right = left + beside.offsetLeft + beside.offsetWidth + VIEWPORT_MARGIN;
+      const aside = Math.min(0, window.innerWidth - right);
+      beside.style.transform = `translate(${aside}px, ${top - menuTop}px)`;
       beside.style.visibility = "visible";
     };
     const life = new Scope();
