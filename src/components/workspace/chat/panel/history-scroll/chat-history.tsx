@@ -61,7 +61,7 @@ export function ChatHistory(props: ChatHistoryProps) {
   const [isAway, setAway] = useState(false);
   const [saved] = useState(() => readChatScrollMemory(scope));
   const [start] = useState(() => placeOf(messages, saved?.following ? null : saved?.anchor));
-  const { span, above, below, look, lookNow, drawAround } = useDrawnRows(messages, scroller, start?.at);
+  const { span, above, below, look, lookNow, wanted, drawAround } = useDrawnRows(messages, scroller, start?.at);
   const ids = useMemo(() => messages.map(({ id }) => id), [messages]);
 
   const pages = useEffectEvent(() => {
@@ -102,18 +102,24 @@ export function ChatHistory(props: ChatHistoryProps) {
     const sizes = new ResizeObserver(() => {
       own.settle();
       cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(lookNow);
+      if (wanted()) frame = requestAnimationFrame(lookNow);
     });
     sizes.observe(view);
     sizes.observe(content);
+    // Who scrolls only then has the browser make a further picture for the event of that, with each line of an answer.
+    const words = new MutationObserver(() => {
+      if (own.isFollowing) own.settle();
+    });
+    words.observe(content, { childList: true, characterData: true, subtree: true });
     own.life.add(() => {
+      words.disconnect();
       cancelAnimationFrame(frame);
       view.removeEventListener("scroll", onScroll);
       window.removeEventListener("pagehide", onHide);
       sizes.disconnect();
     });
     return () => own.life.end();
-  }, [look, lookNow]);
+  }, [look, lookNow, wanted]);
   useLayoutEffect(() => {
     if (place.current) update(place.current);
   });

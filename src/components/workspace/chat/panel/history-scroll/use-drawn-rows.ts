@@ -91,6 +91,7 @@ export function useDrawnRows(
 
   return {
     span,
+    wanted,
     above: heights.sum(messages, 0, span.from),
     below: heights.sum(messages, span.to, messages.length),
     look,
