@@ -2,7 +2,7 @@ import { Check, Copy, type LucideIcon, Quote, RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { formatMessageTimestamp } from "./message-timestamp.ts";
@@ -74,7 +74,7 @@ const Action = ({ icon: Icon, label, className, onClick }: ActionProps) => (
 
 /** Shows while its message has the pointer or the focus; otherwise it isn't marked along with the text, either. A bubble inside an agent's message has a time of its own. */
 export function MessageTimestamp({ time, isAgent = true }: { time: MessageTime; isAgent?: boolean }) {
-  const label = formatMessageTimestamp(time.at, time.asOf, uiLocale());
+  const label = formatMessageTimestamp(time.at, time.asOf);
   if (!label) return null;
   return (
     <time

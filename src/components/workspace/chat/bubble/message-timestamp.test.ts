@@ -15,5 +15,5 @@ test.for([
   [NaN, now, undefined],
   [8_640_000_000_000_001, now, undefined],
 ] as const)("a message of %s reads %s", ([time, asOf, label]) => {
-  for (const locale of ["en", "zh-CN", "ar", "th"]) expect(formatMessageTimestamp(time, asOf, locale)).toBe(label);
+  expect(formatMessageTimestamp(time, asOf)).toBe(label);
 });

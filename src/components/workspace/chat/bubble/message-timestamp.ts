@@ -1,26 +1,19 @@
 const LATEST_DATE = 8_640_000_000_000_000;
 
-/** The time of a message, with as much of the date as sets it apart from `asOf`. */
-export function formatMessageTimestamp(timestamp: number, asOf: number, locale: string): string | undefined {
-  if (!(timestamp > 0 && timestamp <= LATEST_DATE)) return undefined;
-  const format = new Intl.DateTimeFormat(locale, {
-    calendar: "gregory",
-    numberingSystem: "latn",
-    hourCycle: "h23",
-    year: "numeric",
-    month: "2-digit",
-    day: "2-digit",
-    hour: "2-digit",
-    minute: "2-digit",
-  });
-  const partsOf = (time: number) => {
-    const parts = Object.fromEntries(format.formatToParts(time).map(({ type, value }) => [type, value]));
-    return {
-      year: parts["year"],
-      date: `${parts["month"]}-${parts["day"]}`,
-      time: `${parts["hour"]}:${parts["minute"]}`,
-    };
+/** In the digits and the calendar that every interface language shares. */
+function partsOf(timestamp: number) {
+  const at = new Date(timestamp);
+  const two = (part: number) => String(part).padStart(2, "0");
+  return {
+    year: at.getFullYear(),
+    date: `${two(at.getMonth() + 1)}-${two(at.getDate())}`,
+    time: `${two(at.getHours())}:${two(at.getMinutes())}`,
   };
+}
+
+/** The time of a message, with as much of the date as sets it apart from `asOf`. */
+export function formatMessageTimestamp(timestamp: number, asOf: number): string | undefined {
+  if (!(timestamp > 0 && timestamp <= LATEST_DATE)) return undefined;
   const own = partsOf(timestamp);
   const reference = partsOf(asOf);
   if (own.year !== reference.year) return `${own.year}-${own.date} ${own.time}`;

@@ -13,10 +13,7 @@ export type TurnReplies = {
 
 /** Which of the user's messages stand inside a turn: answers to its questions, and what changed its course. */
 export function turnRepliesView(messages: readonly Message[]): TurnReplies {
-  const hosts = Map.groupBy(
-    messages.filter(({ role, turnId }) => role === "agent" && turnId !== undefined),
-    ({ turnId }) => turnId,
-  );
+  const hosts = hostsOfReplies(messages);
   const byHostId = new Map<string, Message[]>();
   const replyIds = new Set<string>();
   const embeddedUserIds = new Set<string>();
@@ -43,6 +40,15 @@ export function turnRepliesView(messages: readonly Message[]): TurnReplies {
     replyIds.add(message.id);
   }
   return { byHostId, replyIds, embeddedUserIds };
+}
+
+/** By turn. Most conversations have no such messages, however long they are. */
+function hostsOfReplies(messages: readonly Message[]): ReadonlyMap<string | undefined, Message[]> {
+  const isReplied = messages.some(
+    (message) => isTurnAnswerMessage(message) || message.activities?.some(({ kind }) => kind === "steer"),
+  );
+  const hosts = isReplied ? messages.filter(({ role, turnId }) => role === "agent" && turnId !== undefined) : [];
+  return Map.groupBy(hosts, ({ turnId }) => turnId);
 }
 
 const tookUp = (host: Message, message: Message) =>

@@ -7,7 +7,6 @@ import {
   useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
-  useMemo,
   useRef,
   useState,
 } from "react";
@@ -62,7 +61,6 @@ export function ChatHistory(props: ChatHistoryProps) {
   const [saved] = useState(() => readChatScrollMemory(scope));
   const [start] = useState(() => placeOf(messages, saved?.following ? null : saved?.anchor));
   const { span, above, below, look, lookNow, wanted, drawAround } = useDrawnRows(messages, scroller, start?.at);
-  const ids = useMemo(() => messages.map(({ id }) => id), [messages]);
 
   const pages = useEffectEvent(() => {
     const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = scroller.current ?? {};
@@ -74,7 +72,7 @@ export function ChatHistory(props: ChatHistoryProps) {
     (scroller: HTMLElement) => new ReadingPlace(scroller, start ? saved : undefined, setAway),
   );
   const update = useEffectEvent((place: ReadingPlace) => {
-    place.messageIds = ids;
+    place.messages = messages;
     place.canFollow = loadNewer === undefined;
   });
   const remember = useEffectEvent((generation: number) => {
@@ -127,7 +125,7 @@ export function ChatHistory(props: ChatHistoryProps) {
 
   const reveal = useCallback(
     (messageId: string) => {
-      const at = ids.indexOf(messageId);
+      const at = messages.findIndex(({ id }) => id === messageId);
       if (at < 0) return false;
       // The wish mostly comes from an effect, and nothing can be drawn before that has ended.
       queueMicrotask(() => {
@@ -137,7 +135,7 @@ export function ChatHistory(props: ChatHistoryProps) {
       });
       return true;
     },
-    [ids, drawAround],
+    [messages, drawAround],
   );
   const toEnd = async (smooth = false) => {
     if (loadNewer) {

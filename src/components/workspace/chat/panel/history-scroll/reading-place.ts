@@ -22,9 +22,10 @@ const INPUTS = ["wheel", "keydown", "pointerdown", "touchstart", "touchmove"] as
  */
 export class ReadingPlace {
   readonly life = new Scope();
-  messageIds: readonly string[] = [];
   /** False while the list ends before the conversation does. */
   canFollow = true;
+  #messages: readonly { id: string }[] = [];
+  #messageIds: readonly string[] | undefined;
   readonly #scroller: HTMLElement;
   readonly #onChange: (isAway: boolean) => void;
   #isFollowing: boolean;
@@ -65,6 +66,12 @@ export class ReadingPlace {
     scroller.addEventListener("scroll", this.#onScroll, passive);
     // The conversation may have grown on the way back.
     scroller.addEventListener("scrollend", () => this.#isReturning && this.follow(), passive);
+  }
+
+  set messages(messages: readonly { id: string }[]) {
+    if (messages === this.#messages) return;
+    this.#messages = messages;
+    this.#messageIds = undefined;
   }
 
   get isFollowing(): boolean {
@@ -217,6 +224,7 @@ export class ReadingPlace {
 
   #capture(): void {
     if (this.#isRestoring) return;
-    this.#anchor = captureChatReadingAnchor(this.#scroller, this.messageIds) ?? this.#anchor;
+    this.#messageIds ??= this.#messages.map(({ id }) => id);
+    this.#anchor = captureChatReadingAnchor(this.#scroller, this.#messageIds) ?? this.#anchor;
   }
 }
