@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useMemo, 
 import { cn } from "#src/components/ui/class-names.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { isRunning, isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
+import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { retryStatusView } from "#src/stores/chat/timeline/views/retry.ts";
 import { isReplyRow, timelineRowsView } from "#src/stores/chat/timeline/views/rows.ts";
 import { foldTurn } from "#src/stores/chat/timeline/views/fold.ts";
@@ -43,9 +43,8 @@ const renderReply = (message: Message): ReactNode => (
 type AgentTurnProps = { message: Message; replies: readonly Message[] };
 
 /** What an agent did and said in one turn. */
-export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
+export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
   const { agentId, conversationId: sessionId, scope } = useMessageContext();
-  const stored = useGrowingTurn(listed, sessionId);
   const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   const ownsActiveTurn = useChatStore(
     ({ turnIdBySession }) => stored.turnId !== undefined && turnIdBySession.get(sessionId ?? "") === stored.turnId,
@@ -140,13 +139,6 @@ export function AgentTurn({ message: listed, replies }: AgentTurnProps) {
     </article>
   );
 }
-
-/** The list of messages isn't drawn anew for each word of a running turn, so the turn listens for itself. */
-const useGrowingTurn = (listed: Message, sessionId: string | null): Message =>
-  useChatStore(({ messagesByConv }) => {
-    const growing = isRunning(listed) && messagesByConv[sessionId ?? ""]?.findLast(({ id }) => id === listed.id);
-    return growing || listed;
-  });
 
 const INSPECTING_KEYS = new Set(["Tab", "Enter", " ", "ArrowDown", "ArrowUp", "PageDown", "PageUp", "Home", "End"]);
 

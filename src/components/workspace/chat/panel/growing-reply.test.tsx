@@ -10,7 +10,7 @@ import { useConversationHistory } from "./use-conversation-history.ts";
 const CONV = "morvane:u1:main:a";
 const surroundings = { agentId: "main", conversationId: CONV };
 
-test("the words of a running turn draw that turn alone, and all of them show", async () => {
+test("the words of a running turn draw neither the list nor the turn anew, and all of them show", async () => {
   let drawn = 0;
   function Conversation() {
     drawn++;

@@ -11,11 +11,13 @@ import { FoldPresence } from "../motion/fold.tsx";
 import { ThinkingSnippetTicker } from "../motion/thinking-ticker.tsx";
 import { ScrollRegion } from "./scroll-region.tsx";
 import { StepIcon, StepRow } from "./step-row.tsx";
+import { useGrowingRow } from "./streaming-text.ts";
 import { useTurn } from "./surroundings.ts";
 import { ToolTitle } from "./tool-title.tsx";
 
 /** What the agent thought: its newest line, or all of it. */
-export const ReasoningItemRow = memo(({ activity }: { activity: ThinkingActivity }) => {
+export const ReasoningItemRow = memo(({ activity: listed }: { activity: ThinkingActivity }) => {
+  const activity = useGrowingRow(listed);
   const { t } = useTranslation("chat");
   const { terminal, scope, turnKey } = useTurn();
   const foldId = useId();

@@ -1,5 +1,21 @@
 import { useEffect, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import type { TextActivity, ThinkingActivity } from "#src/stores/chat/timeline/records.ts";
+import { useTurn } from "./surroundings.ts";
+
+/**
+ * The row with all its words. Neither the conversation nor the turn is drawn anew for each of them, so what shows them
+ * listens for itself.
+ */
+export function useGrowingRow<Row extends TextActivity | ThinkingActivity>(listed: Row): Row {
+  const { messageId, sessionId } = useTurn();
+  return useChatStore(({ messagesByConv }) => {
+    if (listed.status !== "streaming") return listed;
+    const turn = messagesByConv[sessionId ?? ""]?.findLast(({ id }) => id === messageId);
+    const row = turn?.activities?.findLast(({ id }) => id === listed.id);
+    return row?.kind === listed.kind ? (row as Row) : listed;
+  });
+}
 
 /** What of a reply has streamed in by now. Once it has been withdrawn that is nothing. */
 export const useStreamingText = (messageId: string, fallback = ""): string =>

@@ -2,7 +2,7 @@ import { memo } from "react";
 import type { TextActivity } from "#src/stores/chat/timeline/records.ts";
 import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
 import { ReplyText } from "./reply-text.tsx";
-import { useStreamingResetVersion, useStreamingText } from "./streaming-text.ts";
+import { useGrowingRow, useStreamingResetVersion, useStreamingText } from "./streaming-text.ts";
 import { useTurn } from "./surroundings.ts";
 
 export const historyAnchorForActivity = (activityId: number): string => `activity-${activityId}`;
@@ -14,7 +14,8 @@ type TextItemBlockProps = {
 };
 
 /** What the agent said at this point of its turn. */
-export const TextItemBlock = memo(({ activity, hostText }: TextItemBlockProps) => {
+export const TextItemBlock = memo(({ activity: listed, hostText }: TextItemBlockProps) => {
+  const activity = useGrowingRow(listed);
   const { messageId, agentId, turnId, sessionId, suppressTables, softReveal } = useTurn();
   const { status, canonicalOmitted = false, activityId } = activity;
   const streaming = status === "streaming";
