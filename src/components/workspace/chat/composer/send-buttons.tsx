@@ -1,5 +1,5 @@
 import { ArrowUp, LoaderCircle, Square } from "lucide-react";
-import { useState } from "react";
+import { type MouseEvent, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -49,8 +49,9 @@ export function SendButtons(props: SendButtonsProps) {
 function StopButton({ conversationId }: { conversationId: string }) {
   const { t } = useTranslation("chat");
   const [isStopping, setStopping] = useState(false);
-  const stop = () => {
-    if (isStopping) return;
+  const stop = ({ detail: clicks }: MouseEvent) => {
+    // It comes up where Send was, so the second click of a double click on that isn't meant for it.
+    if (isStopping || clicks > 1) return;
     setStopping(true);
     void useChatStore.getState().cancelCurrentTurn(conversationId);
   };
