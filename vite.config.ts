@@ -6,6 +6,7 @@ import about from "./package.json" with { type: "json" };
 import { localProxyTargets } from "./src/utils/http/local-http/development-targets.ts";
 import { firstLoad } from "./tools/first-load.ts";
 import { screenChunks } from "./tools/screen-chunks.ts";
+import { singleIcons } from "./tools/single-icons.ts";
 
 const revision = spawnSync("git", ["rev-parse", "HEAD"], { encoding: "utf8" }).stdout?.trim() || "unknown";
 
@@ -22,6 +23,7 @@ export default defineConfig({
   publicDir: "public",
   define: { "import.meta.env.BUILD": JSON.stringify({ version: about.version, revision }) },
   plugins: [
+    singleIcons(),
     react(),
     tailwindcss(),
     // Up to the moment at which a new chat can be written.

@@ -13,7 +13,7 @@ const hostEntries = () => globSync(["main/main.ts", "main/**/*.worker.ts"], { cw
 const parts: Part[] = [
   {
     name: "pages",
-    from: ["src", "shared", "vite.config.ts", "tools/first-load.ts", "tools/screen-chunks.ts"],
+    from: ["src", "shared", "vite.config.ts", "tools/first-load.ts", "tools/screen-chunks.ts", "tools/single-icons.ts"],
     async build() {
       const { build } = await import("vite");
       // A test run says "test" here, and would get the slow development form of the libraries.

@@ -1,5 +1,5 @@
 import { Info, TriangleAlert } from "lucide-react";
-import { AlertDialog as Primitive } from "radix-ui";
+import * as Primitive from "radix-ui/alert-dialog";
 import { type ComponentProps, useRef, useState } from "react";
 import { isComposing } from "#src/utils/composing.ts";
 import { buttonVariants } from "./button.tsx";

@@ -1,5 +1,5 @@
 import { LoaderCircle } from "lucide-react";
-import { Slot } from "radix-ui";
+import * as Slot from "radix-ui/slot";
 import type { ComponentProps, MouseEvent } from "react";
 import { cn } from "./class-names.ts";
 import { IconTooltip } from "./icon-tooltip.tsx";

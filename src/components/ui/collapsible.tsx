@@ -1,4 +1,4 @@
-import { Collapsible as Primitive } from "radix-ui";
+import * as Primitive from "radix-ui/collapsible";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
 

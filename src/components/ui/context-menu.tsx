@@ -1,4 +1,4 @@
-import { Slot } from "radix-ui";
+import * as Slot from "radix-ui/slot";
 import { type MouseEvent, type ReactElement, useRef, useState } from "react";
 import type { MenuItem } from "./menu/items.ts";
 import { Menu } from "./menu/menu.tsx";

@@ -1,4 +1,4 @@
-import { Slot } from "radix-ui";
+import * as Slot from "radix-ui/slot";
 import { type KeyboardEvent, type MouseEvent, type ReactElement, useId, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
 import type { MenuItem } from "./menu/items.ts";

@@ -1,4 +1,4 @@
-import { Slot } from "radix-ui";
+import * as Slot from "radix-ui/slot";
 import type { ComponentProps, ReactElement, ReactNode } from "react";
 
 type IconTooltipProps = { label: ReactNode; disabled?: boolean | undefined; children: ReactElement };

@@ -1,4 +1,4 @@
-import { Tooltip as Primitive } from "radix-ui";
+import * as Primitive from "radix-ui/tooltip";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
 import { TOOLTIP_Z } from "./overlay/layers.ts";

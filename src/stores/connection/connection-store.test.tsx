@@ -62,7 +62,7 @@ test("a device that was never found is known to be away", async () => {
   const triedLocally = vi.fn();
   await state().connect(study.sn, { onLocalNetworkFailure: triedLocally });
   expect(state()).toMatchObject({ phase: "failed", routesBySn: { [study.sn]: null } });
-  expect(state().phaseDetail).toContain("Check that it's on");
+  expect(state().phaseDetail).toContain("Check that it’s on");
   expect(triedLocally).toHaveBeenCalledOnce();
 });
 

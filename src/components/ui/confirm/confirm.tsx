@@ -1,24 +1,13 @@
-import { X } from "lucide-react";
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogStatus,
-  AlertDialogTitle,
-} from "../alert-dialog.tsx";
-import { Button } from "../button.tsx";
-import { type ConfirmOptions, ConfirmQueue, type Question } from "./confirm-queue.ts";
+import { laterModule } from "#src/hooks/later-module.ts";
+import type { ConfirmDialogProps } from "./confirm-dialog.tsx";
+import { type ConfirmOptions, ConfirmQueue } from "./confirm-queue.ts";
 
 export type { ConfirmOptions } from "./confirm-queue.ts";
 /** Resolves true only when the user said yes. */
 export type Confirm = (options: ConfirmOptions) => Promise<boolean>;
 
+const useConfirmDialog = laterModule(() => import("./confirm-dialog.tsx"));
 const ConfirmContext = createContext<ConfirmQueue | null>(null);
 
 /** Draws the questions that the pages below it ask. */
@@ -29,7 +18,7 @@ export function ConfirmProvider({ children }: { children: ReactNode }) {
     <ConfirmContext value={queue}>
       {children}
       {shown && (
-        <ConfirmDialog
+        <Asked
           key={shown.question.id}
           open={shown.open}
           question={shown.question}
@@ -40,49 +29,9 @@ export function ConfirmProvider({ children }: { children: ReactNode }) {
   );
 }
 
-type ConfirmDialogProps = { open: boolean; question: Question; onAnswer: (yes: boolean) => void };
-
-function ConfirmDialog({ open, question: { options }, onAnswer }: ConfirmDialogProps) {
-  const { t } = useTranslation();
-  return (
-    <AlertDialog open={open} onOpenChange={(next) => !next && onAnswer(false)}>
-      <AlertDialogContent
-        appearance="standard"
-        className={options.reduceMotion ? "animate-none" : undefined}
-        {...(!options.description && { "aria-describedby": undefined })}
-      >
-        <AlertDialogHeader className={options.showClose ? "pr-8" : undefined}>
-          {options.status && <AlertDialogStatus status={options.status} />}
-          <AlertDialogTitle>{options.title}</AlertDialogTitle>
-          {options.description && (
-            <AlertDialogDescription asChild>
-              <div>{options.description}</div>
-            </AlertDialogDescription>
-          )}
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>{options.cancelLabel ?? t("cancel")}</AlertDialogCancel>
-          <AlertDialogAction
-            tone={options.tone === "destructive" ? "danger" : "default"}
-            onClick={() => onAnswer(true)}
-          >
-            {options.confirmLabel ?? t("confirm")}
-          </AlertDialogAction>
-        </AlertDialogFooter>
-        {options.showClose && (
-          <Button
-            variant="ghost"
-            size="toolbar-icon"
-            className="absolute top-5 right-4"
-            aria-label={t("close")}
-            onClick={() => onAnswer(false)}
-          >
-            <X />
-          </Button>
-        )}
-      </AlertDialogContent>
-    </AlertDialog>
-  );
+function Asked(props: ConfirmDialogProps) {
+  const dialog = useConfirmDialog();
+  return dialog && <dialog.ConfirmDialog {...props} />;
 }
 
 /** Asks the user, or nothing where no `ConfirmProvider` stands above. */
