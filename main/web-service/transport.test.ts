@@ -79,7 +79,7 @@ const upload = (desktop: DesktopBridge, request: Partial<AppPackageRequest>, fil
   );
 
 test("a package goes from the disk to the device, whichever way leads there and whatever it offers", async () => {
-  const { device, desktop, headers, pool, paths, journal } = await webServicePage();
+  const { home, device, desktop, headers, pool, paths, journal } = await webServicePage();
   const { file, path } = await chosenPackage(70_000, paths);
   const send = async (kind: "lan" | "p2p", more: Partial<AppPackageRequest> = {}) =>
     upload(desktop, { deviceSn: device.sn, headers, baseUrl: pool.routeOf(kind)!.transferBaseUrl, ...more }, file);
@@ -97,6 +97,17 @@ test("a package goes from the disk to the device, whichever way leads there and 
     `tunnel /bridge${IMPORT}`,
   ]);
 
+  const { cancelRequest } = desktop.webService!;
+  device.fail(`POST /bridge${IMPORT}`, { hold: "unpacking" });
+  const unwanted = send("lan", { operationId: "unwanted" });
+  await expect.poll(() => home.world.holds.names).toEqual(["unpacking"]);
+  await cancelRequest!("unwanted");
+  await expect(unwanted).rejects.toThrow("cancelled");
+  home.world.holds.release("unpacking");
+  await expect.poll(() => journal(IMPORT)).toHaveLength(5);
+  await cancelRequest!("early");
+  await expect(send("lan", { operationId: "early" })).rejects.toThrow("cancelled");
+
   device.fail(`POST /bridge${IMPORT}`, "lost-answer");
   await expect(send("lan")).rejects.toThrow(/socket hang up|ECONNRESET/);
   await expect(send("lan", { path: `${IMPORT}?token=x` })).rejects.toThrow("invalid app package upload");
@@ -106,7 +117,7 @@ test("a package goes from the disk to the device, whichever way leads there and 
   await expect(send("lan")).rejects.toThrow("the app package has changed since it was chosen");
   const inMemory = upload(desktop, {}, { name: "x", size: 1 });
   await expect(inMemory).rejects.toThrow("app import requires a selected local file");
-  expect(journal(IMPORT)).toHaveLength(5);
+  expect(journal(IMPORT)).toHaveLength(6);
 });
 
 test("a page reads a stream at its own pace, one piece at a time, and alone", async () => {

@@ -94,6 +94,8 @@ export class WebServiceTransportController {
     const { path, method, timeoutMs, maxBytes, operationId: requestId } = operation;
     const begun = performance.now();
     const scope = caller.page.life.child();
+    this.#active += 1;
+    scope.add(() => (this.#active -= 1));
     const over = new AbortController();
     const ends = linkSignals([device.lifetime.signal, over.signal]);
     scope.add(ends.release);
@@ -157,33 +159,45 @@ export class WebServiceTransportController {
     const { size } = await stat(file);
     if (size !== fileSize) throw new Error("the app package has changed since it was chosen");
 
-    const over = new AbortController();
-    const life = caller.page.life.child();
-    life.add(() => over.abort(new Error("the window is gone")));
-    const timer = setTimeout(() => over.abort(new Error("app package upload timed out")), operation.timeoutMs);
-    const lifetime = { isCurrent: () => !life.ended, signal: over.signal };
-    try {
-      const { requiredContract: _, ...asked } = operation;
-      const prepared = await this.native.prepareNativeTransfer(caller, { ...asked, baseUrl }, lifetime);
-      if (prepared.kind === "legacy") throw new Error("app package device context unavailable");
+    const { requiredContract: _, ...asked } = operation;
+    const running = { requestId: operation.operationId, method: "GET" };
+    return this.#requests.run(caller.page, running, async (cancelled) => {
+      const timeUp = new AbortController();
+      const tooLate = () => timeUp.abort(new Error("app package upload timed out"));
+      const timer = setTimeout(tooLate, operation.timeoutMs);
+      const { signal, release } = linkSignals([cancelled, timeUp.signal]);
       try {
-        const { method, headers, maxBytes } = operation;
-        const bodyBlob = { size, read: () => createReadStream(file, { end: size - 1, highWaterMark: PIECE }) };
-        const sent = { method, headers, url: prepared.url, bodyBlob, freshConnection: true };
-        const limits = { timeoutMs: operation.timeoutMs, maxBytes: Math.min(maxBytes, MEGABYTE) };
-        const result = await sendLocalHttp({ ...sent, ...limits }, prepared.signal);
-        prepared.assertCurrent();
-        if (!result.ok) throw new Error(result.error);
-        const { status, body } = result;
-        return { kind: "response", status, headers: result.headers, body, authRejectedBeforeExecution: false };
+        return await this.#sendPackage({ ...asked, baseUrl }, { path: file, size }, caller, signal);
+      } catch (error) {
+        throw signal.aborted ? signal.reason : error;
       } finally {
-        prepared.dispose();
+        clearTimeout(timer);
+        release();
       }
-    } catch (error) {
-      throw over.signal.aborted ? over.signal.reason : error;
+    });
+  }
+
+  async #sendPackage(
+    operation: Omit<WebServiceOperation, "requiredContract"> & { baseUrl: string },
+    file: { path: string; size: number },
+    caller: Caller,
+    signal: AbortSignal,
+  ): Promise<WebServiceResponse> {
+    const lifetime = { isCurrent: () => !signal.aborted, signal };
+    const prepared = await this.native.prepareNativeTransfer(caller, operation, lifetime);
+    if (prepared.kind === "legacy") throw new Error("app package device context unavailable");
+    try {
+      const { method, headers, timeoutMs, maxBytes } = operation;
+      const read = () => createReadStream(file.path, { end: file.size - 1, highWaterMark: PIECE });
+      const sent = { method, headers, url: prepared.url, bodyBlob: { size: file.size, read }, freshConnection: true };
+      const limits = { timeoutMs, maxBytes: Math.min(maxBytes, MEGABYTE) };
+      const result = await sendLocalHttp({ ...sent, ...limits }, prepared.signal);
+      prepared.assertCurrent();
+      if (!result.ok) throw new Error(result.error);
+      const { status, body } = result;
+      return { kind: "response", status, headers: result.headers, body, authRejectedBeforeExecution: false };
     } finally {
-      clearTimeout(timer);
-      life.end();
+      prepared.dispose();
     }
   }
 

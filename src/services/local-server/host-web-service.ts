@@ -101,30 +101,36 @@ async function importApp(
     return undefined;
   request.onDispatch();
   const operation = { ...operationOf(request), baseUrl: route.transferBaseUrl };
-  const reply = await service.uploadAppPackage(operation, file);
-  return answered(reply, reply.body);
+  const reply = await cancellable(service, request, operation.operationId, service.uploadAppPackage(operation, file));
+  return reply && answered(reply, reply.body);
 }
 
 /** Undefined when the request may still go the usual way. */
 async function settled<Reply extends WebServiceReply | WebServiceStreamReply>(
   service: HostService,
-  { client, signal, onDispatch }: WebServiceRequest,
+  request: WebServiceRequest,
   operationId: string,
   asked: Promise<Reply> | undefined,
 ): Promise<Reply | undefined> {
+  const reply = await cancellable(service, request, operationId, asked);
+  if (reply?.kind === "unavailable" && reply.quietMs) quiet.set(request.client.deviceSn, Date.now() + reply.quietMs);
+  if (!reply || reply.kind === "unavailable") return undefined;
+  if (reply.kind !== "failure" || reply.failure.requestMayHaveReachedServer) request.onDispatch();
+  if (reply.kind === "failure") throw transportError(reply.failure);
+  return reply;
+}
+
+/** The host stops as soon as the caller doesn't want it any more. */
+async function cancellable<T>(
+  service: HostService,
+  { signal }: WebServiceRequest,
+  operationId: string,
+  asked: Promise<T> | undefined,
+): Promise<T | undefined> {
   const cancel = () => void service.cancelRequest?.(operationId).catch(() => {});
   signal?.addEventListener("abort", cancel, { once: true });
   if (signal?.aborted) cancel();
-  try {
-    const reply = await asked;
-    if (reply?.kind === "unavailable" && reply.quietMs) quiet.set(client.deviceSn, Date.now() + reply.quietMs);
-    if (!reply || reply.kind === "unavailable") return undefined;
-    if (reply.kind !== "failure" || reply.failure.requestMayHaveReachedServer) onDispatch();
-    if (reply.kind === "failure") throw transportError(reply.failure);
-    return reply;
-  } finally {
-    signal?.removeEventListener("abort", cancel);
-  }
+  return asked?.finally(() => signal?.removeEventListener("abort", cancel));
 }
 
 const answered = ({ status, headers, authRejectedBeforeExecution }: Head, body: BodyInit | null): WebServiceAnswer => ({

@@ -80,7 +80,7 @@ test("a request for a device goes to the host, and a cancel names it", async () 
   ]);
   expect(requestId).toMatch(/^[0-9a-f-]{36}$/);
   expect(cancelled).toEqual([["MVT1", requestId]]);
-  expect(heard).toEqual(["dispatch", 0, 1]);
+  expect(heard).toEqual(["dispatch", 0]);
 });
 
 test("what is cancelled before it leaves is never sent", async () => {

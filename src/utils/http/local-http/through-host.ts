@@ -52,7 +52,8 @@ async function send(host: DesktopBridge, options: LocalHttpOptions, fields: Loca
     dispatch();
     result = await fetch({ ...fields, url });
   }
-  onUploadProgress?.(1);
+  // A caller that can try again needs to know whether a body that failed had left whole.
+  if (result.ok) onUploadProgress?.(1);
   return result;
 }
 

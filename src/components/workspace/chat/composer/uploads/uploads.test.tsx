@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { useContractMismatchStore } from "#src/services/local-server/index.ts";
+import { LocalTransportError, useContractMismatchStore } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
@@ -35,7 +35,12 @@ function device() {
     deleteFile: (paths: string[]) => Promise.resolve(trashed.push(...paths)),
     uploadFile: async (folder: string, file: File, { onUploadProgress }: { onUploadProgress: (n: number) => void }) => {
       sent.push(file.name);
+      onUploadProgress(0.5);
+      const isCut = file.name === "cut.txt" && sent.filter((name) => name === file.name).length === 1;
+      if (isCut) throw new LocalTransportError("socket hang up", "connection_reset", "request", 0, true);
       onUploadProgress(1);
+      if (file.name === "lost.txt")
+        throw new LocalTransportError("socket hang up", "connection_reset", "request", 0, true);
       if (file.name.startsWith("slow")) await new Promise<void>((resolve) => waiting.set(file.name, resolve));
       if (refused.has(file.name)) throw new Error("disk full");
       return { path: `${folder}/${file.name}`, filename: `kept-${file.name}`, size: file.size };
@@ -65,6 +70,13 @@ test("files arrive side by side; the one that doesn't can be tried again", async
   refused.clear();
   await retryUpload("main", useChatStore.getState().pendingAttachments[1]!);
   expect(shown()[1]).toEqual(["kept-bad.txt", "uploaded", ""]);
+});
+
+test("a file whose way ends under it takes the next one; what may have arrived whole isn't sent again", async () => {
+  const { sent } = device();
+  await uploadToComposer("main", [file("cut.txt"), file("lost.txt")]);
+  expect(shown().map(([, status]) => status)).toEqual(["uploaded", "failed"]);
+  expect(sent.toSorted()).toEqual(["cut.txt", "cut.txt", "lost.txt"]);
 });
 
 test("a pasted picture has a name of its own on the device and keeps the old one here", async () => {

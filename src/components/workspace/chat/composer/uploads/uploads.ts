@@ -2,6 +2,7 @@ import { t } from "#src/i18n/index.ts";
 import {
   isContractMismatchActive,
   type LocalServerClient,
+  LocalTransportError,
   useContractMismatchStore,
 } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -70,12 +71,18 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
   try {
     const folder = await to;
     if (!file || !isWanted()) return "gone";
-    const uploaded = await client.uploadFile(folder, file, {
-      signal: entry.abort.signal,
-      onUploadProgress: (share) => {
-        entry.hasLeft = share >= 1;
-        showProgress(clientId, share);
-      },
+    const send = () =>
+      client.uploadFile(folder, file, {
+        signal: entry.abort.signal,
+        onUploadProgress: (share) => {
+          entry.hasLeft = share >= 1;
+          showProgress(clientId, share);
+        },
+      });
+    const uploaded = await send().catch((error: unknown) => {
+      // A way that ends under a file takes only a part of it to the device. Another way may stand ready.
+      if (!(error instanceof LocalTransportError) || entry.hasLeft || !isWanted()) throw error;
+      return send();
     });
     const fields = getUploadedAttachment(client, file, uploaded, uploadSource && name);
     if (!isWanted()) {
