@@ -124,7 +124,8 @@ function withHeaders(device: Device, path: string, reply: Reply | "cut"): Reply 
   if (reply === "cut") return reply;
   const contract = CHAT_CONTRACT_PATHS.test(path) && { [SERVER_CONTRACT_HEADER]: String(device.contractVersion) };
   const ids = { "x-request-id": randomUUID(), "x-trace-id": randomUUID() };
-  return { ...reply, headers: { ...reply.headers, ...contract, ...ids } };
+  const date = new Date(device.world.now()).toUTCString();
+  return { ...reply, headers: { ...reply.headers, ...contract, ...ids, date } };
 }
 
 function keptHeaders(incoming: Incoming): Record<string, string> {

@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test } from "vitest";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import type { HomeOptions } from "#sim/home.ts";
+import { newWorld } from "#sim/world.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { createLocalServerClient } from "./client.ts";
 import { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
@@ -13,8 +15,8 @@ const EXCHANGE = "POST /api/v1/auth/exchange";
 const SESSIONS = "GET /api/v1/chat/sessions";
 const CREATE = "POST /api/v1/chat/agents/main/sessions";
 
-async function connected() {
-  const page = await signedInPage();
+async function connected(options?: HomeOptions) {
+  const page = await signedInPage(options);
   const { host, sn } = page.device;
   const client = createLocalServerClient(host, sn);
   activateDeviceSession(client, tokenStorage.getUserSub());
@@ -28,6 +30,13 @@ test("one exchange gives a token to all clients of the device", async () => {
   await other.listAllChatSessions();
   expect(asked()).toEqual([`${EXCHANGE} 200`, ...Array<string>(3).fill(`${SESSIONS} 200`)]);
   expect(client.getAuthToken()).toBe(other.getAuthToken());
+});
+
+test.each([9, -9])("a computer whose clock is %i hours ahead works with its device", async (hours) => {
+  const { client, asked } = await connected({ world: newWorld(() => Date.now() - hours * 3_600_000) });
+  await client.listAllChatSessions();
+  await client.listAllChatSessions();
+  expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 200`, `${SESSIONS} 200`]);
 });
 
 test("a read outlasts a device that is busy for a moment; a write is sent once", async () => {

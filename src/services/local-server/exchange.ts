@@ -1,5 +1,6 @@
 import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
-import { localHttp } from "#src/utils/http/local-http/index.ts";
+import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
+import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
 import { dataOf } from "./answer.ts";
 import { clientDeviceMetadata } from "./client-metadata.ts";
@@ -35,7 +36,7 @@ export type ExchangeOptions = {
   timeoutMs?: number | undefined;
 };
 
-const credential = record({
+const issuedCredential = record({
   access_token: text(LONGEST_TOKEN),
   expires_at: whole,
   iam_user_id: optional(text(768)),
@@ -45,7 +46,7 @@ export type ExchangeCredential = { accessToken: string; expiresAt: number; iamUs
 
 /** Undefined unless the answer holds a token that is still good. */
 export function parseRequiredExchangeCredential(value: unknown, nowMs = Date.now()): ExchangeCredential | undefined {
-  const read = credential(value);
+  const read = issuedCredential(value);
   if (!read?.access_token || read.expires_at <= Math.floor(nowMs / 1000)) return undefined;
   return { accessToken: read.access_token, expiresAt: read.expires_at, iamUserId: read.iam_user_id || undefined };
 }
@@ -58,8 +59,9 @@ export async function exchangeToken(client: ClientAddress, options: ExchangeOpti
     if (!isCurrent()) throw new SessionBoundaryError();
   };
   requireCurrent();
-  const answer = await askWithFreshToken(client, options, requireCurrent);
-  const got = parseRequiredExchangeCredential(answer);
+  const { answer, clockAhead } = await askWithFreshToken(client, options, requireCurrent);
+  const credential = parseRequiredExchangeCredential(answer, Date.now() + clockAhead * 1000);
+  const got = credential && { ...credential, expiresAt: credential.expiresAt - clockAhead };
   const grant = grantIn(answer, client);
 
   const isTheirs = !options.expectedAccountId || !got?.iamUserId || got.iamUserId === options.expectedAccountId;
@@ -121,7 +123,7 @@ async function askWithFreshToken(client: ClientAddress, options: ExchangeOptions
   }
 }
 
-async function ask(client: ClientAddress, options: ExchangeOptions, token: string | undefined): Promise<unknown> {
+async function ask(client: ClientAddress, options: ExchangeOptions, token: string | undefined) {
   const presence_only = options.presenceOnly ?? false;
   const result = await localHttp({
     ...routed(client, PATH),
@@ -133,7 +135,8 @@ async function ask(client: ClientAddress, options: ExchangeOptions, token: strin
   });
   try {
     // What the caller wants to do hasn't begun yet, however far this got.
-    return dataOf(result.ok ? result : { ...result, requestMayHaveReachedServer: false });
+    const answer = dataOf(result.ok ? result : { ...result, requestMayHaveReachedServer: false });
+    return { answer, clockAhead: clockAheadOf(result) };
   } catch (error) {
     const isUnbound =
       error instanceof LocalServerError &&
@@ -142,6 +145,15 @@ async function ask(client: ClientAddress, options: ExchangeOptions, token: strin
       error.data["reason"] === "device_unbound";
     throw isUnbound ? new DeviceUnboundError(client.deviceSn) : error;
   }
+}
+
+/**
+ * Seconds by which the device's clock runs ahead of this computer's: one of the two may be hours off, and the token's
+ * end is told by the device's. A browser doesn't show the header; the cloud's clock stands for the device's there.
+ */
+function clockAheadOf(result: LocalHttpResult): number {
+  const there = Date.parse((result.ok && result.headers["date"]) || "");
+  return Number.isNaN(there) ? cloudClockAhead() : Math.round((there - Date.now()) / 1000);
 }
 
 const issuedGrant = record({

@@ -46,6 +46,10 @@ const lostSession = new Set<string>([
 
 export const nowInSeconds = (): number => Math.floor(Date.now() / 1000);
 
+let clockAheadSec = 0;
+/** Seconds by which the cloud's clock runs ahead of this computer's, as far as it is known. */
+export const cloudClockAhead = (): number => clockAheadSec;
+
 /** This window's signing session with one gateway. */
 export class GatewaySession {
   readonly #gateway: string;
@@ -114,11 +118,12 @@ export class GatewaySession {
     const serverKey = fromBase64Url(answer.server_pubkey);
     const salt = fromBase64Url(answer.salt);
     if (serverKey?.length !== 65 || serverKey[0] !== 4 || !salt) throw new Error("invalid QCAP server public key");
+    clockAheadSec = Math.floor(answer.server_time) - nowInSeconds();
     return {
       token: answer.qcap_token,
       key: await deriveSigningKey(keys.privateKey, serverKey, salt),
       expiresAt: Date.now() + answer.expires_in * 1000,
-      skewSec: Math.floor(answer.server_time) - nowInSeconds(),
+      skewSec: clockAheadSec,
     };
   }
 }
