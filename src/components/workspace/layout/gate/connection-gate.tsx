@@ -1,5 +1,7 @@
 import {
+  lazy,
   type ReactNode,
+  Suspense,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -20,8 +22,9 @@ import { firmwareOwnsRecovery, useOtaConnectionRecovery } from "./ota-recovery.t
 import { GateClosed } from "./gate-closed.ts";
 import { deviceNameOf, OutageScreen } from "./outage-screen.tsx";
 import { handoffReconnectFocus } from "./reconnect-focus.ts";
-import { UpgradeNotice } from "./upgrade-notice.tsx";
 import { useConnectAction } from "./use-connect-action.ts";
+
+const UpgradeNotice = lazy(async () => ({ default: (await import("./upgrade-notice.tsx")).UpgradeNotice }));
 
 type GateProps = {
   children: ReactNode;
@@ -62,7 +65,11 @@ function SessionConnectionGate({ children, recovery }: GateProps) {
       <div className="flex h-full" inert={isClosed}>
         <GateClosed value={isClosed}>{children}</GateClosed>
       </div>
-      <UpgradeNotice deviceSn={targetSn} />
+      {isUpgrading && (
+        <Suspense>
+          <UpgradeNotice deviceSn={targetSn} />
+        </Suspense>
+      )}
       {isClosed && (
         <div data-workspace-outage="" className="motion-fade absolute inset-0 z-200 bg-canvas">
           {recovery ?? <OutageScreen deviceSn={targetSn} action={action} />}

@@ -1,9 +1,12 @@
 import { useLocation } from "@tanstack/react-router";
-import { type ReactNode, useEffect } from "react";
+import { lazy, type ReactNode, Suspense, useEffect } from "react";
 import { MeetingRecordingPage, useMeetingRecorder } from "#src/components/workspace/meeting/meeting-recorder.tsx";
-import { DeviceSetupPage } from "#src/components/onboarding/device-setup-page.tsx";
 import { desktop } from "#src/utils/desktop.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
+
+const DeviceSetupPage = lazy(async () => ({
+  default: (await import("#src/components/onboarding/device-setup-page.tsx")).DeviceSetupPage,
+}));
 
 const ACTIVE: ReadonlySet<string> = new Set(["starting", "recording", "paused", "finishing"]);
 
@@ -21,7 +24,9 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
     // These windows have no settings dialog to show it in.
     const page = (
       <div data-workspace-connection-setup="" className="h-full">
-        <DeviceSetupPage />
+        <Suspense>
+          <DeviceSetupPage />
+        </Suspense>
       </div>
     );
     return <WorkspaceConnectionGate recovery={page}>{page}</WorkspaceConnectionGate>;
