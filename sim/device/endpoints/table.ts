@@ -16,6 +16,7 @@ import { recycleEndpoints } from "./recycle.ts";
 import { householdEndpoints } from "./household.ts";
 import { meetingEndpoints } from "./meetings.ts";
 import { producedFileEndpoints } from "./produced-files.ts";
+import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -40,4 +41,5 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...onboardingEndpoints,
   ...meetingEndpoints,
   ...householdEndpoints,
+  ...scheduledTaskEndpoints,
 ];

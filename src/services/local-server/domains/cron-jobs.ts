@@ -1,12 +1,34 @@
-import { count, filledText, nullable, openRecord, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import {
+  count,
+  filledText,
+  finite,
+  flag,
+  nullable,
+  openRecord,
+  optional,
+  or,
+  record,
+  text,
+  type ReadBy,
+} from "#shared/readers.ts";
 import type { LocalServerClient } from "../client.ts";
 import { call, domain, path } from "../device-call.ts";
 
 const repeat = record({ times: nullable(count), completed: or(count, 0) });
 
+const schedule = openRecord({ display: or(text(), ""), expr: optional(text()), minutes: optional(finite) });
+
 const job = openRecord({
   id: filledText(512),
   name: or(text(), ""),
+  prompt: or(text(), ""),
+  schedule: optional(schedule),
+  schedule_display: optional(filledText()),
+  timezone: optional(filledText()),
+  next_run_at: optional(filledText()),
+  last_run_at: optional(filledText()),
+  last_error: optional(filledText()),
+  enabled: or(flag, true),
   repeat: optional(repeat),
   origin: optional(openRecord({ chat_id: optional(text(512)) })),
 });

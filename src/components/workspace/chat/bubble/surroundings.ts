@@ -16,6 +16,8 @@ export type MessageSurroundings = {
   toEnd?: (() => void) | undefined;
   /** The host sends instead of the chat. */
   onSend?: ((text: string, options?: SendOptions) => Promise<ChatInputSendResult>) | undefined;
+  /** Shows a scheduled task beside the messages. */
+  openTask?: ((jobId: string) => void) | undefined;
 } & WaysOn;
 
 /** Ways out of a failure that the host of the messages knows. */

@@ -6,6 +6,7 @@ import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
 import { MessageContext, type WaysOn } from "../bubble/surroundings.ts";
 import { useConversationRows } from "../bubble/turn-status/use-conversation-rows.ts";
+import { useChatScheduledTaskDetail } from "../turn-panels/scheduled-task-detail.tsx";
 import { ChatConversationSkeleton } from "./conversation-skeleton.tsx";
 import { ChatHistory, type ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
 import { readingPlaceOf, type useConversationHistory } from "./use-conversation-history.ts";
@@ -33,9 +34,10 @@ export function ConversationView(props: ConversationViewProps) {
     (message: Message) => <MessageBubble message={message} replies={replies.get(message.id)} />,
     [replies],
   );
+  const { openTask, detail } = useChatScheduledTaskDetail(scope, agentId);
   const surroundings = useMemo(
-    () => ({ agentId, conversationId, scope, ...waysOn }),
-    [agentId, conversationId, scope, waysOn],
+    () => ({ agentId, conversationId, scope, openTask, ...waysOn }),
+    [agentId, conversationId, scope, openTask, waysOn],
   );
   const list = useRef<ChatHistoryHandle>(null);
   const shared = useMemo(() => {
@@ -74,6 +76,7 @@ export function ConversationView(props: ConversationViewProps) {
         loadNewer={loadNewer}
         loadTail={loadTail}
       />
+      {detail}
     </MessageContext>
   );
 }
