@@ -47,3 +47,26 @@ test("chosen files are on the device before the message, which takes a picture a
   await picture.click();
   await page.getByRole("dialog").locator("img").waitFor();
 });
+
+test("a file goes on its way while the user looks at another chat", async () => {
+  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
+  onTestFinished(() => rm(keep, { recursive: true }));
+  const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
+  const { page, composer, home } = await chatPage(
+    { sessions: [{ agent: "main", title: "Earlier", turns }] },
+    {},
+    { keep },
+  );
+  home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Attach files" }).click();
+  await (await chooser).setFiles([{ name: "Film.mp4", mimeType: "video/mp4", buffer: Buffer.alloc(1000) }]);
+  await home.world.holds.held("upload");
+
+  await page.getByRole("button", { name: "Earlier" }).first().click();
+  await page.getByText("Earlier answer").waitFor();
+  expect(await page.getByText("Film.mp4").count()).toBe(0);
+  home.world.holds.release("upload");
+  await page.getByText("New chat").first().click();
+  await page.getByText("1000 B").waitFor();
+});
