@@ -52,11 +52,7 @@ test("a file goes on its way while the user looks at another chat", async () => 
   const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
   onTestFinished(() => rm(keep, { recursive: true }));
   const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
-  const { page, composer, home } = await chatPage(
-    { sessions: [{ agent: "main", title: "Earlier", turns }] },
-    {},
-    { keep },
-  );
+  const { page, home } = await chatPage({ sessions: [{ agent: "main", title: "Earlier", turns }] }, {}, { keep });
   home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Attach files" }).click();
