@@ -92,7 +92,9 @@ export function ChatInput(props: ChatInputProps) {
       onSent(sentTo);
     },
   });
+  const box = useRef<HTMLDivElement>(null);
   const files = useComposerFiles({
+    composer: box,
     draftKey,
     agentId: currentAgent.id,
     canTake: !isReadOnly,
@@ -174,7 +176,7 @@ export function ChatInput(props: ChatInputProps) {
         "cursor-text rounded-composer bg-elevated px-2 pt-3 pb-2 shadow-composer",
         files.isOver && "outline-2 outline-accent",
       )}
-      {...files.dropTarget}
+      ref={box}
       onClick={({ target, currentTarget }: MouseEvent) => target === currentTarget && focusEditor()}
     >
       {commands.suggestions.length > 0 && (

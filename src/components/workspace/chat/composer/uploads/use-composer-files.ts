@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type DragEvent, useEffect, useEffectEvent, useState } from "react";
+import { type ClipboardEvent, type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { isAttachmentUploading } from "#src/stores/chat/attachments.ts";
@@ -6,8 +6,10 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { discardComposerAttachments } from "./discard.ts";
 import { discardUploadsWhenReadOnly, uploadToComposer } from "./uploads.ts";
+import { useFileDrop } from "./use-file-drop.ts";
 
 type ComposerFiles = {
+  composer: RefObject<HTMLElement | null>;
   draftKey: string | undefined;
   agentId: string;
   /** False when the chat can only be read. */
@@ -25,9 +27,8 @@ function filesIn({ items, files }: DataTransfer): File[] {
 }
 
 /** The files of a composer, and the ways that they come into it. */
-export function useComposerFiles({ draftKey, agentId, canTake, onReady }: ComposerFiles) {
+export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady }: ComposerFiles) {
   const attachments = useChatStore(({ pendingAttachments }) => pendingAttachments);
-  const [isOver, setOver] = useState(false);
   const [awaitedIn, setAwaitedIn] = useState<string>();
   // Whoever turns to another chat has changed their mind.
   if (awaitedIn !== undefined && awaitedIn !== draftKey) setAwaitedIn(undefined);
@@ -59,10 +60,10 @@ export function useComposerFiles({ draftKey, agentId, canTake, onReady }: Compos
     [],
   );
 
-  const hasFiles = ({ dataTransfer }: DragEvent) => canTake && dataTransfer.types.includes("Files");
+  const isOver = useFileDrop(composer, canTake, (dropped) => void uploadToComposer(agentId, filesIn(dropped)));
   return {
     attachments,
-    isOver: isOver && canTake,
+    isOver,
     areReady,
     isAwaited: awaitedIn !== undefined,
     stopWaiting: () => setAwaitedIn(undefined),
@@ -73,22 +74,6 @@ export function useComposerFiles({ draftKey, agentId, canTake, onReady }: Compos
       if (!canTake || files.length === 0 || types.includes("text/plain")) return;
       event.preventDefault();
       void uploadToComposer(agentId, filesIn(event.clipboardData), "clipboard");
-    },
-    dropTarget: {
-      onDragOver: (event: DragEvent) => {
-        if (!hasFiles(event)) return;
-        event.preventDefault();
-        setOver(true);
-      },
-      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
-        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false);
-      },
-      onDrop: (event: DragEvent) => {
-        setOver(false);
-        if (!hasFiles(event)) return;
-        event.preventDefault();
-        void uploadToComposer(agentId, filesIn(event.dataTransfer));
-      },
     },
   };
 }
