@@ -76,15 +76,9 @@ test("lists the conversations of all agents by day, and shows where an agent wor
   expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
 });
 
-test("opening one keeps the rest of the address, and waits for nothing but an upload", async () => {
+test("opening one keeps the rest of the address, and waits for no upload", async () => {
   const router = await renderInRouter(<RailWorkspaceFeed />, "/workspace/files?settings=account&prompt=x");
   useChatStore.setState({ pendingAttachments: [{ type: "file", name: "a.pdf", uploadStatus: "uploading" }] });
-  await userEvent.click(row("Same id"));
-  expect([router.state.location.pathname, useChatStore.getState().activeConversationId]).toEqual([
-    "/workspace/files",
-    null,
-  ]);
-  useChatStore.setState({ pendingAttachments: [] });
   await userEvent.click(row("Same id"));
   const { activeConversationId, loadingHistory, lastConversationIdByAgent } = useChatStore.getState();
   expect([
