@@ -54,8 +54,8 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("DELETE", `${RECORD}/:id`, noBody, ({ params }, device) =>
     meetings(device).delete(params.id) ? ok() : notFound("no such meeting"),
   ),
-  endpoint("POST", `${RECORD}/:id/audio`, noBody, ({ params, bytes, form }, device) =>
-    form?.file || bytes.length
+  endpoint("POST", `${RECORD}/:id/audio`, noBody, ({ params, form }, device) =>
+    form?.file
       ? change(device, params.id, { status: "transcribing", processing_stage: "queued" })
       : refusal(400, "no sound"),
   ),
