@@ -1,9 +1,10 @@
 import { ArrowUp, LoaderCircle, Square } from "lucide-react";
-import { type MouseEvent, useState } from "react";
+import { useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { singleClick } from "./single-click.ts";
 
 const shape = "grid size-8 shrink-0 cursor-pointer place-items-center rounded-[10px] transition-colors";
 
@@ -49,9 +50,8 @@ export function SendButtons(props: SendButtonsProps) {
 function StopButton({ conversationId }: { conversationId: string }) {
   const { t } = useTranslation("chat");
   const [isStopping, setStopping] = useState(false);
-  const stop = ({ detail: clicks }: MouseEvent) => {
-    // It comes up where Send was, so the second click of a double click on that isn't meant for it.
-    if (isStopping || clicks > 1) return;
+  const stop = () => {
+    if (isStopping) return;
     setStopping(true);
     void useChatStore.getState().cancelCurrentTurn(conversationId);
   };
@@ -60,7 +60,7 @@ function StopButton({ conversationId }: { conversationId: string }) {
       label={t(isStopping ? "composer.stopping" : "composer.stop")}
       aria-disabled={isStopping}
       className={cn(shape, "bg-fill-active text-primary", isStopping ? "motion-blink" : "hover:bg-fill-hover")}
-      onClick={stop}
+      onClick={singleClick(stop)}
     >
       <Square className="size-3 fill-current" strokeWidth={2} aria-hidden />
     </IconTooltipButton>

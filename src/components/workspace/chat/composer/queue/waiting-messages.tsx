@@ -8,6 +8,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { canSteerQueuedMessage, isQueueSteerPending } from "#src/stores/chat/turn-intent.ts";
 import { useCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
+import { singleClick } from "../single-click.ts";
 import { useQueuedMessageReorder } from "./use-queued-message-reorder.ts";
 
 type WaitingMessagesProps = { conversationId: string; messages: readonly Message[]; onEdit: () => void };
@@ -80,7 +81,7 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
           variant="ghost"
           size="auto"
           className="h-7 px-2 text-caption"
-          onClick={() => useChatStore.getState().steerQueuedMessage(conversationId, message.id)}
+          onClick={singleClick(() => useChatStore.getState().steerQueuedMessage(conversationId, message.id))}
         >
           {t("queue.steer")}
         </Button>
@@ -88,17 +89,17 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
       <IconTooltipButton
         label={t("queue.edit")}
         className={action}
-        onClick={() => {
+        onClick={singleClick(() => {
           useChatStore.getState().cancelQueuedMessage(conversationId, message.id, { edit: true });
           onEdit();
-        }}
+        })}
       >
         <Pencil className="size-3.5" strokeWidth={1.75} aria-hidden />
       </IconTooltipButton>
       <IconTooltipButton
         label={t("queue.remove")}
         className={action}
-        onClick={() => useChatStore.getState().cancelQueuedMessage(conversationId, message.id)}
+        onClick={singleClick(() => useChatStore.getState().cancelQueuedMessage(conversationId, message.id))}
       >
         <X className="size-3.5" strokeWidth={1.75} aria-hidden />
       </IconTooltipButton>
