@@ -157,6 +157,15 @@ test.each([
   expect(stopped?.agentStatus).toBe("done");
 });
 
+test("Stop reaches the device although the socket is dead without a sign of it", async () => {
+  const { device, world, begin } = await page();
+  await begin();
+  device.drop({ how: "half-open", socket: "chat" });
+  await chat().cancelCurrentTurn(A);
+  await until(() => world.journal.entries.some(({ path, executed }) => path.endsWith("/cancel") && executed));
+  await until(() => isIdle());
+});
+
 test("a waiting message that finds no way to the device leaves once there is one again", async () => {
   const { texts, begin, device, world } = await page();
   await begin();

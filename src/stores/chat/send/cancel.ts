@@ -15,7 +15,11 @@ export async function cancelCurrentTurn(
   if (!turnId || !agentId) return;
   const owner = turnToUserMsg.get(turnId);
   const isPending = isPendingTurn(turnId);
-  if (!isPending) chatFlows.markTurnCancelling(turnId, () => bailoutCancelledTurn(turnId, convId, agentId));
+  const askAnotherWay = () => cancelTargetTurnTransport(agentId, convId, turnId);
+  if (!isPending) {
+    // A socket can be dead and still look open. Meanwhile the agent would go on.
+    chatFlows.markTurnCancelling(turnId, () => bailoutCancelledTurn(turnId, convId, agentId), askAnotherWay);
+  }
   if (restoreComposerState) chatFlows.retractTurn(convId, turnId);
   if (isPending) {
     // It hasn't left yet, and whatever brings it on its way sees that its place is gone.
@@ -24,7 +28,7 @@ export async function cancelCurrentTurn(
     return;
   }
   const isFocused = chatFlows.getChatConnectionBinding().sessionId === convId;
-  if (!isFocused || !chatFlows.getChatClient().interrupt(turnId)) cancelTargetTurnTransport(agentId, convId, turnId);
+  if (!isFocused || !chatFlows.getChatClient().interrupt(turnId)) askAnotherWay();
 }
 
 /** The device never said that the stopped turn has ended: it ends here, with what it has said. */
