@@ -160,10 +160,29 @@ test.each([
 test("Stop reaches the device although the socket is dead without a sign of it", async () => {
   const { device, world, begin } = await page();
   await begin();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
   device.drop({ how: "half-open", socket: "chat" });
   await chat().cancelCurrentTurn(A);
+  await vi.advanceTimersByTimeAsync(2000);
   await until(() => world.journal.entries.some(({ path, executed }) => path.endsWith("/cancel") && executed));
   await until(() => isIdle());
+});
+
+test("Stop without any way to the device is told to it as soon as there is one", async () => {
+  const { device, frames, begin } = await page();
+  await begin();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  device.lan = false;
+  await device.settled();
+  await chat().cancelCurrentTurn(A);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([isIdle(), frames("chat.cancel")]).toEqual([true, []]);
+  device.lan = true;
+  await device.settled();
+  await vi.advanceTimersByTimeAsync(30_000);
+  await until(() => frames("chat.cancel").length === 1);
+  await send("two");
+  await until(() => said().includes("agent: You said: two"));
 });
 
 test("a waiting message that finds no way to the device leaves once there is one again", async () => {

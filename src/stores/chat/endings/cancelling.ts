@@ -14,6 +14,12 @@ const changes = new Listeners<[]>();
 /** Turns for which Stop was pressed, each with what happens if the device doesn't end it. */
 const cancelling = new BoundedMap<string, Timers>(MOST_CANCELLING, stopTimers);
 
+/** Turns that have ended here after Stop, although the device never said so. */
+const unheard = new BoundedMap<string, true>(MOST_CANCELLING);
+export const noteUnheardStop = (turnId: string): void => void unheard.set(turnId, true);
+/** True once, for whoever finds the device still at it and asks again. */
+export const takeUnheardStop = (turnId: string): boolean => unheard.delete(turnId);
+
 export const isTurnCancelling = (turnId: string): boolean => cancelling.has(turnId);
 export const subscribeTurnCancelling = (listener: () => void): (() => void) => changes.add(listener);
 
@@ -35,6 +41,7 @@ export function clearTurnCancelling(turnId: string): void {
 }
 
 export function clearAllTurnCancelling(): void {
+  unheard.clear();
   for (const timers of cancelling.values()) stopTimers(timers);
   if (cancelling.size === 0) return;
   cancelling.clear();

@@ -1,6 +1,7 @@
 import { normalizeChatContext, normalizeHistoryAttachments } from "../converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "../converters/history-active-turn.ts";
 import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
+import { takeUnheardStop } from "../endings/cancelling.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { isTurnTriggerMessage } from "../reply-retry.ts";
@@ -40,6 +41,8 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
 
 function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>): void {
   const { turnId, startedAt, liveSeq } = active;
+  // There was no way to the device when the user pressed Stop.
+  if (takeUnheardStop(turnId)) chatFlows.askToStop(sessionId, turnId);
   if (isTurnRecentlyEnded(turnId)) return;
   if (liveSeq !== undefined) expectReplay(turnId, liveSeq);
   chatFlows.confirmPendingDelivery(turnId, { sessionId });

@@ -1,4 +1,5 @@
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
+import { noteUnheardStop } from "../endings/cancelling.ts";
 import { chatFlows } from "../flows.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 
@@ -15,10 +16,13 @@ export async function cancelCurrentTurn(
   if (!turnId || !agentId) return;
   const owner = turnToUserMsg.get(turnId);
   const isPending = isPendingTurn(turnId);
-  const askAnotherWay = () => cancelTargetTurnTransport(agentId, convId, turnId);
   if (!isPending) {
-    // A socket can be dead and still look open. Meanwhile the agent would go on.
-    chatFlows.markTurnCancelling(turnId, () => bailoutCancelledTurn(turnId, convId, agentId), askAnotherWay);
+    chatFlows.markTurnCancelling(
+      turnId,
+      () => bailoutCancelledTurn(turnId, convId, agentId),
+      // A socket can be dead and still look open. Meanwhile the agent would go on.
+      () => cancelTargetTurnTransport(agentId, convId, turnId),
+    );
   }
   if (restoreComposerState) chatFlows.retractTurn(convId, turnId);
   if (isPending) {
@@ -27,13 +31,21 @@ export async function cancelCurrentTurn(
     chatFlows.drainNextQueued(convId);
     return;
   }
+  askToStop(convId, turnId);
+}
+
+/** Over the conversation's socket, else any other way. */
+export function askToStop(convId: string, turnId: string): void {
   const isFocused = chatFlows.getChatConnectionBinding().sessionId === convId;
-  if (!isFocused || !chatFlows.getChatClient().interrupt(turnId)) askAnotherWay();
+  if (isFocused && chatFlows.getChatClient().interrupt(turnId)) return;
+  const agentId = agentIdForConversation(convId);
+  if (agentId) cancelTargetTurnTransport(agentId, convId, turnId);
 }
 
 /** The device never said that the stopped turn has ended: it ends here, with what it has said. */
 function bailoutCancelledTurn(turnId: string, convId: string, agentId: string): void {
   console.warn("[chat] cancel bailout: no turn.end after stop; sealing locally", turnId);
+  noteUnheardStop(turnId);
   const data = { reason: "interrupt", session_id: convId, agent_id: agentId };
   chatFlows.applyChatEvent(
     { type: "turn.end", turn_id: turnId, ts: Date.now(), data },

@@ -1,4 +1,4 @@
-import { cancelCurrentTurn } from "./cancel.ts";
+import { askToStop, cancelCurrentTurn } from "./cancel.ts";
 import { dispatchQueuedTurn } from "./dispatch.ts";
 import { sendMessage } from "./send-message.ts";
 import { rejectAgentTurnWaiters, resolveAgentTurnByUserMsg, sendToAgent, sendToAgentAndWait } from "./to-agent.ts";
@@ -14,6 +14,7 @@ export const sendFlows = {
   resolveAgentTurnByUserMsg,
   rejectAgentTurnWaiters,
   cancelCurrentTurn,
+  askToStop,
   startKeepingUnsent,
   clearUnsent,
 };
