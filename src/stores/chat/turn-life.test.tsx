@@ -139,6 +139,26 @@ test("an answer goes to the question that the turn waits for", async () => {
   expect([texts("chat.answer"), texts("chat.send")]).toEqual([["Sylt"], ["tides"]]);
 });
 
+test.each(["cut", "half-open"] as const)(
+  "an answer that was lost with its connection (%s) comes all the same",
+  async (how) => {
+    const { device, texts } = await page([
+      { ask: "Where?", on: { sylt: [{ say: "At 14:10." }], else: [{ say: "Hm." }] } },
+    ]);
+    await send("tides");
+    await until(() => replyIn()?.awaitingClarify);
+    const { turnId = "", awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
+    vi.useFakeTimers({ shouldAdvanceTime: true });
+    device.drop({ how, socket: "chat" });
+    await send("Sylt", { intent: { kind: "answer", turnId, questionItemId } });
+    await vi.advanceTimersByTimeAsync(14_900);
+    await vi.advanceTimersByTimeAsync(200);
+    await until(() => isIdle());
+    expect(said()).toEqual(["user: tides read", "agent: At 14:10.", "user: Sylt sent"]);
+    expect(texts("chat.answer")).toEqual(["Sylt"]);
+  },
+);
+
 test.each([
   ["that is shown", A],
   ["of another conversation", B],

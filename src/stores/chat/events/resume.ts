@@ -61,6 +61,7 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
       messagesByConv: { ...messagesByConv, [sessionId]: reduce(hosted, { source: "delta", activeTurn: active }) },
     };
   });
+  chatFlows.repeatUnprovenAnswers(sessionId);
   void restoreTriggerUser(sessionId, turnId, data);
 }
 

@@ -3,12 +3,13 @@ import { dispatchQueuedTurn } from "./dispatch.ts";
 import { sendMessage } from "./send-message.ts";
 import { rejectAgentTurnWaiters, resolveAgentTurnByUserMsg, sendToAgent, sendToAgentAndWait } from "./to-agent.ts";
 import { clearUnsent, startKeepingUnsent } from "./unsent.ts";
-import { dispatchTurnIntent } from "./turn-intents.ts";
+import { dispatchTurnIntent, repeatUnprovenAnswers } from "./turn-intents.ts";
 
 export const sendFlows = {
   sendMessage,
   dispatchQueuedTurn,
   dispatchTurnIntent,
+  repeatUnprovenAnswers,
   sendToAgent,
   sendToAgentAndWait,
   resolveAgentTurnByUserMsg,

@@ -1,5 +1,6 @@
-import { armDeliveryReceipt } from "../delivery/receipts.ts";
+import { armDeliveryReceipt, unprovenMessageIds } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { agentIdForConversation } from "../turns.ts";
 
@@ -11,6 +12,23 @@ export function dispatchTurnIntent(convId: string, message: Message): void {
     if (message.outboundIntent?.kind === "answer") chatFlows.restoreTurnIntentDraft(convId, message, true);
     else chatFlows.requeueRejectedReply(clientMsgId);
   });
+}
+
+/**
+ * The page follows a turn over a new connection. Answers that went out over the old one may have been lost with it;
+ * the device knows them by their ids.
+ */
+export function repeatUnprovenAnswers(convId: string): void {
+  const unproven = new Set(unprovenMessageIds(convId));
+  const messages = unproven.size > 0 ? (useChatStore.getState().messagesByConv[convId] ?? []) : [];
+  const agentId = agentIdForConversation(convId) ?? "";
+  for (const { id, clientMsgId = id, content, outboundIntent: intent } of messages) {
+    if (intent?.kind !== "answer" || !unproven.has(id)) continue;
+    chatFlows
+      .chatClientFor(agentId, convId)
+      .then((client) => client.answer(intent.turnId, intent.questionItemId, content, clientMsgId))
+      .catch((error: unknown) => console.warn("[chat] an answer can't be repeated:", error));
+  }
 }
 
 async function send(convId: string, { id, clientMsgId = id, content, outboundIntent: intent }: Message): Promise<void> {
