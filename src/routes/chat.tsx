@@ -1,5 +1,6 @@
 import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
 import { either, flag, mapped, matching, optional, record, text, whole } from "#shared/readers.ts";
+import { forgetWorkspaces } from "#src/components/workspace/right-workspace/forget-workspaces.ts";
 import { workspaceRoute } from "./workspace.tsx";
 
 const readSearch = record({
@@ -17,6 +18,7 @@ export const chatRoute = createRoute({
   path: "/chat",
   validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
   component: lazyRouteComponent(() => import("./workspace/chat/chat-layout.tsx"), "ChatLayout"),
+  onLeave: forgetWorkspaces,
 });
 export const newChatRoute = createRoute({ getParentRoute: () => chatRoute, path: "/" });
 export const agentChatRoute = createRoute({ getParentRoute: () => chatRoute, path: "/$agentId" });

@@ -10,6 +10,7 @@ afterEach(cleanup);
 
 test.each([
   ["notes.md", 10, "markdown"],
+  ["chart.HTML", 4, "page"],
   ["Makefile", 10, "text"],
   ["main.ts", 10, "text"],
   ["main.ts", 2, "video"],

@@ -3,6 +3,7 @@ import { AudioPreview, VideoPreview } from "./kinds/player-previews.tsx";
 import { ImagePreview } from "./kinds/image-preview.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
 import { MarkdownPreview } from "./kinds/markdown-preview.tsx";
+import { PagePreview } from "./kinds/page-preview.tsx";
 import { TextPreview } from "./kinds/text-preview.tsx";
 import { resolveKind } from "./resolve-kind.ts";
 import { UnsupportedPreview } from "./unsupported-preview.tsx";
@@ -10,6 +11,7 @@ import { UnsupportedPreview } from "./unsupported-preview.tsx";
 const VIEWS = {
   text: TextPreview,
   markdown: MarkdownPreview,
+  page: PagePreview,
   image: ImagePreview,
   video: VideoPreview,
   audio: AudioPreview,

@@ -1,9 +1,10 @@
 import { FileType } from "#shared/device-files.ts";
 import { inferFileType } from "#src/utils/file-types.ts";
 
-export type PreviewKind = "text" | "markdown" | "image" | "video" | "audio";
+export type PreviewKind = "text" | "markdown" | "page" | "image" | "video" | "audio";
 
 const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
+const PAGE = /\.html?$/i;
 /** Documents that need a program of their own. */
 const FORMATTED = /\.(?:pdf|docx?|rtf|odt|ods|odp|xlsx?|pptx?|pages|numbers|key|epub)$/i;
 
@@ -13,7 +14,7 @@ export function resolveKind({ filename, fileType }: { filename: string; fileType
     [FileType.Image]: "image",
     [FileType.Video]: "video",
     [FileType.Audio]: "audio",
-    [FileType.Document]: MARKDOWN.test(filename) ? "markdown" : "text",
+    [FileType.Document]: MARKDOWN.test(filename) ? "markdown" : PAGE.test(filename) ? "page" : "text",
     [FileType.Other]: "text",
   };
   return FORMATTED.test(filename) ? undefined : kinds[inferFileType(filename, fileType)];

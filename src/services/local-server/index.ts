@@ -57,7 +57,14 @@ export type { DelegationEntry, DelegationTaskLog } from "./domains/delegations.t
 export type { DeviceInfo } from "./domains/device.ts";
 export type { FileWindowReport } from "./domains/file-content.ts";
 export type { AIVectorSearchHit } from "./domains/file-index.ts";
-export type { FileDetail, FilePage, NasSpace, ProducedFilesPage, UploadedFile } from "./domains/files.ts";
+export type {
+  FileDetail,
+  FilePage,
+  NasSpace,
+  ProducedFileSection,
+  ProducedFilesPage,
+  UploadedFile,
+} from "./domains/files.ts";
 export type { DeviceModel, DeviceModelState } from "./domains/models.ts";
 export type { OnboardingDailyTrace, OnboardingTurn } from "./domains/onboarding.ts";
 export type { ParsedDocumentChunk } from "./domains/parsed-documents.ts";

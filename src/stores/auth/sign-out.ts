@@ -19,6 +19,7 @@ const rememberedFor = {
     "agentOfficeSystemLayouts",
     "meetingListByOwnerDevice",
     "deviceNamesByOwner",
+    "rightWorkspaces",
   ],
   deleteGuides: ["conversationGuide", "conversationGuideSessions", "browserHostZoom"],
 } as const;

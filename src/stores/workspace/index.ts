@@ -9,7 +9,7 @@ export {
   toAgentFromLocal,
 } from "./agent.ts";
 export { getAccountAgentInventory } from "./agent-snapshot.ts";
-export { selectCurrentAgent } from "./agents.ts";
+export { selectCurrentAgent, selectShownDevice } from "./agents.ts";
 export { startWorkspace } from "./follow-device.ts";
 export type { ChatModel } from "./models/chat-model.ts";
 export type { ModelFailureAction } from "./models/failure-action.ts";

@@ -2,6 +2,7 @@ import type { StoreApi } from "zustand";
 
 /** Something that an agent made, for the canvas beside the chat. */
 export type ContentItem = {
+  /** Of a file, its path. */
   id: string;
   agentId: string;
   source: string;
@@ -9,6 +10,9 @@ export type ContentItem = {
   type: string;
   size?: string;
   createdAt: string;
+  /** Addresses of pictures. */
+  thumbnail?: string;
+  preview?: string;
 };
 
 /** An upload or download that the page itself runs. Sizes and times are texts for the list. */
@@ -36,6 +40,8 @@ export type PanelsState = {
   transferItems: readonly TransferItem[];
 
   setCanvasOpen: (open: boolean) => void;
+  /** What an agent has made, in place of what was known of it. */
+  setAgentOutputs: (agentId: string, items: readonly ContentItem[]) => void;
   openArtifactPreview: (id: string) => void;
   closeArtifactPreview: () => void;
   setRailExpanded: (expanded: boolean) => void;
@@ -54,6 +60,13 @@ export const panels = (set: StoreApi<PanelsState>["setState"]): PanelsState => (
   transferItems: [],
 
   setCanvasOpen: (canvasOpen) => set({ canvasOpen }),
+  setAgentOutputs: (agentId, items) =>
+    set(({ contentItems }) => ({
+      contentItems: [
+        ...contentItems.filter((item) => item.agentId !== agentId || item.source !== "agent-output"),
+        ...items,
+      ],
+    })),
   openArtifactPreview: (artifactPreviewId) => set({ artifactPreviewId }),
   closeArtifactPreview: () => set({ artifactPreviewId: null }),
   setRailExpanded: (railExpanded) => set({ railExpanded }),

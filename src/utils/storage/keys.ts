@@ -23,6 +23,8 @@ export const STORAGE_KEYS = {
   lastDevIpTarget: "morvane_last_dev_ip_target",
   workspaceRailWidth: "workspace_rail_width",
   workspaceRailCollapsed: "workspace_rail_collapsed",
+  rightWorkspaceWidth: "morvane_right_workspace_width",
+  rightWorkspaces: "morvane_right_workspaces",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
   lastSelectedModels: "morvane_last_selected_models",
   skillInstallNewSession: "morvane_skill_install_new_session",

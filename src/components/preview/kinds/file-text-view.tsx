@@ -1,22 +1,26 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { UnsupportedPreview } from "../unsupported-preview.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
-import { type FileText, useFileText } from "./use-file-text.ts";
+import { useFileText } from "./use-file-text.ts";
+import { useReadingPosition } from "./use-reading-position.ts";
 
-type FileTextViewProps = KindInputs & { pieceBytes: number; children: (text: string, isWhole: boolean) => ReactNode };
+type FileTextViewProps = KindInputs & {
+  pieceBytes: number;
+  /** What is drawn fills the room, and scrolls by itself. */
+  isFramed?: boolean;
+  children: (text: string, isWhole: boolean) => ReactNode;
+};
 
 /** Scrolls through the text of a file, which is read on as the reader comes near its end. */
-export function FileTextView({ pieceBytes, children, ...file }: FileTextViewProps) {
+export function FileTextView({ pieceBytes, isFramed = false, children, ...file }: FileTextViewProps) {
   const { t } = useTranslation();
-  const read = useFileText(file, pieceBytes);
-  const { text, next, isWhole, isCut, failure, readOn } = read;
-  const scroller = useReadingPosition(file, read);
-
+  const { text, next, isWhole, isCut, failure, readOn } = useFileText(file, pieceBytes);
   if (!text && failure)
     return (
       <DataUnavailableState
@@ -26,19 +30,38 @@ export function FileTextView({ pieceBytes, children, ...file }: FileTextViewProp
       />
     );
   if (text.includes("\0")) return <UnsupportedPreview {...file} />;
+  const further = text && !isWhole && <FurtherText key={next} hasFailed={failure !== undefined} readOn={readOn} />;
   return (
-    // Without a place in the tab order, the keyboard couldn't scroll here.
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
-    <div ref={scroller} tabIndex={0} className="h-full overflow-auto px-6 py-5 -outline-offset-3">
+    <Scroller file={file} isFramed={isFramed && text !== ""} further={further}>
       {!text && !isWhole && <SkeletonText lines={8} className="max-w-160" />}
       {!text && isWhole && <p className="text-secondary">{t("preview.empty")}</p>}
-      {children(text, isWhole)}
-      {text && !isWhole && <FurtherText key={next} hasFailed={failure !== undefined} readOn={readOn} />}
+      {text && children(text, isWhole)}
       {isCut && (
         <p role="status" className="mt-4 text-footnote text-secondary">
           {t("preview.partialContent", { size: formatBytes(next) })}
         </p>
       )}
+    </Scroller>
+  );
+}
+
+type ScrollerProps = { file: KindInputs; isFramed: boolean; further: ReactNode; children: ReactNode };
+
+function Scroller({ file, isFramed, further, children }: ScrollerProps) {
+  const content = useRef<HTMLDivElement>(null);
+  const scroller = useReadingPosition(file, content);
+  return (
+    <div
+      ref={scroller}
+      // Without a place in the tab order, the keyboard couldn't scroll here.
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
+      tabIndex={0}
+      className={cn("h-full overflow-auto -outline-offset-3", !isFramed && "px-6 py-5")}
+    >
+      <div ref={content} className={isFramed ? "h-full" : undefined}>
+        {children}
+      </div>
+      {further}
     </div>
   );
 }
@@ -70,34 +93,4 @@ function FurtherText({ hasFailed, readOn }: { hasFailed: boolean; readOn: () => 
       )}
     </div>
   );
-}
-
-/** Brings the reader back to where they were, and tells where they are. */
-function useReadingPosition(
-  { initialReadingPosition = 0, onReadingPositionChange }: KindInputs,
-  { text, isWhole }: FileText,
-) {
-  const scroller = useRef<HTMLDivElement>(null);
-  const sought = useRef(initialReadingPosition);
-  useEffect(() => {
-    const element = scroller.current;
-    if (!element || !text || !sought.current) return;
-    element.scrollTop = sought.current;
-    // Text that is still to come may be needed to get there.
-    if (isWhole || Math.abs(element.scrollTop - sought.current) < 2) sought.current = 0;
-  }, [text, isWhole]);
-
-  useEffect(() => {
-    const element = scroller.current;
-    if (!element) return;
-    const tell = () => sought.current || onReadingPositionChange?.(element.scrollTop);
-    const letGo = () => (sought.current = 0);
-    element.addEventListener("scroll", tell, { passive: true });
-    for (const input of ["wheel", "pointerdown", "keydown"]) element.addEventListener(input, letGo, { passive: true });
-    return () => {
-      element.removeEventListener("scroll", tell);
-      for (const input of ["wheel", "pointerdown", "keydown"]) element.removeEventListener(input, letGo);
-    };
-  }, [onReadingPositionChange]);
-  return scroller;
 }

@@ -23,6 +23,18 @@ type AppPinning = {
 const nothingPinned: AppPinning = { entries: [], unpin: () => {}, unpinPhotos: () => {} };
 export const useSidebarAppPinning = (): AppPinning => nothingPinned;
 
+/** An app that an agent has made, as the device lists it. */
+export type GeneratedApp = {
+  name: string;
+  display_name: string;
+  /** "agent:" and the agent's id. */
+  owner?: string;
+  state: string;
+  created_at?: string;
+};
+const noApps: readonly GeneratedApp[] = [];
+export const useGeneratedApps = (): readonly GeneratedApp[] => noApps;
+
 export const useOpenGeneratedApp = () => (_name: string) => {};
 export const useOpenNativePhotos = () => () => {};
 export const useSidebarPinnedAppsCollapsed = (_deviceSn: string, _subject: string): boolean => false;

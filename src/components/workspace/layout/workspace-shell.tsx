@@ -4,6 +4,7 @@ import { SettingsHost } from "#src/components/profile/settings/settings-host.tsx
 import { cn } from "#src/components/ui/class-names.ts";
 import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
+import { laterModule } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
@@ -15,6 +16,8 @@ import { LeftRail } from "./rail/left-rail.tsx";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
 import { RouteFocusHandoff } from "./route-focus.ts";
 
+const useSearchShortcut = laterModule(() => import("../canvas/conversation-search-shortcut.tsx"));
+
 /** The workspace: the rail on the wall, and beside it the sheet of the current page. */
 export function WorkspaceShell() {
   const { ref, ...resize } = useWorkspaceSidebarResize();
@@ -24,6 +27,7 @@ export function WorkspaceShell() {
   useIntegrationSettingsHandoff();
   useTrayRequests();
   useWorkspaceShortcuts();
+  const keys = useSearchShortcut();
   const host = desktop()?.window;
   return (
     <div
@@ -35,6 +39,7 @@ export function WorkspaceShell() {
     >
       <DesktopWindowTitlebar />
       <RouteFocusHandoff />
+      {keys && <keys.ConversationSearchShortcut />}
       <DeviceLookupDone value={lookupDone}>
         <SettingsHost>
           <WorkspaceDeviceAccess>

@@ -1,20 +1,23 @@
 import { useNavigate, useParams, useSearch } from "@tanstack/react-router";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
+import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { ChatConversationSkeleton } from "#src/components/workspace/chat/panel/conversation-skeleton.tsx";
+import type { ChatNeighbour } from "#src/components/workspace/chat/surface/beside-chat.tsx";
 import { ChatConversationSurface } from "#src/components/workspace/chat/surface/conversation-surface.tsx";
 import { AgentNotFoundState, NoDeviceState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { desktop } from "#src/utils/desktop.ts";
 import { useWorkspaceConversationRefresh } from "#src/components/workspace/layout/feed/use-conversation-refresh.ts";
-import { DesktopChatHeader } from "#src/components/workspace/chat/surface/desktop-chat-header.tsx";
-import { MobileChatHeader } from "#src/components/workspace/chat/surface/mobile-header.tsx";
+import { laterModule } from "#src/hooks/later-module.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useAgentDeletedRedirect } from "./agent-deleted.ts";
 import { useChatNavigation } from "./navigation.ts";
 import { useConversationRecovery } from "./recovery.ts";
 import { useSelection } from "./selection.ts";
+
+const useAroundChat = laterModule(() => import("#src/components/workspace/chat/surface/around-chat.ts"));
 
 /** The chat pages. They share one panel, so that a new chat turns into a conversation without a change of screen. */
 export function ChatLayout() {
@@ -27,6 +30,8 @@ export function ChatLayout() {
   const navigate = useNavigate();
   const { openConversation, openNewSession, dropPrompt, leave } = useChatNavigation();
 
+  const around = useAroundChat();
+  const [neighbour, setNeighbour] = useState<ChatNeighbour>();
   const agent = agentId ? agents.find(({ id }) => id === agentId) : resolveLandingAgent(agents);
   useSelection(agent?.id, conversationId);
   useConversationRecovery(agent?.id, conversationId);
@@ -56,30 +61,56 @@ export function ChatLayout() {
     );
 
   const newSession = () => void openNewSession(agent.id);
-  const header = isWide ? (
-    <DesktopChatHeader
-      agent={agent}
-      conversationId={conversationId}
-      onOpen={(id) => void openConversation(agent.id, id)}
-      onNewSession={newSession}
-      onDeleted={(next) => void openConversation(agent.id, next, { replace: true })}
-    />
-  ) : (
-    <MobileChatHeader agent={agent} onBack={leave} onNewSession={newSession} />
-  );
-  return (
-    <ModuleFrame>
-      <ChatConversationSurface
+  const header =
+    around &&
+    (isWide ? (
+      <around.DesktopChatHeader
         agent={agent}
         conversationId={conversationId}
-        landing
-        anchorMessageId={anchorMessageId}
-        landingPrompt={prompt}
-        onLandingPromptConsumed={dropPrompt}
-        header={agentId && header}
-        reserveHeaderSpace
-        onConversationAccepted={(id) => void openConversation(agent.id, id)}
+        onOpen={(id) => void openConversation(agent.id, id)}
+        onNewSession={newSession}
+        onDeleted={(next) => void openConversation(agent.id, next, { replace: true })}
+        beside={isDetached ? undefined : neighbour}
       />
-    </ModuleFrame>
+    ) : (
+      <around.MobileChatHeader
+        agent={agent}
+        onBack={leave}
+        onNewSession={newSession}
+        onOpenOutputs={neighbour?.toggle}
+      />
+    ));
+  return (
+    <FilePreviewProvider value={neighbour?.opener}>
+      <div className="relative flex h-full">
+        <div className="flex min-w-0 flex-1" inert={neighbour?.isCovering ?? false}>
+          <ModuleFrame>
+            <ChatConversationSurface
+              agent={agent}
+              conversationId={conversationId}
+              landing
+              anchorMessageId={anchorMessageId}
+              landingPrompt={prompt}
+              onLandingPromptConsumed={dropPrompt}
+              header={agentId && header}
+              reserveHeaderSpace
+              onMessageAccepted={neighbour?.onMessageAccepted}
+              onConversationAccepted={(id) => {
+                neighbour?.onConversation(id);
+                void openConversation(agent.id, id);
+              }}
+            />
+          </ModuleFrame>
+        </div>
+        {around && (
+          <around.BesideChat
+            agent={agent}
+            conversationId={conversationId}
+            hasTabs={agentId !== undefined && !isDetached}
+            onChange={setNeighbour}
+          />
+        )}
+      </div>
+    </FilePreviewProvider>
   );
 }

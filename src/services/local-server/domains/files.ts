@@ -1,5 +1,16 @@
 import { nasFileItem, type NasFileItem } from "#shared/device-files.ts";
-import { filledText, finite, flag, list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
+import {
+  filledText,
+  finite,
+  flag,
+  list,
+  openRecord,
+  optional,
+  or,
+  record,
+  text,
+  type ReadBy,
+} from "#shared/readers.ts";
 import { LIST_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path as pathOf, withQuery } from "../device-call.ts";
@@ -47,10 +58,21 @@ const space = openRecord({
 export type NasSpace = ReadBy<typeof space>;
 const spaces = openRecord({ spaces: or(list(space), []) });
 
-const producedFiles = openRecord({
-  sessions: or(list(openRecord({ session_id: filledText(512), files: or(list(openRecord({})), []) })), []),
-  next_cursor: or(text(4096), ""),
+const producedFile = record({
+  path: filledText(4096),
+  name: filledText(1024),
+  size: or(finite, 0),
+  mtime: or(finite, 0),
 });
+/** What an agent made in one conversation. Times are milliseconds since 1970. */
+const producedFileSection = record({
+  session_id: filledText(512),
+  session_title: or(text(1024), ""),
+  updated_at: or(finite, 0),
+  files: or(list(producedFile), []),
+});
+export type ProducedFileSection = ReadBy<typeof producedFileSection>;
+const producedFiles = record({ sessions: or(list(producedFileSection), []), next_cursor: or(text(4096), "") });
 export type ProducedFilesPage = ReadBy<typeof producedFiles>;
 
 const anyRecord = or(openRecord({}), {});

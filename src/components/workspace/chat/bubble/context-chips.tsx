@@ -39,14 +39,20 @@ export function MessageContextChips({ message }: { message: Message }) {
   );
 }
 
+type MessageChipProps = { icon: React.ReactNode; label: string; onOpen?: (() => void) | undefined };
+
 /** Something that hangs on a message. */
-export const MessageChip = ({ icon, label }: { icon: React.ReactNode; label: string }) => (
-  <span
-    data-chat-context-chip=""
-    title={label}
-    className="select-none flex h-8 max-w-60 items-center gap-2 rounded-[10px] border border-line-strong pr-3 pl-2.5 text-footnote text-secondary [&>svg]:size-3.5 [&>svg]:shrink-0 [&>svg]:stroke-[1.75] [&>svg]:text-rest"
-  >
-    {icon}
-    <span className="truncate">{label}</span>
-  </span>
-);
+export function MessageChip({ icon, label, onOpen }: MessageChipProps) {
+  const Part = onOpen ? "button" : "span";
+  return (
+    <Part
+      {...(onOpen && { type: "button", onClick: onOpen })}
+      data-chat-context-chip=""
+      title={label}
+      className="select-none flex h-8 max-w-60 items-center gap-2 rounded-[10px] border border-line-strong pr-3 pl-2.5 text-footnote text-secondary [&>svg]:size-3.5 [&>svg]:shrink-0 [&>svg]:stroke-[1.75] [&>svg]:text-rest [button&]:cursor-pointer [button&]:hover:bg-fill [button&]:hover:text-primary"
+    >
+      {icon}
+      <span className="truncate">{label}</span>
+    </Part>
+  );
+}

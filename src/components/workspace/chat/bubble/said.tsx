@@ -1,4 +1,5 @@
 import { CircleAlert, Quote } from "lucide-react";
+import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -22,6 +23,7 @@ export function Said({ message }: { message: Message }) {
   const { agentId, entryId, conversationId, toEnd } = useMessageContext();
   const { content, quotes = [], media = [], userStatus } = message;
   const client = useLocalServerClient();
+  const preview = useFilePreview();
   const images = resolveBubbleImageSource({
     attachments: message.attachments ?? [],
     mediaCount: media.length,
@@ -63,6 +65,7 @@ export function Said({ message }: { message: Message }) {
               key={clientId ?? path ?? `${index} ${name}`}
               icon={<FileTypeIcon name={name} size={14} />}
               label={name}
+              onOpen={preview && path ? () => preview.openFilePreview(path, { filename: name }) : undefined}
             />
           ))}
         </div>

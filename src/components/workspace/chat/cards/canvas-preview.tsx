@@ -1,5 +1,6 @@
 import { Maximize2, X } from "lucide-react";
 import { useState } from "react";
+import { safePage } from "#src/components/preview/safe-page.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
@@ -15,7 +16,7 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
   const frame = (className: string) => (
     <iframe
       title={title ?? "Canvas preview"}
-      srcDoc={htmlContent}
+      srcDoc={safePage(htmlContent)}
       sandbox="allow-scripts"
       className={cn("w-full bg-white", className)}
     />

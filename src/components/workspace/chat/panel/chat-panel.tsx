@@ -51,6 +51,8 @@ export type ChatPanelProps = {
   anchorMessageId?: number | undefined;
   /** A message stands in a conversation, which may be a new one. */
   onConversationAccepted?: (conversationId: string) => void;
+  /** The agent has got a message; what waits for it doesn't count. */
+  onMessageAccepted?: (() => void) | undefined;
   composerRef?: Ref<ChatInputHandle>;
 };
 
@@ -163,7 +165,7 @@ function useDraftKeyOf(agentId: string, conversationId: string | null): string |
 
 /** The way of a message out of the composer. It settles as soon as the message stands in its conversation. */
 function useSend(
-  { agent, conversationId, entryId, context }: ChatPanelProps,
+  { agent, conversationId, entryId, context, onMessageAccepted }: ChatPanelProps,
   list: RefObject<ChatHistoryHandle | null>,
   onLeaving: (text: string) => void,
 ): SendFromComposer {
@@ -178,7 +180,10 @@ function useSend(
     const onAccepted = (sentTo: string, messageId: string) => {
       const message = useChatStore.getState().messagesByConv[sentTo]?.find(({ id }) => id === messageId);
       // What waits stands above the composer and moves nothing.
-      if (message?.userStatus !== "queued") list.current?.toEnd();
+      if (message?.userStatus !== "queued") {
+        list.current?.toEnd();
+        onMessageAccepted?.();
+      }
       resolve({ accepted: true, conversationId: sentTo });
     };
     useChatStore

@@ -1,4 +1,4 @@
-import { History, SquarePen, Trash2 } from "lucide-react";
+import { History, PanelRight, SquarePen, Trash2 } from "lucide-react";
 import { useEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
@@ -17,12 +17,15 @@ type DesktopChatHeaderProps = {
   onNewSession: () => void;
   /** The open conversation is gone; the next one, if there is any, takes its place. */
   onDeleted: (nextConversationId: string | undefined) => void;
+  /** What stands beside the chat; a chat in a window of its own has nothing there. */
+  beside?: { isOpen: boolean; toggle: () => void } | undefined;
 };
 
 const NONE: readonly Conversation[] = [];
 
 /** The bar above a conversation: what it is about, and the way to the others. */
-export function DesktopChatHeader({ agent, conversationId, onOpen, onNewSession, onDeleted }: DesktopChatHeaderProps) {
+export function DesktopChatHeader(props: DesktopChatHeaderProps) {
+  const { agent, conversationId, onOpen, onNewSession, onDeleted, beside } = props;
   const { t } = useTranslation("chat");
   const confirm = useConfirm();
   const conversations = useChatStore(({ conversationsByAgent }) => conversationsByAgent[agent.id] ?? NONE);
@@ -93,6 +96,16 @@ export function DesktopChatHeader({ agent, conversationId, onOpen, onNewSession,
           >
             <Trash2 className="size-4" strokeWidth={1.75} />
           </Button>
+          {beside && (
+            <Button
+              variant="ghost"
+              size="toolbar-icon"
+              aria-label={t(beside.isOpen ? "beside.hide" : "beside.show")}
+              onClick={beside.toggle}
+            >
+              <PanelRight className="size-4" strokeWidth={1.75} />
+            </Button>
+          )}
         </>
       }
     />

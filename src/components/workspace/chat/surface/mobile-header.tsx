@@ -1,4 +1,4 @@
-import { ChevronLeft, Settings2, SquarePen } from "lucide-react";
+import { ChevronLeft, FolderOpen, Settings2, SquarePen } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -35,11 +35,13 @@ type MobileChatHeaderProps = {
   agent: { name: string };
   onBack: () => void;
   onNewSession: () => void;
+  onOpenOutputs: (() => void) | undefined;
   /** The agent's runtime isn't up yet. */
   warming?: boolean;
 };
 
-export function MobileChatHeader({ agent, onBack, onNewSession, warming = false }: MobileChatHeaderProps) {
+export function MobileChatHeader(props: MobileChatHeaderProps) {
+  const { agent, onBack, onNewSession, onOpenOutputs, warming = false } = props;
   const { t } = useTranslation("chat");
   const openAgentConfigModal = useWorkspaceStore((state) => state.openAgentConfigModal);
   return (
@@ -55,6 +57,9 @@ export function MobileChatHeader({ agent, onBack, onNewSession, warming = false 
         <>
           <Button variant="ghost" size="icon" aria-label={t("header.newSessionTip")} onClick={onNewSession}>
             <SquarePen className="size-4.5" strokeWidth={1.75} />
+          </Button>
+          <Button variant="ghost" size="icon" aria-label={t("filesHeader.deliverable")} onClick={onOpenOutputs}>
+            <FolderOpen className="size-4.5" strokeWidth={1.75} />
           </Button>
           <Button variant="ghost" size="icon" aria-label={t("header.agentSettings")} onClick={openAgentConfigModal}>
             <Settings2 className="size-4.5" strokeWidth={1.75} />

@@ -1,0 +1,29 @@
+import { X } from "lucide-react";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { FilePreviewContent } from "./file-preview-content.tsx";
+import type { KindInputs } from "./kinds/kind-inputs.ts";
+
+type FilePreviewProps = KindInputs & { open: boolean; onClose: () => void };
+
+/** A file over the whole window. */
+export function FilePreview({ open, onClose, ...file }: FilePreviewProps) {
+  const { t } = useTranslation();
+  return (
+    <ViewerOverlay open={open} onClose={onClose} ariaLabel={file.filename} className="bg-surface">
+      <FilePreviewContent
+        {...file}
+        headerActions={
+          <IconTooltipButton
+            label={t("close")}
+            className="grid size-8 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
+            onClick={onClose}
+          >
+            <X className="size-4" strokeWidth={1.75} aria-hidden />
+          </IconTooltipButton>
+        }
+      />
+    </ViewerOverlay>
+  );
+}

@@ -1,0 +1,35 @@
+import { useLocation } from "@tanstack/react-router";
+import { useEffect } from "react";
+import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
+import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { isComposing } from "#src/utils/composing.ts";
+
+/** Some dialogs stay in the page while they are closed. */
+const COVERING = ":is([role=dialog], [role=alertdialog]):not([data-state=closed]), [data-settings-page]";
+/** Screens of the library have a search of their own. */
+const LIBRARY = /^\/workspace\/(files|photos|context)(\/|$)/;
+
+function onKeyDown(event: KeyboardEvent): void {
+  const { key, metaKey, ctrlKey, altKey, shiftKey } = event;
+  if (event.defaultPrevented || event.repeat || isComposing(event)) return;
+  if (key.toLowerCase() !== "k" || !(metaKey || ctrlKey) || altKey || shiftKey) return;
+  if (useShortcutStore.getState().recording || document.querySelector(COVERING)) return;
+  event.preventDefault();
+  useWorkspaceStore.getState().setRailExpanded(true);
+  useConversationSearchStore.getState().show();
+}
+
+/** Command or Control with K searches the conversations. */
+export function ConversationSearchShortcut(): null {
+  const isWide = useBreakpoint("md");
+  const isLibrary = useLocation({ select: ({ pathname }) => LIBRARY.test(pathname) });
+  const isOn = isWide && !isLibrary;
+  useEffect(() => {
+    if (!isOn) return;
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, [isOn]);
+  return null;
+}

@@ -1,0 +1,102 @@
+import { lazy, type ReactNode, Suspense, useLayoutEffect, useMemo, useState } from "react";
+import type { FilePreviewOpener } from "#src/components/preview/file-preview-context.ts";
+import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { useFollowedBrowser } from "#src/components/workspace/right-workspace/browser/followed-browser.ts";
+import { useRightWorkspaceController } from "#src/components/workspace/right-workspace/controller.ts";
+import { RightWorkspaceMemoryProvider } from "#src/components/workspace/right-workspace/memory.tsx";
+import { isShown } from "#src/components/workspace/right-workspace/workspace-state.ts";
+import { useElementWidth } from "#src/hooks/use-element-width.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useOpenFile } from "../panel/open-file.ts";
+import { CHAT_MIN, GAPS, SHEET_MIN, SheetBeside } from "./sheet-beside.tsx";
+import { AgentOutputsDrawer } from "./outputs-drawer.tsx";
+
+// Nobody needs it before something is opened.
+const RightWorkspacePanel = lazy(async () => ({
+  default: (await import("#src/components/workspace/right-workspace/right-workspace-panel.tsx")).RightWorkspacePanel,
+}));
+const FilePreview = lazy(async () => ({
+  default: (await import("#src/components/preview/file-preview.tsx")).FilePreview,
+}));
+
+/** What the chat has to know of its neighbour, and what it tells it. */
+export type ChatNeighbour = {
+  opener: FilePreviewOpener;
+  isOpen: boolean;
+  /** The chat can't be reached meanwhile. */
+  isCovering: boolean;
+  toggle: () => void;
+  /** The agent has got a message of the user. */
+  onMessageAccepted: () => void;
+  /** A new chat has become this conversation. */
+  onConversation: (conversationId: string) => void;
+};
+
+type BesideChatProps = {
+  agent: { id: string; name: string };
+  conversationId: string | null;
+  /** Whether tabs belong to this chat; without them files open over it. */
+  hasTabs: boolean;
+  onChange: (neighbour: ChatNeighbour) => void;
+};
+
+/** The files that are opened from a chat, and the sheet beside it on which they lie. */
+export function BesideChat(props: BesideChatProps) {
+  const deviceSn = useWorkspaceStore(selectShownDevice);
+  return (
+    <RightWorkspaceMemoryProvider deviceSn={deviceSn}>
+      <Neighbour {...props} />
+    </RightWorkspaceMemoryProvider>
+  );
+}
+
+function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps): ReactNode {
+  const agentId = agent.id;
+  const client = useLocalServerClient();
+  const isWide = useBreakpoint("md");
+  const controller = useRightWorkspaceController({ agentId, conversationId });
+  const { openDocument, updateDocument, clearBrowserTarget, moveTo } = controller;
+  const isTabbed = hasTabs && isWide;
+  const tabs = useMemo(
+    () => (isTabbed ? { openDocument, updateDocument } : undefined),
+    [isTabbed, openDocument, updateDocument],
+  );
+  const { opener, dialog, closeDialog } = useOpenFile(tabs);
+  useFollowedBrowser(agentId, isTabbed ? conversationId : null, controller.takeOverBrowser);
+
+  const [marker, setMarker] = useState<HTMLElement | null>(null);
+  const width = useElementWidth(marker?.parentElement) ?? 0;
+  const isOpen = isTabbed && isShown(controller);
+  const isCovering = isOpen && width > 0 && width < CHAT_MIN + SHEET_MIN + GAPS;
+  const [isDrawerOpen, setDrawerOpen] = useState(false);
+  const { toggle: toggleSheet } = controller;
+  const toggle = useMemo(() => (isWide ? toggleSheet : () => setDrawerOpen(true)), [isWide, toggleSheet]);
+  useLayoutEffect(
+    () =>
+      onChange({ opener, isOpen, isCovering, toggle, onMessageAccepted: clearBrowserTarget, onConversation: moveTo }),
+    [onChange, opener, isOpen, isCovering, toggle, clearBrowserTarget, moveTo],
+  );
+  return (
+    <div ref={setMarker} className="contents">
+      {isOpen && (
+        <SheetBeside most={width - CHAT_MIN - GAPS} isCovering={isCovering}>
+          <Suspense>
+            <RightWorkspacePanel
+              controller={controller}
+              agentId={agentId}
+              conversationId={conversationId}
+              onBack={isCovering ? toggle : undefined}
+            />
+          </Suspense>
+        </SheetBeside>
+      )}
+      {!isWide && <AgentOutputsDrawer agent={agent} open={isDrawerOpen} onOpenChange={setDrawerOpen} />}
+      {dialog && client && (
+        <Suspense>
+          <FilePreview open client={client} {...dialog} onClose={closeDialog} />
+        </Suspense>
+      )}
+    </div>
+  );
+}

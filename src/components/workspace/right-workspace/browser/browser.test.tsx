@@ -1,0 +1,43 @@
+import { cleanup, renderHook, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { LocalServerError } from "#src/services/local-server/index.ts";
+import { liveViewAddress } from "./live-view-address.ts";
+import { useConversationBrowser } from "./use-conversation-browser.ts";
+
+afterEach(cleanup);
+
+const BASE = "https://device.example:9090";
+test.each([
+  [
+    "/live/1/view.html?view_token=t&session=s&zoom=2",
+    "wss://device.example:9090/live/1/websockify?view_token=t&session=s",
+  ],
+  [`${BASE}/live/view.html?view_token=t`, "wss://device.example:9090/live/websockify?view_token=t"],
+  ["/live/1/view.html?session=s", undefined],
+  ["https://elsewhere.example/live/view.html?view_token=t", undefined],
+  [undefined, undefined],
+])("the live picture of %s comes from %s", (live, expected) => {
+  expect(liveViewAddress(live, BASE)).toBe(expected);
+});
+
+const answers = (desktop_browser?: string) => async () => (desktop_browser ? { desktop_browser } : {});
+const fails = (status: number, message: string) => async () => {
+  throw new LocalServerError(status, message, undefined, status);
+};
+
+test.each([
+  ["camofox", answers("camofox"), "camofox"],
+  ["a word that is unknown here", answers("unknown"), "error"],
+  ["nothing about it", answers(), "desktop"],
+  ["no such interface", fails(404, "404 page not found"), "desktop"],
+  ["no such conversation", fails(404, "conversation not found"), "error"],
+])("a device that says %s", async (_, getConversationSettings, expected) => {
+  const client = { getConversationSettings } as never;
+  const { result, rerender } = renderHook(({ session }) => useConversationBrowser(client, "main", session, true), {
+    initialProps: { session: "a" },
+  });
+  expect(result.current).toBe("loading");
+  await waitFor(() => expect(result.current).toBe(expected));
+  rerender({ session: "b" });
+  expect(result.current).toBe("loading");
+});

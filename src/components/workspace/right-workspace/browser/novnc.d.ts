@@ -1,0 +1,10 @@
+declare module "@novnc/novnc" {
+  /** A viewer of a remote screen, drawn into the element. It connects at once. */
+  export default class RFB extends EventTarget {
+    constructor(target: HTMLElement, address: string, options?: { shared?: boolean });
+    scaleViewport: boolean;
+    focusOnClick: boolean;
+    background: string;
+    disconnect(): void;
+  }
+}

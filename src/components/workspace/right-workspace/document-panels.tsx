@@ -1,0 +1,52 @@
+import { AppWindow } from "lucide-react";
+import { FilePreviewContent } from "#src/components/preview/file-preview-content.tsx";
+import { openNativeFilePreview } from "#src/components/preview/native-preview.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import type { RightWorkspaceController } from "./controller.ts";
+import { panelId, tabId } from "./document-tabs.tsx";
+
+type DocumentPanelsProps = Pick<RightWorkspaceController, "documents" | "activeView" | "saveReadingPosition">;
+
+/** Every open document stays as it is while another one is in front. */
+export function DocumentPanels({ documents, activeView, saveReadingPosition }: DocumentPanelsProps) {
+  const { t } = useTranslation("chat");
+  const client = useLocalServerClient();
+  if (!client) return null;
+  const hasWindows = desktop()?.previewWindow?.supportsFilePreview === true;
+  return documents.map(({ id, readingPosition, ...file }) => {
+    const isActive = activeView?.type === "document" && activeView.id === id;
+    return (
+      <div
+        key={id}
+        role="tabpanel"
+        id={panelId(id)}
+        aria-labelledby={tabId(id)}
+        hidden={!isActive}
+        className="min-h-0 flex-1"
+      >
+        <FilePreviewContent
+          {...file}
+          client={client}
+          isActive={isActive}
+          initialReadingPosition={readingPosition}
+          onReadingPositionChange={(position) => saveReadingPosition(id, position)}
+          headerActions={
+            hasWindows && (
+              <Button
+                variant="ghost"
+                size="toolbar-icon"
+                aria-label={t("fileRef.openInSeparateWindow")}
+                onClick={() => void openNativeFilePreview(client, file)}
+              >
+                <AppWindow className="size-4" strokeWidth={1.75} aria-hidden />
+              </Button>
+            )
+          }
+        />
+      </div>
+    );
+  });
+}

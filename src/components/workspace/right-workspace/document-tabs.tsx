@@ -1,0 +1,119 @@
+import { X } from "lucide-react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { getNextEnabledIndex } from "#src/components/ui/next-enabled-index.ts";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { WorkspaceDocument, WorkspaceView } from "./workspace-state.ts";
+
+/** Of a view; a document's is its id. */
+export const panelId = (view: string): string => `right-workspace-panel-${view}`;
+export const tabId = (view: string): string => `right-workspace-tab-${view}`;
+
+/** Moves the focus along the strip. What is shown stays until a tab is pressed. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+  const strip = event.currentTarget.closest("[role=tablist]");
+  const tabs = [...(strip?.querySelectorAll<HTMLElement>("[role=tab]") ?? [])];
+  const next = getNextEnabledIndex(
+    event.key,
+    tabs.indexOf(event.currentTarget),
+    tabs.map(() => false),
+  );
+  if (next === null) return;
+  event.preventDefault();
+  tabs[next]?.focus();
+}
+
+type WorkspaceTabProps = {
+  /** What its panel is called. */
+  view: string;
+  isActive: boolean;
+  icon: ReactNode;
+  label: string;
+  title?: string | undefined;
+  onActivate: () => void;
+  onClose: () => void;
+};
+
+export function WorkspaceTab({ view, isActive, icon, label, title, onActivate, onClose }: WorkspaceTabProps) {
+  const { t } = useTranslation();
+  const tab = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) tab.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [isActive]);
+  return (
+    <div
+      ref={tab}
+      role="presentation"
+      data-titlebar-control=""
+      className={cn(
+        "group relative flex h-8 max-w-40 shrink-0 items-center rounded-control text-footnote transition-colors",
+        isActive ? "bg-fill pr-7 font-medium text-primary" : "text-secondary hover:bg-fill-hover hover:text-primary",
+      )}
+      // The middle button closes, as in every strip of tabs.
+      onAuxClick={({ button }) => button === 1 && onClose()}
+    >
+      <button
+        type="button"
+        role="tab"
+        id={tabId(view)}
+        data-titlebar-control=""
+        aria-selected={isActive}
+        aria-controls={panelId(view)}
+        tabIndex={isActive ? 0 : -1}
+        title={title}
+        className="flex h-full min-w-0 cursor-pointer items-center gap-2 rounded-control px-2.5"
+        onClick={onActivate}
+        onKeyDown={moveFocus}
+      >
+        {icon}
+        <span className="truncate">{label}</span>
+      </button>
+      <button
+        type="button"
+        data-titlebar-control=""
+        data-tooltip-disabled="true"
+        aria-label={`${t("close")} ${label}`}
+        className={cn(
+          "absolute right-1 grid size-6 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-active hover:text-primary",
+          // Lies over the end of the name, which needs the room until somebody wants to close.
+          !isActive && "bg-fill-hover opacity-0 group-hover:opacity-100 focus-visible:opacity-100",
+        )}
+        onClick={onClose}
+      >
+        <X className="size-3.5" strokeWidth={1.75} aria-hidden />
+      </button>
+    </div>
+  );
+}
+
+type DocumentPreviewTabsProps = {
+  documents: readonly WorkspaceDocument[];
+  activeView: WorkspaceView | null;
+  onActivateDocument: (id: string) => void;
+  onCloseDocument: (id: string) => void;
+};
+
+export function DocumentPreviewTabs(props: DocumentPreviewTabsProps) {
+  const { documents, activeView, onActivateDocument, onCloseDocument } = props;
+  const close = (id: string, at: number) => {
+    const neighbour = documents[at + 1] ?? documents[at - 1];
+    const heirs = neighbour ? [neighbour.id] : ["browser", "artifacts"];
+    const heir = heirs.map((view) => document.getElementById(tabId(view))).find((tab) => tab !== null);
+    onCloseDocument(id);
+    heir?.focus();
+  };
+  return documents.map(({ id, path, filename, fileType }, at) => (
+    <WorkspaceTab
+      key={id}
+      view={id}
+      isActive={activeView?.type === "document" && activeView.id === id}
+      icon={<FileTypeIcon name={filename} fileType={fileType} size={14} />}
+      label={filename}
+      title={path}
+      onActivate={() => onActivateDocument(id)}
+      onClose={() => close(id, at)}
+    />
+  ));
+}

@@ -1,0 +1,70 @@
+import { Download } from "lucide-react";
+import { useState } from "react";
+import { downloadFile } from "#src/components/preview/download-file.ts";
+import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { categoryOf } from "./filters.ts";
+
+type ProducedFileRowProps = { client: LocalServerClient; file: ProducedFile };
+
+export function ProducedFileRow({ client, file: { path, name, size, mtime } }: ProducedFileRowProps) {
+  const { t } = useTranslation();
+  const preview = useFilePreview();
+  const [isSaving, setSaving] = useState(false);
+  const save = async () => {
+    setSaving(true);
+    await downloadFile(client, path, name);
+    setSaving(false);
+  };
+  return (
+    <li className="group relative flex items-center rounded-control hover:bg-fill/60">
+      <button
+        type="button"
+        title={path}
+        disabled={!preview}
+        className="flex min-w-0 flex-1 cursor-pointer items-center gap-3 rounded-control py-1.5 pr-10 pl-2 text-left"
+        onClick={() => preview?.openFilePreview(path, { filename: name, size })}
+      >
+        <Thumbnail client={client} path={path} name={name} />
+        <span className="grid min-w-0">
+          <span className="truncate text-small font-medium">{name}</span>
+          <span className="truncate text-caption text-tertiary tabular-nums">
+            {[size > 0 && formatBytes(size), formatRelativeTime(mtime)].filter(Boolean).join(" · ")}
+          </span>
+        </span>
+      </button>
+      <IconTooltipButton
+        label={t("download.label")}
+        disabled={isSaving}
+        className="absolute right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:bg-fill-active hover:text-primary"
+        onClick={() => void save()}
+      >
+        <Download className="size-4" strokeWidth={1.75} aria-hidden />
+      </IconTooltipButton>
+    </li>
+  );
+}
+
+const SMALL = 120;
+
+function Thumbnail({ client, path, name }: { client: LocalServerClient; path: string; name: string }) {
+  const isPicture = categoryOf(name) === "image";
+  const address = useDeviceThumbnail(client, isPicture ? path : undefined, SMALL);
+  const [isBroken, setBroken] = useState(false);
+  return (
+    <span className="grid size-10 shrink-0 place-items-center overflow-hidden rounded-control bg-fill">
+      {address && !isBroken ? (
+        <img src={address} alt="" loading="lazy" className="size-full object-cover" onError={() => setBroken(true)} />
+      ) : (
+        <FileTypeIcon name={name} size={18} />
+      )}
+    </span>
+  );
+}

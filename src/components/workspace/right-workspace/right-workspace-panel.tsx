@@ -1,0 +1,109 @@
+import { FolderOpen, Globe, PanelRightClose } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { RightWorkspaceController } from "./controller.ts";
+import { BrowserView } from "./browser/browser-view.tsx";
+import { ArtifactsView } from "./artifacts-view.tsx";
+import { DocumentPanels } from "./document-panels.tsx";
+import { DocumentPreviewTabs, panelId, tabId, WorkspaceTab } from "./document-tabs.tsx";
+
+type RightWorkspacePanelProps = {
+  controller: RightWorkspaceController;
+  agentId: string;
+  conversationId: string | null;
+  /** It covers the chat, so it has the way back to it. */
+  onBack?: (() => void) | undefined;
+};
+
+/** What stands beside a chat: the agent's results, the documents that were opened, the browser. */
+export function RightWorkspacePanel({ controller, agentId, conversationId, onBack }: RightWorkspacePanelProps) {
+  const { t } = useTranslation("chat");
+  const { documents, activeView, artifactsVisible, browserVisible } = controller;
+  const front = activeView?.type;
+  return (
+    <>
+      <div className="window-drag flex h-14 shrink-0 items-center gap-2 border-b border-line bg-(--workspace-module-bg) px-2">
+        <div
+          role="tablist"
+          aria-label={t("beside.label")}
+          className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]"
+        >
+          {artifactsVisible && (
+            <WorkspaceTab
+              view="artifacts"
+              isActive={front === "artifacts"}
+              icon={<FolderOpen className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />}
+              label={t("filesHeader.deliverable")}
+              onActivate={controller.showArtifacts}
+              onClose={controller.closeArtifacts}
+            />
+          )}
+          <DocumentPreviewTabs
+            documents={documents}
+            activeView={activeView}
+            onActivateDocument={controller.activateDocument}
+            onCloseDocument={controller.closeDocument}
+          />
+          {browserVisible && (
+            <WorkspaceTab
+              view="browser"
+              isActive={front === "browser"}
+              icon={<Globe className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />}
+              label={t("beside.browser")}
+              onActivate={controller.showBrowser}
+              onClose={controller.closeBrowser}
+            />
+          )}
+        </div>
+        {!artifactsVisible && (
+          <Button
+            variant="ghost"
+            size="toolbar-icon"
+            data-titlebar-control=""
+            aria-label={t("filesHeader.deliverable")}
+            onClick={controller.showArtifacts}
+          >
+            <FolderOpen className="size-4" strokeWidth={1.75} />
+          </Button>
+        )}
+        {onBack && (
+          <Button
+            variant="ghost"
+            size="toolbar-icon"
+            data-titlebar-control=""
+            aria-label={t("beside.back")}
+            onClick={onBack}
+          >
+            <PanelRightClose className="size-4" strokeWidth={1.75} />
+          </Button>
+        )}
+      </div>
+      {artifactsVisible && (
+        <ToolPanel view="artifacts" isActive={front === "artifacts"}>
+          <ArtifactsView agentId={agentId} />
+        </ToolPanel>
+      )}
+      <DocumentPanels {...controller} />
+      {front === "browser" && (
+        <ToolPanel view="browser" isActive>
+          <BrowserView agentId={agentId} conversationId={conversationId} target={controller.browserTarget} />
+        </ToolPanel>
+      )}
+    </>
+  );
+}
+
+type ToolPanelProps = { view: string; isActive: boolean; children: ReactNode };
+
+const ToolPanel = ({ view, isActive, children }: ToolPanelProps) => (
+  <div
+    role="tabpanel"
+    id={panelId(view)}
+    aria-labelledby={tabId(view)}
+    hidden={!isActive}
+    className="flex min-h-0 flex-1 flex-col [&[hidden]]:hidden"
+  >
+    {children}
+  </div>
+);

@@ -1,0 +1,127 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { Step } from "#sim/device/scenario/steps.ts";
+import { chatPage } from "#test/support/chat-page.ts";
+import { temporaryFolder } from "#test/support/places.ts";
+
+const FOLDER = "/data/agents/main/output/k3PzWq8LmT2a";
+
+/** A conversation whose answer brought these files, open on the page. */
+async function chatWithFiles(files: Record<string, string>, turns: { when: string; steps: Step[] }[] = []) {
+  const keep = await temporaryFolder();
+  const make = Object.entries(files).map(([name, text]) => ({ path: `${FOLDER}/${name}`, size: text.length }));
+  const sessions = [
+    { agent: "main", title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }, { make }] }] },
+  ];
+  const chat = await chatPage({ sessions, turns }, {}, { keep });
+  for (const [name, text] of Object.entries(files)) {
+    const file = join(keep, "files", chat.home.devices[0]!.sn, FOLDER, name);
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, text);
+  }
+  const open = () =>
+    chat.page
+      .getByRole("link", { name: "Lake" })
+      .or(chat.page.getByText("Lake", { exact: true }))
+      .first()
+      .click();
+  await open();
+  const beside = chat.page.locator("[data-right-workspace]");
+  const tabs = () =>
+    beside.getByRole("tab").evaluateAll((all) => all.map((tab) => [tab.textContent, tab.ariaSelected === "true"]));
+  return { ...chat, open, beside, tabs };
+}
+
+test("documents stand beside their conversation, also after a restart, and go with the chat pages", async () => {
+  const long = Array.from({ length: 200 }, (_, line) => `Line ${line}`).join("\n\n");
+  const { page, beside, tabs, open } = await chatWithFiles({ "long.md": long, "list.txt": "Boots", "a.zip": "?" });
+  for (const name of ["long.md", "list.txt", "a.zip"]) await page.getByRole("button", { name }).first().click();
+  await beside.getByText("This kind of file can’t be shown here").waitFor();
+  expect(await tabs()).toEqual([
+    ["long.md", false],
+    ["list.txt", false],
+    ["a.zip", true],
+  ]);
+  // The keys move the focus only.
+  await beside.getByRole("tab", { selected: true }).focus();
+  for (const key of ["ArrowRight", "ArrowRight", "Delete", "End", "Home"]) await page.keyboard.press(key);
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("long.md");
+  await page.keyboard.press("Enter");
+  const line = beside.getByText("Line 120", { exact: true });
+  await line.scrollIntoViewIfNeeded();
+  const stored = () => page.evaluate(() => localStorage.getItem("morvane_right_workspaces"));
+  await expect.poll(stored).toMatch(/readingPosition":[1-9]/);
+  await page.getByRole("button", { name: "close a.zip" }).click();
+
+  await page.reload();
+  const left = [
+    ["long.md", true],
+    ["list.txt", false],
+  ];
+  await expect.poll(tabs).toEqual(left);
+  await expect.poll(() => line.evaluate((element) => element.getBoundingClientRect().top < innerHeight)).toBe(true);
+
+  await page.evaluate(() => (location.hash = "#/workspace/meetings"));
+  await beside.waitFor({ state: "detached" });
+  await page.goBack();
+  await open();
+  await page.getByText("Here.").waitFor();
+  expect(await beside.count()).toBe(0);
+});
+
+test("a page that an agent wrote runs, but reaches nothing outside itself", async () => {
+  const asked: string[] = [];
+  const outside = createServer((request, answer) => {
+    asked.push(request.url ?? "");
+    answer.end();
+  });
+  await new Promise<void>((resolve) => outside.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void outside.close());
+  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
+  const html = `<!doctype html><img src="${address}/picture"><link rel="stylesheet" href="${address}/style">
+    <button>Leave</button><p>Counting</p><script>
+      fetch("${address}/fetch").catch(() => {});
+      new Image().src = "${address}/image";
+      document.querySelector("p").textContent = "Runs";
+      try { top.location = "${address}/top"; } catch {}
+      document.querySelector("button").onclick = () => { location.href = "${address}/gone"; };
+    </script>`;
+  const { page, beside } = await chatWithFiles({ "page.html": html });
+  await page.getByRole("button", { name: "page.html" }).first().click();
+  const inner = beside.frameLocator("iframe").frameLocator("iframe");
+  await inner.getByText("Runs").waitFor();
+  await inner.getByRole("button").click();
+  // Its frame shows the refusal instead.
+  await expect.poll(() => inner.getByText("Runs").count()).toBe(0);
+  expect(asked).toEqual([]);
+});
+
+test("a browser tab that the agent hands over can be seen and used, until the user writes on", async () => {
+  const hint = { type: "takeover_browser", agent_id: "main", browser_session_id: "huts", tab_id: "offer" };
+  const result = JSON.stringify({ success: true, ui_hint: hint });
+  const turns = [{ when: "book", steps: [{ tool: "browser_handover", result }, { say: "Yours." }] }];
+  const { page, beside, composer, home } = await chatWithFiles({}, turns);
+  await composer.fill("book it");
+  await page.keyboard.press("Enter");
+  const screen = beside.locator("canvas");
+  /** The colour of a pixel on the button, which only the first page has. */
+  const button = () =>
+    screen.evaluate((canvas: HTMLCanvasElement) =>
+      canvas.getContext("2d")!.getImageData(50, 610, 1, 1).data.slice(0, 3).join(),
+    );
+  await expect.poll(button).toBe("47,93,80");
+  const box = (await screen.boundingBox())!;
+  await page.mouse.click(box.x + box.width * 0.2, box.y + (box.height * 625) / 880);
+  await expect.poll(button).toBe("247,245,239");
+
+  await page.reload();
+  await expect.poll(button).toBe("247,245,239");
+  await composer.fill("Thanks");
+  await page.keyboard.press("Enter");
+  await beside.waitFor({ state: "detached" });
+  const stopped = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/stop")).length;
+  await expect.poll(stopped).toBeGreaterThan(0);
+});
