@@ -88,6 +88,7 @@ test("the steps of the last answer open where they are", async () => {
   await page.getByRole("button", { name: "The boiler", exact: true }).click();
   const heading = page.getByRole("button", { name: /^(Took|Worked)/ }).last();
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
+  await scrolled(page);
   const before = await heading.boundingBox();
   await heading.click();
   await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(100);

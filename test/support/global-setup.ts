@@ -22,7 +22,7 @@ export default async function setup({ provide }: TestProject): Promise<() => Pro
     preview({ preview: { host: "127.0.0.1", port: 0 }, logLevel: "warn" }),
     chromium.launchServer({
       executablePath,
-      args: ["--no-sandbox", "--disable-features=SpareRendererForSitePerProcess"],
+      args: ["--no-sandbox", "--js-flags=--no-opt --no-maglev"],
     }),
   ]);
   provide("pagesAddress", server.resolvedUrls?.local[0] ?? "");
