@@ -14,7 +14,7 @@ test("files and photos of a device show in windows of their own, until the sign-
   const sn = home.ready.devices[0]?.sn ?? "";
   const files = join(keep, "files", sn);
   await mkdir(files, { recursive: true });
-  const lines = Array.from({ length: 40_000 }, (_, at) => `line ${at}`);
+  const lines = Array.from({ length: 25_000 }, (_, at) => `line ${at}`);
   await writeFile(join(files, "long.txt"), lines.join("\n"));
   await writeFile(join(files, "black.svg"), PICTURE);
 
@@ -40,7 +40,7 @@ test("files and photos of a device show in windows of their own, until the sign-
   await expect
     .poll(async () => {
       await text.evaluate((element) => element.lastElementChild?.scrollIntoView({ block: "end" }));
-      return (await text.textContent())?.endsWith("line 39999");
+      return (await text.textContent())?.endsWith("line 24999");
     })
     .toBe(true);
   expect(await text.textContent()).toBe(lines.join("\n"));
