@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { isContractMismatchActive } from "#src/services/local-server/index.ts";
+import { isContractMismatchActive, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
 import { destroyRelayStore, initRelayStore, startBoundDevices } from "#src/stores/relay/index.ts";
 import { newWorld } from "#sim/world.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
@@ -78,6 +78,8 @@ test("a device that is being upgraded stays connected; one whose services just f
   device.services = "starting";
   await look(1);
   await expect.poll(isUpgrading).toBe(true);
+  const failure = await getCurrentLocalServerClient()?.listAllChatSessions().catch(resolveDeviceErrorFeedback);
+  expect(failure).toMatchObject({ kind: "upgrade" });
   await look(5);
   expect(state()).toMatchObject({ phase: "connected", result });
   device.upgrade = "idle";

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { canonicalSn } from "#shared/device-serial.ts";
+import { knowUpgradesFrom } from "#src/services/local-server/index.ts";
 import { signOutSteps } from "#src/utils/session/index.ts";
 
 export type RuntimeStatus = {
@@ -19,8 +20,8 @@ type DeviceOta = {
 type DeviceOtaState = {
   /** Both by canonical serial number. */
   bySn: Readonly<Record<string, DeviceOta>>;
-  /** Devices whose upgrade is followed. */
-  upgradesBySn: Readonly<Record<string, object>>;
+  /** Devices whose upgrade is followed, and when it was noticed. */
+  upgradesBySn: Readonly<Record<string, { updatedAt: number }>>;
   isUpgrading: (deviceSn: string) => boolean;
   clearCompletedRecovery: (deviceSn: string) => void;
 };
@@ -36,6 +37,11 @@ export const useDeviceOtaStore = create<DeviceOtaState>((set, get) => ({
   },
 }));
 
+// What fails meanwhile is put down to the upgrade.
+knowUpgradesFrom((deviceSn) => {
+  const upgrade = useDeviceOtaStore.getState().upgradesBySn[canonicalSn(deviceSn) ?? ""];
+  return upgrade && { startedAt: upgrade.updatedAt, receivedAt: Date.now() };
+});
 signOutSteps.fill("clearFirmwareUpgrade", () => useDeviceOtaStore.setState({ bySn: {}, upgradesBySn: {} }));
 
 /** Whether the status is about the firmware itself, and not about a model or component that is being installed. */
