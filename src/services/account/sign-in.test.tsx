@@ -1,10 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
-import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
+import { beginWithoutAccount } from "#test/support/no-account.ts";
 import {
   AuthProxyError,
-  clearAllAuthState,
   completeStepUp,
   getAiAccessToken,
   getUserInfoViaAuthProxy,
@@ -33,13 +32,7 @@ const LOGIN = "POST /api/vorn/v1/auth/login";
 const ME = "GET /api/vorn/v1/me";
 const [email, password] = ["ann@example.com", "tolv-demo-1"];
 
-beforeEach(() => localStorage.clear());
-afterEach(() => {
-  clearAllAuthState();
-  resetQcapSession();
-  localStorage.clear();
-  vi.useRealTimers();
-});
+beginWithoutAccount();
 
 const cloudWith = (account = {}) =>
   cloudForTest({ accounts: [{ identifier: email, password, fixedCode: "246810", ...account }] });

@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { getSessionEpoch, session, tokenStorage } from "#src/utils/session/index.ts";
-import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
+import { beginWithoutAccount } from "#test/support/no-account.ts";
 import {
   clearAllAuthState,
   ensureAiCloudSession,
@@ -20,13 +20,7 @@ const REFRESH = "POST /api/vorn/v1/auth/refresh";
 const ME = "GET /api/vorn/v1/me";
 const email = "demo@example.com";
 
-beforeEach(() => localStorage.clear());
-afterEach(() => {
-  clearAllAuthState();
-  resetQcapSession();
-  localStorage.clear();
-  vi.useRealTimers();
-});
+beginWithoutAccount();
 
 async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
   const home = await cloudForTest(options);

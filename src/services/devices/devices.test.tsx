@@ -1,8 +1,8 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { resetQcapSession } from "#src/utils/qcap/index.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { session, setRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
+import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { clearAllAuthState, persistVornAuthBundle } from "../account/index.ts";
 import { normalizeVornDevice } from "./binding.ts";
 import {
@@ -22,13 +22,7 @@ import {
 const email = "demo@example.com";
 const DEVICES = "GET /api/vorn/v1/devices";
 
-beforeEach(() => localStorage.clear());
-afterEach(() => {
-  clearAllAuthState();
-  resetQcapSession();
-  localStorage.clear();
-  vi.useRealTimers();
-});
+beginWithoutAccount();
 
 async function signedIn() {
   const home = await cloudForTest();

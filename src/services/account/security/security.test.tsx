@@ -1,8 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { resetQcapSession } from "#src/utils/qcap/index.ts";
+import { expect, test, vi } from "vitest";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
-import { clearAllAuthState, loginWithAuthProxy, persistVornAuthBundle } from "../index.ts";
+import { beginWithoutAccount } from "#test/support/no-account.ts";
+import { loginWithAuthProxy, persistVornAuthBundle } from "../index.ts";
 import { AuthProxyError } from "../auth-proxy-error.ts";
 import {
   applyChangedPassword,
@@ -19,13 +19,7 @@ const email = "demo@example.com";
 const INIT = "POST /api/vorn/v1/auth/change-password/init";
 const CONFIRM = "POST /api/vorn/v1/account/deregister/confirm";
 
-beforeEach(() => localStorage.clear());
-afterEach(() => {
-  clearAllAuthState();
-  resetQcapSession();
-  localStorage.clear();
-  vi.useRealTimers();
-});
+beginWithoutAccount();
 
 async function signedIn(options?: Parameters<typeof cloudForTest>[0]) {
   const home = await cloudForTest(options);

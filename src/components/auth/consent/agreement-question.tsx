@@ -1,0 +1,35 @@
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Modal, type ModalProps } from "#src/components/ui/modal.tsx";
+
+type AgreementQuestionProps = Pick<ModalProps, "open" | "title" | "appearance"> & {
+  /** What the answers are called. */
+  answers: { agree: string; disagree: string };
+  onAgree: () => void;
+  onDisagree: () => void;
+  children: ReactNode;
+};
+
+/** Waits for an answer: neither Escape nor a click beside it gives one. */
+export function AgreementQuestion({ answers, onAgree, onDisagree, ...dialog }: AgreementQuestionProps) {
+  return (
+    <Modal
+      {...dialog}
+      onClose={onDisagree}
+      closable={false}
+      maskClosable={false}
+      keyboard={false}
+      footer={
+        <>
+          <Button variant="outline" size="dialog" onClick={onDisagree}>
+            {answers.disagree}
+          </Button>
+          {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- the answer lies behind many links */}
+          <Button autoFocus size="dialog" onClick={onAgree}>
+            {answers.agree}
+          </Button>
+        </>
+      }
+    />
+  );
+}
