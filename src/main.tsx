@@ -10,6 +10,7 @@ import { followAgentNavigation } from "./routes/agent-navigation.ts";
 import { leaveDevicePages } from "./routes/leave-device-pages.ts";
 import { createPageRouter } from "./routes/router.ts";
 import { startCrashReporting } from "./services/crash-reporting/index.ts";
+import { replayPlannerGrantRevokes } from "./services/local-server/index.ts";
 import { resolveDeviceErrorFeedback } from "./services/local-server/failures/feedback.ts";
 import { installAutoHideScrollbars } from "./services/page/auto-hide-scrollbars.ts";
 import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.ts";
@@ -77,3 +78,5 @@ await Promise.race([firstScreen, new Promise((resolve) => setTimeout(resolve, 30
 await Promise.all([startChat(), loadNotices()]);
 const { installChatUxSessionLifecycle } = await import("./components/workspace/chat/panel/lease.ts");
 installChatUxSessionLifecycle(router.history);
+// A session may have ended before its device took everything back.
+void replayPlannerGrantRevokes().catch(() => {});

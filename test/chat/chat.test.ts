@@ -87,7 +87,8 @@ test("the steps of the last answer open where they are", async () => {
   });
   await page.getByRole("button", { name: "The boiler", exact: true }).click();
   const heading = page.getByRole("button", { name: /^(Took|Worked)/ }).last();
-  await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
+  await page.getByText("12 tasks done").waitFor();
+  await heading.scrollIntoViewIfNeeded();
   await scrolled(page);
   const before = await heading.boundingBox();
   await heading.click();

@@ -100,8 +100,15 @@ let flight: Promise<void> | undefined;
 /** Sends what is still to be revoked: for one device, for one address, or everything. */
 export function replayPlannerGrantRevokes(deviceUrl?: string, deviceSn?: string): Promise<void> {
   waiting.set(JSON.stringify([deviceUrl, deviceSn]), { deviceUrl, deviceSn });
-  flight ??= drain();
+  flight ??= inTurn(drain);
   return flight;
+}
+
+/** Windows share what is to be revoked. One after the other, none writes down again what another has done. */
+function inTurn(work: () => Promise<void>): Promise<void> {
+  // Pages that came without encryption have no locks.
+  const locks = navigator.locks as LockManager | null | undefined;
+  return locks ? locks.request("morvane-planner-grant-revokes", work) : work();
 }
 
 async function drain(): Promise<void> {
