@@ -99,3 +99,24 @@ test("the steps of the last answer open where they are", async () => {
   const panel = page.locator("[data-chat-panel]");
   expect(await panel.evaluate(({ parentElement: sheet }) => sheet!.scrollHeight - sheet!.clientHeight)).toBe(0);
 });
+
+test("a message to a device that isn't ready for it stays in sight, and leaves once", async () => {
+  const { page, composer, frames } = await chatPage({
+    sessions: [{ agent: "main", id: "morvane:u1:main:boiler", title: "The boiler", filler: 3 }],
+  });
+  const ready = Promise.withResolvers<void>();
+  await page.route(/model-state/, async (route) => {
+    await ready.promise;
+    await route.continue();
+  });
+  await page.getByRole("button", { name: "The boiler", exact: true }).click();
+  await page.waitForURL(/boiler/);
+  await composer.fill("Is it warm?");
+  await page.keyboard.press("Enter");
+  await page.getByRole("article", { name: "You" }).getByText("Is it warm?").waitFor();
+  expect([await composer.inputValue(), frames("chat.send").length]).toEqual(["", 0]);
+  ready.resolve();
+  await page.getByText("You said: Is it warm?").waitFor();
+  expect(frames("chat.send").length).toBe(1);
+  expect(await page.getByText("Is it warm?", { exact: true }).count()).toBe(1);
+});
