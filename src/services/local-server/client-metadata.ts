@@ -17,13 +17,14 @@ export function clientDeviceMetadata(): { client_type: string; client_platform: 
 let version: string | undefined;
 let reading: Promise<void> | undefined;
 
-/** Reads the application's version once; afterwards `desktopClientVersion` knows it. A browser has none. */
-export function primeDesktopClientVersion(): Promise<void> {
-  reading ??= Promise.resolve(desktop()?.getVersion?.()).then(
-    (text) => void (version = text || undefined),
-    () => {},
-  );
-  return reading;
+/** Reads the application's version, until it is known; then `desktopClientVersion` has it. A browser has none. */
+export async function primeDesktopClientVersion(): Promise<void> {
+  if (version) return;
+  reading ??= Promise.resolve(desktop()?.getVersion?.())
+    .then((text) => void (version = text || undefined))
+    .catch(() => {})
+    .finally(() => (reading = undefined));
+  await reading;
 }
 
 export const desktopClientVersion = (): string | undefined => version;
