@@ -3,6 +3,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import { useAuthStore, consumeExplicitSignOut } from "#src/stores/auth/index.ts";
 import { pickPostLoginRoute, type PostLoginRoute } from "#src/services/devices/index.ts";
+import { remembersDevice } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
 
@@ -22,7 +23,8 @@ export const entryServices: EntryServices = {
   isSessionExpired: () => useAuthStore.getState().sessionExpired,
   sessionEpoch: getSessionEpoch,
   region: getRegion,
-  postLoginRoute: pickPostLoginRoute,
+  // Should the device have left the account meanwhile, its pages make way as soon as the cloud has said so.
+  postLoginRoute: () => (remembersDevice() ? Promise.resolve({ to: "/workspace/chat" }) : pickPostLoginRoute()),
   consumeExplicitSignOut,
   windowRole: () => desktop()?.window?.role,
 };

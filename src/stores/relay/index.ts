@@ -3,6 +3,7 @@ import { useConnectionStore } from "../connection/index.ts";
 import type { ListedDevices } from "./state.ts";
 import { list, names, useRelayStore } from "./store.ts";
 
+export { remembersDevice } from "./last-binding.ts";
 export { destroyRelayStore, initRelayStore, startBoundDevices } from "./start.ts";
 export type { DeviceBinding, DeviceHint, DeviceSwitchFailure, ListedDevices, RelayState } from "./state.ts";
 export { useRelayStore } from "./store.ts";

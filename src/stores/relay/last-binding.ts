@@ -1,6 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { constant, isRecord, optional, record, text, within, type ReadBy } from "#shared/readers.ts";
 import { type DeviceBinding, keptBinding } from "#src/services/devices/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 const KEY = STORAGE_KEYS.lastBinding;
@@ -25,6 +26,12 @@ export function readLastBinding(): { binding: DeviceBinding; rename: PendingRena
   } catch {
     return undefined;
   }
+}
+
+/** Whether this computer remembers a device of the account. The workspace then opens without asking the cloud first. */
+export function remembersDevice(): boolean {
+  const owner = tokenStorage.getUserSub();
+  return owner !== undefined && readLastBinding()?.binding.user_id === owner;
 }
 
 export function persistLastBinding(binding: DeviceBinding, rename?: PendingRename): void {

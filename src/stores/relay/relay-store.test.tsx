@@ -9,6 +9,7 @@ import {
   applyCloudDeviceName,
   destroyRelayStore,
   initRelayStore,
+  remembersDevice,
   startBoundDevices,
   useDeviceTelemetryStore,
   useRelayStore,
@@ -38,13 +39,14 @@ async function openPage() {
 
 test("a signed-in page gets to its first device by itself, and begins with it the next time", async () => {
   const { study, home } = await openPage();
+  expect(remembersDevice()).toBe(false);
   const end = startBoundDevices();
   await initRelayStore();
   expect([connectedSn(), relay().devices.map(deviceBindingName)]).toEqual([study.sn, ["Study", "Cabin"]]);
   expect(connection().routesBySn[study.sn]).toMatchObject({ kind: "lan" });
   end();
   destroyRelayStore();
-  expect([connection().phase, relay().devices]).toEqual(["idle", []]);
+  expect([connection().phase, relay().devices, remembersDevice()]).toEqual(["idle", [], true]);
 
   // The cloud takes its time, and nobody waits for it.
   home.clouds.Global.fail("GET /api/vorn/v1/devices", { hold: "list" });
