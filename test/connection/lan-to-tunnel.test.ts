@@ -62,7 +62,14 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   await composer.fill("Thank you");
   await page.keyboard.press("Enter");
   await page.getByText("You said: Thank you").waitFor();
-  expect(waysOf("chat.send")).toEqual(["lan", "lan"]);
+
+  // A message that leaves just as the network ends takes the next way.
+  device.lan = false;
+  await device.settled();
+  await composer.fill("Good night");
+  await page.keyboard.press("Enter");
+  await page.getByText("You said: Good night").waitFor();
+  expect(waysOf("chat.send")).toEqual(["lan", "lan", "tunnel"]);
   const [, answer = ""] = await page.locator("[data-chat-message-row]").allInnerTexts();
   expect(answer.replaceAll(/\s+/g, " ")).toContain("High tide is at 14:10. Low tide is at 20:25.");
 });
