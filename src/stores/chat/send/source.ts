@@ -3,13 +3,16 @@ import { currentChatResourceKey } from "../principal.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 
-/** Whether what an action began under is still the same: account, device, connection, and its conversation's settings. */
+/**
+ * Whether what an action began under is still the same: account, device, connection, and its conversation's settings.
+ * The way to the device may change meanwhile.
+ */
 export function captureChatSendSource(sessionId: string | null): () => boolean {
   const standing = () => {
     const { result, activeAttemptId } = useConnectionStore.getState();
     const { connectorAuthorityEpoch, connectorOverrideRevisionByConv } = useChatStore.getState();
     const revision = sessionId === null ? 0 : (connectorOverrideRevisionByConv[sessionId] ?? 0);
-    return [currentChatResourceKey(), result, activeAttemptId, connectorAuthorityEpoch, revision] as const;
+    return [currentChatResourceKey(), result?.deviceSn, activeAttemptId, connectorAuthorityEpoch, revision] as const;
   };
   const then = standing();
   return () =>
