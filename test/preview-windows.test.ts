@@ -56,6 +56,10 @@ test("files and photos of a device show in windows of their own, until the sign-
     device,
   );
   const photos = await photosOpened;
+  // The window finds the way to the device by itself.
+  await expect
+    .poll(() => photos.evaluate(() => document.querySelector<HTMLImageElement>("li img")?.naturalWidth))
+    .toBe(40);
   await openFile("long.txt");
   await photos.getByRole("button", { name: "black.svg" }).click();
   await isPicture(file);

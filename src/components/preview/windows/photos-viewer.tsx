@@ -8,6 +8,7 @@ import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.t
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useWayToDevice } from "./use-way-to-device.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 type Photos = NonNullable<ReturnType<typeof shownMedium>>[];
@@ -17,7 +18,8 @@ const TILES = "grid grid-cols-[repeat(auto-fill,minmax(160px,1fr))] gap-2 p-5";
 const TILE = "relative aspect-square overflow-hidden rounded-control bg-fill";
 
 /** The newest pictures and films of a device. Each opens in the window for media. */
-export function PhotosViewer({ title, client }: { title: string; client: LocalServerClient }) {
+export function PhotosViewer({ title, client: opened }: { title: string; client: LocalServerClient }) {
+  const client = useWayToDevice(opened);
   const [attempt, setAttempt] = useState(0);
   return (
     <ViewerFrame title={title}>
@@ -62,9 +64,10 @@ function Newest({ client, onRetry }: { client: LocalServerClient; onRetry: () =>
 function Photo({ client, photos, at }: { client: LocalServerClient; photos: Photos; at: number }) {
   const photo = photos[at];
   /** Without a small picture of it, its name has to do. */
-  const [isNamed, setNamed] = useState(false);
+  const [broken, setBroken] = useState<string>();
   if (!photo) return null;
   const { baseUrl, deviceSn } = client;
+  const thumbnail = client.getThumbnailUrl(photo.path, SMALL);
   const open = () => {
     const media = { mode: "media" as const, baseUrl, deviceSn, items: photos, initialIndex: at };
     void desktop()?.previewWindow?.open?.(media);
@@ -77,21 +80,21 @@ function Photo({ client, photos, at }: { client: LocalServerClient; photos: Phot
         className={`block w-full cursor-pointer ${TILE}`}
         onClick={open}
       >
-        {isNamed ? (
+        {broken === thumbnail ? (
           <span className="grid size-full place-items-center content-center gap-2 px-3 text-footnote text-secondary">
             <FileTypeIcon name={photo.filename} fileType={photo.file_type} size={20} />
             <span className="max-w-full truncate">{photo.filename}</span>
           </span>
         ) : (
           <img
-            src={client.getThumbnailUrl(photo.path, SMALL)}
+            src={thumbnail}
             alt=""
             loading="lazy"
             className="size-full object-cover"
-            onError={() => setNamed(true)}
+            onError={() => setBroken(thumbnail)}
           />
         )}
-        {photo.file_type === FileType.Video && !isNamed && (
+        {photo.file_type === FileType.Video && broken !== thumbnail && (
           <Play className="absolute right-2 bottom-2 size-5 fill-current text-on-brand" aria-hidden />
         )}
       </button>
