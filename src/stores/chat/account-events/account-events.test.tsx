@@ -83,6 +83,16 @@ test("after an absence the list and the open conversation are right again with o
   expect(reads.map((request) => /sessions$|history\?since/.exec(request)?.[0])).toEqual(["sessions", "history?since"]);
 });
 
+test("a chat that got its title before anybody listened is called by it", async () => {
+  const { client, device } = await chatForTest({ sessions: [{ ...stored("new"), title: "" }] });
+  await chat().fetchSessions("main");
+  device.startTurn(id("new"), [{ say: "High tide at 14:10." }]);
+  await client.patchChatSession("main", id("new"), { title: "Tides" });
+  expect(row("new")?.title).toBe("New chat");
+  onTestFinished(startEventsConnection());
+  await until(() => row("new")?.title === "Tides");
+});
+
 test("an ended turn of a conversation that isn't listed gets a row", async () => {
   await windowOn("a");
   const end = { type: "turn.end" as const, turn_id: "t1", data: { session_id: id("new"), reason: "stop" } };

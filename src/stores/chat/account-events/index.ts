@@ -112,8 +112,11 @@ export function startEventsConnection(): () => void {
 
 /** What happened while nobody listened. */
 function catchUp(isBack: boolean): void {
-  const { activeConversationId, sessionsFetchedAtByAgent } = useChatStore.getState();
-  if (isBack) void chatFlows.fetchSessionsForAgents(Object.keys(sessionsFetchedAtByAgent));
+  const { activeConversationId, conversationsByAgent, sessionsFetchedAtByAgent } = useChatStore.getState();
+  // A chat that was begun before the first connection may have its title by now.
+  const hasMissed = (agentId: string) => isBack || conversationsByAgent[agentId]?.some((row) => !row.titleSource);
+  const agentIds = Object.keys(sessionsFetchedAtByAgent).filter(hasMissed);
+  if (agentIds.length > 0) void chatFlows.fetchSessionsForAgents(agentIds);
   if (activeConversationId && !isLoading("window", activeConversationId)) refreshOpenHistory(activeConversationId);
 }
 

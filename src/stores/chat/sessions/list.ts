@@ -1,3 +1,4 @@
+import { t } from "#src/i18n/index.ts";
 import type { DeviceChatSession, LocalServerClient } from "#src/services/local-server/index.ts";
 import { LocalTransportError } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
@@ -106,9 +107,14 @@ export function mergeSessionsWithLocalPlaceholders(
   return [...existing.filter(isWorthKeeping), ...rows];
 }
 
-/** A device can list a session under its old title for a moment after the user gave it a new one. */
+/**
+ * A device can list a session under its old title for a moment after the user gave it a new one. A list that was read
+ * before the session had any title doesn't take it away again.
+ */
 function titleOf(row: Conversation, before: Conversation | undefined): Partial<Conversation> {
-  if (before?.titleSource === "rename" && row.titleSource !== "rename")
-    return { title: before.title, titleSource: "rename" };
-  return before?.titleSource && !row.titleSource ? { titleSource: before.titleSource } : {};
+  if (!before?.titleSource) return {};
+  const { title, titleSource } = before;
+  const isRenamed = titleSource === "rename" && row.titleSource !== "rename";
+  if (isRenamed || (!row.titleSource && row.title === t("chat:newSession"))) return { title, titleSource };
+  return row.titleSource ? {} : { titleSource };
 }

@@ -66,6 +66,15 @@ test("what the user changes shows at once, and a list that was read before doesn
   expect(row("a")).not.toHaveProperty("titleRenamePending");
 });
 
+test("a title that was told stays, although a list that was read before it knows none", async () => {
+  await chatForTest({ sessions: [stored("a", "")] });
+  await chat().fetchSessions("main");
+  const data = { session_id: id("a"), title: "Tides", source: "generated" };
+  chatFlows.applyConversationTitle({ type: "conversation.title", data }, "main");
+  await chat().fetchSessions("main");
+  expect(titles()).toEqual(["Tides"]);
+});
+
 test("what the device refuses goes back to how it was", async () => {
   const { device } = await chatForTest({ sessions: [stored("a")] });
   await chat().fetchSessions("main");
