@@ -33,6 +33,9 @@ export function buildChatTurnStatusTimeline(
   if (!model) return [...messages];
   const { anchorUserMsgId, authorityAgentMsgId, provisionalUserContent, turnId } = model;
   const anchorAt = messages.findIndex(({ id, role }) => role === "user" && id === anchorUserMsgId);
+  // A turn that the device has begun by itself has no question; it shows where its answer will.
+  const askedIn = messages[anchorAt]?.turnId;
+  const isUnasked = model.phase === "confirmed_thinking" && askedIn !== undefined && askedIn !== turnId;
   const standsIn = (message: Message, at: number) =>
     message.id === authorityAgentMsgId ||
     (isEmptyThinking(message) &&
@@ -43,9 +46,9 @@ export function buildChatTurnStatusTimeline(
   const rows = messages.flatMap((message, at) => {
     if (standsIn(message, at)) return [];
     if (at !== anchorAt) return [message];
-    return [sentOnce(message), railEntry(model)];
+    return isUnasked ? [sentOnce(message)] : [sentOnce(message), railEntry(model)];
   });
-  if (anchorAt >= 0) return rows;
+  if (anchorAt >= 0 && !isUnasked) return rows;
   if (anchorUserMsgId === undefined && provisionalUserContent)
     rows.push(provisionalMessage(model, provisionalUserContent));
   rows.push(railEntry(model));

@@ -50,6 +50,14 @@ const cases: Record<string, Case> = {
     feedback,
     rows: ["u sent", "confirmed_thinking"],
   },
+  "stands at the end for a turn that nobody has asked for": {
+    messages: [
+      user("u", { userStatus: "read", turnId: "t0" }),
+      agent("a0", { turnId: "t0", agentStatus: "done" }),
+      agent("a"),
+    ],
+    rows: ["u read", "a0", "confirmed_thinking"],
+  },
   "stands in for a turn that has no message": {
     messages: [user("u", { userStatus: "read" })],
     processing: true,
