@@ -1,6 +1,7 @@
 import { extractHumanizedToolLabel, firstString, parseToolArgs } from "./tool-arguments.ts";
 
 const KNOWN_TOOLS = [
+  "app_data",
   "browser",
   "clarify",
   "cronjob",
