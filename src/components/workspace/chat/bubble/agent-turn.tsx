@@ -166,8 +166,6 @@ const ON_HOVER =
   "opacity-0 transition-opacity group-focus-within/agent:opacity-100 group-hover/agent:opacity-100 pointer-coarse:opacity-100";
 
 function AnswerActions({ message }: { message: Message }) {
-  const { conversationId } = useMessageContext();
-  const isBusy = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId ?? ""));
   const today = useToday();
   const text = answerText(message);
   const quote = useQuote(message, text);
@@ -181,7 +179,7 @@ function AnswerActions({ message }: { message: Message }) {
         onQuote={quote}
         content={text}
         isAgent
-        onRegenerate={isBusy || !answerAgain ? undefined : () => void answerAgain()}
+        onRegenerate={answerAgain && (() => void answerAgain())}
         time={{ at, asOf: today }}
       />
     </div>

@@ -3,9 +3,11 @@ import { useEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { formatMessageTimestamp } from "./message-timestamp.ts";
+import { useMessageContext } from "./surroundings.ts";
 
 const COPIED_MS = 2000;
 
@@ -48,10 +50,18 @@ export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }
         onClick={copy}
       />
       {onQuote && <Action icon={Quote} label={t("quote.action")} onClick={onQuote} />}
-      {isAgent && onRegenerate && <Action icon={RefreshCw} label={t("regenerate")} onClick={onRegenerate} />}
+      {isAgent && onRegenerate && <Regenerate onClick={onRegenerate} />}
       {time && <MessageTimestamp time={time} isAgent={isAgent} />}
     </div>
   );
+}
+
+/** Not while the agent answers. All messages hear of that, so it draws no more of them than it must. */
+function Regenerate({ onClick }: { onClick: () => void }) {
+  const { t } = useTranslation("chat");
+  const { conversationId } = useMessageContext();
+  const isBusy = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId ?? ""));
+  return isBusy ? null : <Action icon={RefreshCw} label={t("regenerate")} onClick={onClick} />;
 }
 
 type ActionProps = { icon: LucideIcon; label: string; className?: string | undefined; onClick: () => void };
