@@ -6,6 +6,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
+import { singleClick } from "../single-click.ts";
 import { formatMessageTimestamp } from "./message-timestamp.ts";
 import { useMessageContext } from "./surroundings.ts";
 
@@ -75,7 +76,7 @@ const Action = ({ icon: Icon, label, className, onClick }: ActionProps) => (
         "grid size-6.5 cursor-pointer place-items-center rounded-chip transition-colors hover:bg-fill-hover hover:text-primary",
         className,
       )}
-      onClick={onClick}
+      onClick={singleClick(onClick)}
     >
       <Icon className="size-3.5" strokeWidth={1.75} aria-hidden />
     </button>

@@ -4,7 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { singleClick } from "./single-click.ts";
+import { singleClick } from "../single-click.ts";
 
 const shape = "grid size-8 shrink-0 cursor-pointer place-items-center rounded-[10px] transition-colors";
 

@@ -8,7 +8,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { canSteerQueuedMessage, isQueueSteerPending } from "#src/stores/chat/turn-intent.ts";
 import { useCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
-import { singleClick } from "../single-click.ts";
+import { singleClick } from "../../single-click.ts";
 import { useQueuedMessageReorder } from "./use-queued-message-reorder.ts";
 
 type WaitingMessagesProps = { conversationId: string; messages: readonly Message[]; onEdit: () => void };
