@@ -5,9 +5,12 @@ import type { Message, SteerActivity, SteerFact } from "./records.ts";
 
 const clientIdOf = (message: Message) => message.clientMsgId ?? message.id;
 
+/** The turn that a message belongs to, or that has taken it up. */
+export const turnOfUser = ({ turnId, steerTurnId }: Message): string | undefined => turnId ?? steerTurnId;
+
 /** Whether the row stands for that message of the user, which then isn't shown a second time. */
 export function steerActivityOwnsUser(row: SteerActivity, message: Message): boolean {
-  if (row.turnId !== undefined && row.turnId !== message.turnId) return false;
+  if (row.turnId !== undefined && row.turnId !== turnOfUser(message)) return false;
   if (row.phase === undefined) return row.userMessageId === message.id;
   if (row.clientMsgId !== undefined) return clientIdOf(message) === row.clientMsgId;
   if (row.steerId !== undefined) return message.steerId === row.steerId;

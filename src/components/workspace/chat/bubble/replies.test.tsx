@@ -90,3 +90,24 @@ test("a failed answer is asked for once more, however often that is pressed", as
   await view.findByText("Fine.");
   expect(sent("chat.send")).toHaveLength(2);
 });
+
+test("what changed the course of a turn stands in that turn, also when only the device knows it", async () => {
+  const steps = [{ tool: "look", result: "1" }, { hold: "mid" }, { tool: "note", result: "2" }, { say: "The plan." }];
+  const { view, world } = await open([{ steps }]);
+  void chat().sendMessage("Plan", "main");
+  await world.holds.held("mid");
+  await chat().sendMessage("Mind the rain", "main");
+  const remark = () => chat().messagesByConv[CONV]?.find(({ content }) => content === "Mind the rain");
+  await until(() => remark()?.userStatus === "queued");
+  chat().steerQueuedMessage(CONV, remark()?.id ?? "");
+  await until(() => remark()?.steerAckedAt);
+  world.holds.release("mid");
+  await until(() => !chat().turnIdBySession.has(CONV));
+  await userEvent.click(await view.findByRole("button", { name: /Took/ }));
+  expect(view.container.textContent).toMatch(/Plan.*look.*Mind the rain.*note.*The plan\./s);
+
+  useChatStore.setState({ messagesByConv: {} });
+  await chat().loadChatSessionHistory("main", CONV, { forceTail: true });
+  await view.findByText("Mind the rain");
+  expect(view.container.textContent).toMatch(/Plan.*Mind the rain.*The plan\./s);
+});

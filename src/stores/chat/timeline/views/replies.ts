@@ -1,7 +1,7 @@
 import { isTurnAnswerMessage } from "../../turn-intent.ts";
-import type { Message } from "../records.ts";
+import type { AppActivity, Message, SteerActivity } from "../records.ts";
 import { rowsOf } from "../host-rows.ts";
-import { steerActivityOwnsUser } from "../steers.ts";
+import { steerActivityOwnsUser, turnOfUser } from "../steers.ts";
 import { questionOf } from "./rows.ts";
 
 export type TurnReplies = {
@@ -25,7 +25,7 @@ export function turnRepliesView(messages: readonly Message[]): TurnReplies {
   for (const message of messages) {
     if (message.visible === false) continue;
     if (!isTurnAnswerMessage(message)) {
-      const steered = message.role === "user" && hosts.get(message.turnId)?.find((host) => tookUp(host, message));
+      const steered = message.role === "user" && hosts.get(turnOfUser(message))?.find((host) => tookUp(host, message));
       if (steered) embed(steered, message);
       continue;
     }
@@ -39,7 +39,36 @@ export function turnRepliesView(messages: readonly Message[]): TurnReplies {
     embed(host, message);
     replyIds.add(message.id);
   }
+  for (const host of [...hosts.values()].flat()) {
+    const told = rowsOf(host).flatMap((row) => (isOnlyRow(row, messages) ? [messageOf(row)] : []));
+    if (told.length > 0) byHostId.set(host.id, [...(byHostId.get(host.id) ?? []), ...told]);
+  }
   return { byHostId, replyIds, embeddedUserIds };
+}
+
+/** A device may keep what changed a turn's course only as a step of that turn, and no message of the user. */
+const isOnlyRow = (row: AppActivity, messages: readonly Message[]): row is SteerActivity =>
+  row.kind === "steer" &&
+  row.phase === "applied" &&
+  row.status !== "superseded" &&
+  !messages.some((message) => message.role === "user" && steerActivityOwnsUser(row, message));
+
+const toldByRows = new WeakMap<SteerActivity, Message>();
+/** The same message for the same row, so that nothing is drawn again for nothing. */
+function messageOf(row: SteerActivity): Message {
+  const { id, text: content, turnId, clientMsgId, steerId } = row;
+  const message = toldByRows.get(row) ?? {
+    id,
+    role: "user",
+    content,
+    createdAt: "",
+    userStatus: "read",
+    ...(turnId !== undefined && { turnId }),
+    ...(clientMsgId !== undefined && { clientMsgId }),
+    ...(steerId !== undefined && { steerId }),
+  };
+  toldByRows.set(row, message);
+  return message;
 }
 
 /** By turn. Most conversations have no such messages, however long they are. */
