@@ -103,7 +103,7 @@ test("what changed the course of a turn stands in that turn, also when only the 
   await until(() => remark()?.steerAckedAt);
   world.holds.release("mid");
   await until(() => !chat().turnIdBySession.has(CONV));
-  await userEvent.click(await view.findByRole("button", { name: /Took/ }));
+  await userEvent.click(await view.findByRole("button", { name: /^(Took|Worked)/ }));
   expect(view.container.textContent).toMatch(/Plan.*look.*Mind the rain.*note.*The plan\./s);
 
   useChatStore.setState({ messagesByConv: {} });
