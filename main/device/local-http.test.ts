@@ -43,6 +43,8 @@ test("an answer has its limits in bytes and in time, and a failure says how far 
   const { ask, close } = await asking(({ url, socket }, response) => {
     if (url === "/silent") return;
     if (url === "/reset") return void socket.destroy();
+    if (url === "/switched")
+      return void socket.end("HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: odd\r\n\r\n");
     if (url === "/declared") response.setHeader("content-length", "11");
     response.setHeader("set-cookie", ["a=1", "b=2"]);
     response.write("0123456789", () => url === "/broken" && socket.destroy());
@@ -62,6 +64,7 @@ test("an answer has its limits in bytes and in time, and a failure says how far 
   const broken = { ...reached, errorCode: "connection_reset" };
   expect(await ask({ maxBytes: 20 }, "/broken")).toMatchObject({ ...broken, errorStage: "response_body" });
   expect(await ask({ freshConnection: true }, "/reset")).toMatchObject({ ...broken, errorStage: "request" });
+  expect(await ask({}, "/switched")).toMatchObject({ ...broken, errorStage: "request" });
   const late = { ...reached, errorCode: "timeout", errorStage: "request", error: "timeout 50ms" };
   expect(await ask({ timeoutMs: 50 }, "/silent")).toMatchObject(late);
   close();

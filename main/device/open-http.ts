@@ -110,6 +110,11 @@ function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
       clearTimeout(headersTimer);
       reject(signal.aborted ? (signal.reason as Error) : error);
     });
+    // An answer that switches to another protocol ends the connection without a word.
+    request.on("close", () => {
+      clearTimeout(headersTimer);
+      reject(Object.assign(new Error("the connection closed without an answer"), { code: "ECONNRESET" }));
+    });
   });
   if (body instanceof Uint8Array) sendInPieces(request, body, onLife);
   else if (!flowing) request.end();
