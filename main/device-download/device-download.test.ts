@@ -92,7 +92,9 @@ test("a page saves a device's file where the user wants it, and learns why when 
     const metadata = { baseUrl, deviceSn: sn, path };
     return desktop.downloadFile?.({ url: `${baseUrl}${path}&token=${token}`, filename: name, device: metadata });
   };
-  const target = join(folder, "saved.mp4");
+  // As long as a name can be.
+  const name = `${"会".repeat(83)}.mp4`;
+  const target = join(folder, name);
   answers.save.push(target, undefined, join(folder, "gone.mp4"));
   expect(await save("film.mp4")).toEqual({ ok: true, canceled: false });
   expect(await readFile(target, "utf8")).toBe("the film");
@@ -102,7 +104,7 @@ test("a page saves a device's file where the user wants it, and learns why when 
     canceled: false,
     error: "server error code 65000: file not found",
   });
-  expect((await readdir(folder)).sort()).toEqual(["film.mp4", "saved.mp4"]);
+  expect((await readdir(folder)).sort()).toEqual(["film.mp4", name]);
 });
 
 const url = "http://10.0.0.2:9090/api/v1/file/view?path=%2Fa+b&token=t";

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, open, rename, rm } from "node:fs/promises";
-import { dirname, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { Turns } from "#shared/in-turn.ts";
 
 const writes = new Turns();
@@ -56,7 +56,10 @@ export function writeAtomicNow(path: string, content: string): void {
 
 /** Where to build up a file that will replace `path`: on the same volume, so that the last step is a plain rename. */
 export function siblingTemporaryPath(path: string, tag?: string): string {
-  return `${path}.${tag ? `${tag}.` : ""}${process.pid}.${randomBytes(4).toString("hex")}.tmp`;
+  // The target's own name may be as long as names can be.
+  const begin = Array.from(basename(path)).slice(0, 40).join("");
+  const name = `${begin}.${tag ? `${tag}.` : ""}${process.pid}.${randomBytes(4).toString("hex")}.tmp`;
+  return join(dirname(path), name);
 }
 
 /** Never fails; a left-over file isn't worth losing the error that led here. */
