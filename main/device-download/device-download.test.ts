@@ -81,7 +81,7 @@ test("a download takes its file's place only when it is whole and still wanted",
 test("a page saves a device's file where the user wants it, and learns why when it can't", async () => {
   await writeFile(join(folder, "film.mp4"), "the film");
   const { device, token } = await deviceForTest({ files: folder });
-  const { desktop, answers } = await devicePageForTest();
+  const { desktop, answers, host: application } = await devicePageForTest();
   const { sn, host, port } = device;
   await desktop.deviceConnections?.syncBindings?.(0, 1, [
     { sn, shape: "device", addresses: [{ host, port }], peerId: null },
@@ -105,6 +105,16 @@ test("a page saves a device's file where the user wants it, and learns why when 
     error: "server error code 65000: file not found",
   });
   expect((await readdir(folder)).sort()).toEqual(["film.mp4", name]);
+
+  // The application ends in the middle of a download, which leaves nothing behind.
+  answers.save.push(join(folder, "half.mp4"));
+  device.fail("GET /api/v1/file/view", { silentAfter: 4 });
+  const half = save("film.mp4");
+  await expect.poll(() => readdir(folder)).toHaveLength(3);
+  await application.quit.ask();
+  await application.quit.over;
+  expect((await readdir(folder)).sort()).toEqual(["film.mp4", name]);
+  expect(await half).toMatchObject({ ok: false });
 });
 
 const url = "http://10.0.0.2:9090/api/v1/file/view?path=%2Fa+b&token=t";

@@ -8,7 +8,7 @@ import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
 import { downloads } from "./save-file.ts";
 
 /** Files of devices, played in pages or saved on this computer. */
-export const deviceFiles: Feature = ({ shell, serve, devices, windows }) => {
+export const deviceFiles: Feature = ({ shell, serve, devices, windows, quit }) => {
   const media = createDeviceMediaHandler({ deviceOf: (sn) => devices.get(sn) });
   registerPrivilegedSchemes(shell, windows.ofMediaKey, {
     [DEVICE_MEDIA_SCHEME]: async (request, window) => {
@@ -16,5 +16,16 @@ export const deviceFiles: Feature = ({ shell, serve, devices, windows }) => {
       return sn && !mayUse(devices, window, sn) ? new Response(null, { status: 403 }) : media(request);
     },
   });
-  serve(downloadCalls, downloads({ dialogs: shell.dialogs, media, devices }));
+
+  const ending = new AbortController();
+  const writes = new Set<Promise<void>>();
+  const onWrite = (writing: Promise<void>) => {
+    writes.add(writing);
+    writing.catch(() => {}).finally(() => writes.delete(writing));
+  };
+  quit.addStep("others", async () => {
+    ending.abort(new Error("the application has ended"));
+    await Promise.allSettled(writes);
+  });
+  serve(downloadCalls, downloads({ dialogs: shell.dialogs, media, devices, ending: ending.signal, onWrite }));
 };

@@ -12,10 +12,20 @@ type Options = {
   /** Answers the device's files over whatever way leads to it, also when that changes on the way. */
   media: (request: Request) => Promise<Response>;
   devices: Devices;
+  /** Fires when the application ends. */
+  ending: AbortSignal;
+  /** Told of every file that is being written, so that the application doesn't leave a part of one behind. */
+  onWrite: (writing: Promise<void>) => void;
 };
 
 /** A download goes on when its page is gone: the user has chosen where the file shall be. */
-export const downloads = ({ dialogs, media, devices }: Options): Handlers<(typeof downloadCalls)["members"]> => ({
+export const downloads = ({
+  dialogs,
+  media,
+  devices,
+  ending,
+  onWrite,
+}: Options): Handlers<(typeof downloadCalls)["members"]> => ({
   downloadFile: async ({ url, filename, device }, { window }) => {
     try {
       const address = normalizeDownloadUrl(url);
@@ -30,7 +40,9 @@ export const downloads = ({ dialogs, media, devices }: Options): Handlers<(typeo
         : await fetch(address);
       const error = await describeJsonErrorEnvelope(response);
       if (error ?? !response.ok) throw new Error(error ?? `server answered ${response.status}`);
-      await writeResponseBodyToFile(response, target, new AbortController().signal);
+      const writing = writeResponseBodyToFile(response, target, ending);
+      onWrite(writing);
+      await writing;
       return { ok: true, canceled: false };
     } catch (error) {
       return { ok: false, canceled: false, error: (error as Error).message };
