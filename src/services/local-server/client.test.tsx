@@ -8,7 +8,7 @@ import { createLocalServerClient } from "./client.ts";
 import { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 import { activateDeviceSession, invalidateDeviceSession } from "./device-session.ts";
 import { clearLocalServerTokens, primeLocalServerAuthToken } from "./device-tokens.ts";
-import { ContractVersionMismatchError, DeviceUnboundError, LocalServerError, LocalTransportError } from "./errors.ts";
+import { ContractVersionMismatchError, DeviceUnboundError, LocalTransportError } from "./errors.ts";
 import { offerWebService } from "./web-service.ts";
 
 const EXCHANGE = "POST /api/v1/auth/exchange";
@@ -89,13 +89,19 @@ test("a window takes over the token of another one, if it is for the same device
   expect(primeLocalServerAuthToken(device.sn, token)).toBe(false);
 });
 
-test("a device that forgot its tokens hands out a new one for the next call", async () => {
+test("a device that forgot its tokens is read from with a new one; a write is left to its caller", async () => {
   const { device, client, asked } = await connected();
   await client.ensureAuth();
-  device.fail(SESSIONS, { status: 401, json: { code: 401, msg: "unauthorized" } });
-  await expect(client.listAllChatSessions()).rejects.toBeInstanceOf(LocalServerError);
+  device.forgetOwner();
   await client.listAllChatSessions();
   expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 401`, `${EXCHANGE} 200`, `${SESSIONS} 200`]);
+  device.forgetOwner();
+  await expect(client.createChatSession("main")).rejects.toMatchObject({ httpStatus: 401 });
+  await client.createChatSession("main");
+  expect(asked().slice(4)).toEqual([`${CREATE} 401`, `${EXCHANGE} 200`, `${CREATE} 200`]);
+  // A device that takes no token isn't asked for ever.
+  for (let refused = 0; refused < 2; refused += 1) device.fail(SESSIONS, { status: 401 });
+  await expect(client.listAllChatSessions()).rejects.toMatchObject({ httpStatus: 401 });
 });
 
 test("what keeps a token from being handed out is told as what it is", async () => {

@@ -9,7 +9,7 @@ import { type ClientAddress, routed } from "./device-address.ts";
 import { dropToken } from "./device-tokens.ts";
 import { LocalTransportError, ReplacementContractUnavailableError } from "./errors.ts";
 import { lateFailure, type RequestScope, requestScope } from "./request-scope.ts";
-import { retryUnavailableRead } from "./service-unavailable-read-retry.ts";
+import { isRead, retryUnavailableRead } from "./service-unavailable-read-retry.ts";
 import { webService } from "./web-service.ts";
 import { retryWebService } from "./web-service-auth.ts";
 
@@ -88,19 +88,24 @@ export async function ask(client: RequestingClient, request: DeviceRequest): Pro
   return inItsVersion ? attempt(Math.max(1, deadline - Date.now()), inItsVersion) : result;
 }
 
-/** One attempt; a second one only for a request that the device provably refused before it ran. */
+/** One attempt; a second one, with a new token, only for a request that the device can't have run. */
 async function send(
   client: RequestingClient,
   request: DeviceRequest & { timeoutMs: number },
   scope: RequestScope,
 ): Promise<DeviceResult> {
+  const deadline = Date.now() + request.timeoutMs;
   const once = async () => {
-    const outcome = await sendOnce(client, request, scope);
+    const timeoutMs = Math.max(1, deadline - Date.now());
+    const outcome = await sendOnce(client, { ...request, timeoutMs }, scope);
     request.signal?.throwIfAborted();
     if (!scope.isCurrent()) throw lateFailure(request.method, outcome.result);
     return outcome;
   };
   const { result, rejected } = await once();
+  // The device may have started anew and forgotten its tokens. Only a read can be asked again without a proof of that.
+  const isForgotten = result.ok && result.status === 401 && request.withAuth && isRead(request.method);
+  if (!rejected && isForgotten) return (await once()).result;
   if (!result.ok || rejected === undefined) return result;
   const replayed = await retryWebService({
     verdict: { ...result, rejected },
