@@ -28,7 +28,10 @@ import { webService } from "./web-service.ts";
 
 export type RawFetchOptions = RequestLimits &
   Dispatch &
-  Pick<DeviceRequest, "requiredContract" | "retryUnavailable" | "disableFailover" | "onUploadProgress"> & {
+  Pick<
+    DeviceRequest,
+    "requiredContract" | "retryUnavailable" | "disableFailover" | "changesNothing" | "onUploadProgress"
+  > & {
     /** With its query. */
     path: string;
     method?: string | undefined;

@@ -44,6 +44,8 @@ export type DeviceRequest = RequestLimits &
     requiredContract?: string | undefined;
     retryUnavailable?: boolean | undefined;
     disableFailover?: boolean | undefined;
+    /** It only asks, whatever its method says. */
+    changesNothing?: boolean | undefined;
     onUploadProgress?: ((fraction: number) => void) | undefined;
   };
 
@@ -88,7 +90,10 @@ export async function ask(client: RequestingClient, request: DeviceRequest): Pro
   return inItsVersion ? attempt(Math.max(1, deadline - Date.now()), inItsVersion) : result;
 }
 
-/** One attempt; a second one, with a new token, only for a request that the device can't have run. */
+/** A browser names no cause. */
+const BROKEN_OFF: ReadonlySet<TransportCode> = new Set(["connection_reset", "browser_blocked_or_offline"]);
+
+/** One attempt; a second one only for what changes nothing, or what the device provably refused before it ran. */
 async function send(
   client: RequestingClient,
   request: DeviceRequest & { timeoutMs: number },
@@ -103,9 +108,12 @@ async function send(
     return outcome;
   };
   const { result, rejected } = await once();
-  // The device may have started anew and forgotten its tokens. Only a read can be asked again without a proof of that.
-  const isForgotten = result.ok && result.status === 401 && request.withAuth && isRead(request.method);
-  if (!rejected && isForgotten) return (await once()).result;
+  const changesNothing = request.changesNothing || isRead(request.method);
+  // A device that has started anew knows none of its tokens any more.
+  const isForgotten = result.ok && result.status === 401 && request.withAuth && !rejected;
+  // Where the method tells it, the host has already tried the other ways.
+  const isLost = !result.ok && BROKEN_OFF.has(result.errorCode) && request.changesNothing;
+  if (changesNothing && (isForgotten || isLost)) return (await once()).result;
   if (!result.ok || rejected === undefined) return result;
   const replayed = await retryWebService({
     verdict: { ...result, rejected },

@@ -76,21 +76,22 @@ export const createFileIndexDomain = domain({
     const { sort_type = 5, sort_order = 1, page = 1, size = 100 } = asked;
     return call("POST", "/api/v1/file/index/dblist", {
       body: { types, ...narrowed, sort_type, sort_order, page, size },
+      changesNothing: true,
       reads: indexPage,
     });
   },
   nasFileIndexTimeBuckets: (request: Record<string, unknown>) =>
-    call("POST", "/api/v1/file/index/time-buckets", { body: request, reads: timeBuckets }),
+    call("POST", "/api/v1/file/index/time-buckets", { body: request, changesNothing: true, reads: timeBuckets }),
   aiSearchByIndex: (search: { q: string; limit?: number | undefined }) =>
-    call("POST", "/api/v1/file/index/ai-search", { body: search, reads: semanticHits }),
+    call("POST", "/api/v1/file/index/ai-search", { body: search, changesNothing: true, reads: semanticHits }),
   searchSimilarImages: (search: { path: string; limit?: number | undefined }) =>
-    call("POST", "/api/v1/file/index/similar-images", { body: search, reads: similarHits }),
+    call("POST", "/api/v1/file/index/similar-images", { body: search, changesNothing: true, reads: similarHits }),
   /** The text that the device reads in a picture. */
   getImageOcr: (image: string) =>
     call("GET", withQuery("/api/v1/file/index/ocr-result", { path: normalizeNasPath(image) }), { reads: imageText }),
 
   getMediaTimeline: (request: MediaTimelineQuery) =>
-    call("POST", "/api/v1/media/timeline", { body: request, reads: mediaPage }),
+    call("POST", "/api/v1/media/timeline", { body: request, changesNothing: true, reads: mediaPage }),
   getMediaTimelineBuckets: ({ types, source, agent_id, group_by = "month" }: MediaBucketQuery) =>
     call("GET", withQuery("/api/v1/media/timeline/buckets", { types, source, agent_id, group_by }), { reads: buckets }),
 });

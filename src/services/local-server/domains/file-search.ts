@@ -105,6 +105,7 @@ export async function semanticSearch(core: LocalServerCore, search: SemanticSear
   const answered = call("POST", "/api/v1/file/semantic-search", {
     body,
     requiredContract: SEMANTIC,
+    changesNothing: true,
     unreadable: "invalid semantic search response",
     reads: (answer) => {
       const result = semanticResult(answer);

@@ -31,6 +31,7 @@ export const createFileTagsDomain = domain({
   listFilesByTag: (tagId: TagId, { index = 1, size = 50 }: { index?: number; size?: number } = {}) =>
     call("POST", `${TAGS}/files/list`, {
       body: { tag_id: Number(tagId), index, size },
+      changesNothing: true,
       failure: whenMissing(TagFilesListNotSupportedError),
       reads: (answer) => {
         const page = isRecord(answer) ? answer : {};

@@ -37,6 +37,15 @@ test("a file is uploaded, found, renamed, copied, deleted and taken back", async
   expect(await client.probeRecycleSupport()).toBe("supported");
 });
 
+test("a folder whose answer is lost is read again; a new folder isn't made twice", async () => {
+  const { client, device, asked } = await clientForTest();
+  device.fail("POST /api/v1/file/list", "lost-answer");
+  expect((await client.getFileList("/")).content).toEqual([]);
+  device.fail("POST /api/v1/file/folder", "lost-answer");
+  await expect(client.createFolder("/", "docs")).rejects.toMatchObject({ requestMayHaveReachedServer: true });
+  expect(asked()).toEqual([...Array<string>(2).fill("POST /api/v1/file/list"), "POST /api/v1/file/folder"]);
+});
+
 test("a lost path or an odd name changes nothing", async () => {
   const { client, asked } = await clientForTest();
   const changes = [

@@ -126,6 +126,7 @@ const calls = domain({
     return call("POST", "/api/v1/file/list", {
       ...limits,
       body: { path: normalizeNasPath(folder), index, size, ...sorting, ...chosen },
+      changesNothing: true,
       maxBytes: 4 * LIST_ANSWER,
       reads: filePage,
     });
@@ -133,6 +134,7 @@ const calls = domain({
   getFileDetail: (path: string, include_more = false, include_pipeline = false) =>
     call("POST", "/api/v1/file/detail", {
       body: { path: normalizeNasPath(path), include_more, include_pipeline },
+      changesNothing: true,
       reads: fileDetail,
     }),
   renameFile: (path: string, newName: string) => {
