@@ -50,8 +50,8 @@ test.each([
   ],
   [
     "a failure status around a success",
-    answer(500, { code: 200, data: 1 }),
-    { name: "LocalHttpError", httpStatus: 500 },
+    answer(500, { code: 200, data: 1 }, { "retry-after": "5" }),
+    { name: "LocalHttpError", httpStatus: 500, retryAfter: "5" },
   ],
   ["a page of an older device", answer(404, "404 page not found"), { name: "LocalHttpError", message: "HTTP 404" }],
   [

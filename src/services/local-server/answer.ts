@@ -67,7 +67,7 @@ export function failureIn(
   const gateway = gatewayFailure(json)?.error;
   if (gateway)
     return new LocalServerError(gateway.code, gateway.message, undefined, status, undefined, undefined, retryAfter);
-  return status === 200 || accepted.includes(status) ? undefined : new LocalHttpError(status);
+  return status === 200 || accepted.includes(status) ? undefined : new LocalHttpError(status, retryAfter);
 }
 
 /** What the device's envelope says when it isn't a success. */

@@ -53,10 +53,13 @@ export const AGENT_CONTENT_BLOCKED = 20_030;
 export class LocalHttpError extends Error {
   override readonly name = "LocalHttpError";
   readonly httpStatus: number;
+  /** The "Retry-After" header as it came. */
+  readonly retryAfter: string | undefined;
 
-  constructor(httpStatus: number) {
+  constructor(httpStatus: number, retryAfter?: string) {
     super(`HTTP ${httpStatus}`);
     this.httpStatus = httpStatus;
+    this.retryAfter = retryAfter;
   }
 }
 

@@ -67,8 +67,8 @@ test("a device that fails is asked again, ever less often, until it has answered
   });
 });
 
-test("a device that asks for patience gets it, also over a new connection", async () => {
-  const { asked, connect } = deviceAnswers(busy("40"));
+test.each([busy("40"), new LocalHttpError(429, "40")])("%s: patience, also over a new connection", async (refusal) => {
+  const { asked, connect } = deviceAnswers(refusal);
   onTestFinished(state().retainAgentModelContext("main", null));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await state().retryAgentModelContext()).toBe(false);

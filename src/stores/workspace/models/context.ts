@@ -1,7 +1,12 @@
 import type { StoreApi } from "zustand";
 import { Scope } from "#shared/scope.ts";
 import { sameStanding } from "#shared/while-standing.ts";
-import { type DeviceModelState, LocalServerError, parseRetryAfter } from "#src/services/local-server/index.ts";
+import {
+  type DeviceModelState,
+  LocalHttpError,
+  LocalServerError,
+  parseRetryAfter,
+} from "#src/services/local-server/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { isPageExiting, registerRendererExitCleanup } from "#src/services/page/page-exit.ts";
 import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
@@ -185,7 +190,8 @@ export class ModelContext {
     console.warn("[workspace] load models failed:", error);
     const now = Date.now();
     const attempt = this.#store.getState().modelStateRetryAttempt;
-    const asked = error instanceof LocalServerError ? parseRetryAfter(error.retryAfter, now) : undefined;
+    const isAnswer = error instanceof LocalServerError || error instanceof LocalHttpError;
+    const asked = isAnswer ? parseRetryAfter(error.retryAfter, now) : undefined;
     const delay = MODEL_RECOVERY_DELAYS[attempt] ?? MODEL_RECOVERY_DELAYS.at(-1) ?? 0;
     const retries = action === "retry";
     request.state = retries ? "failed" : "settled";
