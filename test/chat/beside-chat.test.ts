@@ -72,6 +72,24 @@ test("documents stand beside their conversation, also after a restart, and go wi
   expect(await beside.count()).toBe(0);
 });
 
+test("who closes tabs with the keys goes on at the next one, and in the end where they came from", async () => {
+  const { page, beside } = await chatWithFiles({ "list.txt": "Boots" });
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  const pressOn = async (name: string) => {
+    await beside.getByRole("button", { name }).focus();
+    await page.keyboard.press("Enter");
+  };
+  const file = page.getByRole("button", { name: "list.txt" }).first();
+  await file.focus();
+  await page.keyboard.press("Enter");
+  await pressOn("Results");
+  await pressOn("close Results");
+  expect(await focused()).toBe("list.txt");
+  await pressOn("close list.txt");
+  await beside.waitFor({ state: "detached" });
+  await expect.poll(() => file.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
 test("a page that an agent wrote runs, but reaches nothing outside itself", async () => {
   const asked: string[] = [];
   const outside = createServer((request, answer) => {

@@ -123,7 +123,7 @@ test("new keys are taken over when they are free and fit, and Escape leaves ever
   press("Escape", { ctrlKey: true });
   heard.push(said());
   expect(heard).toEqual([
-    "Another action has these keys",
+    "“Open settings” has these keys",
     "The system needs these keys",
     "These keys can’t be used",
     "Changed",

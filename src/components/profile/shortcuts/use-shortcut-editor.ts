@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import type { ShortcutBinding } from "#shared/shortcut-binding.ts";
+import { sameBinding, type ShortcutBinding } from "#shared/shortcut-binding.ts";
 import { useShallow } from "zustand/react/shallow";
 import { useTranslation } from "#src/i18n/index.ts";
 import {
@@ -37,6 +37,12 @@ export function useShortcutEditor() {
 
   const succeed = (actionId: ShortcutAction, key: "updated" | "cleared" | "restored" | "recordingCancelled") =>
     setFeedback({ actionId, message: t(`shortcuts.${key}`), tone: "success" });
+  const refuseTaken = (actionId: ShortcutAction, binding: ShortcutBinding | null) => {
+    const owner = shortcutActions.find((id) => id !== actionId && sameBinding(getBinding(id), binding));
+    if (!owner) return fail(actionId, "conflict");
+    const message = t("shortcuts.errors.taken", { action: t(`shortcutActions.${owner}`) });
+    setFeedback({ actionId, message, tone: "error" });
+  };
   const fail = (actionId: ShortcutAction, code: string) => {
     const message = t(
       `shortcuts.errors.${code}` as "shortcuts.errors.invalid",
@@ -95,7 +101,7 @@ export function useShortcutEditor() {
     const fault = validateBinding(binding, definitionOf(id));
     if (fault) return fail(id, fault);
     const before = getBinding(id);
-    if (!setBinding(id, binding)) return fail(id, "conflict");
+    if (!setBinding(id, binding)) return refuseTaken(id, binding);
     if (isGlobal(id) && !(await write(id, binding, before))) return;
     setRecorded(undefined);
     succeed(id, "updated");
@@ -131,7 +137,7 @@ export function useShortcutEditor() {
       if (isWriting.current) return;
       const before = getBinding(id);
       const binding = getDefaultShortcutBinding(id);
-      if (!setBinding(id, binding)) return fail(id, "conflict");
+      if (!setBinding(id, binding)) return refuseTaken(id, binding);
       if (!isGlobal(id) || (await write(id, binding, before))) succeed(id, "restored");
     },
     /** The keys outside the pages first: when one of them fails, everything else stays as it was. */

@@ -25,6 +25,13 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   tabs[next]?.focus();
 }
 
+/** Closes a tab, and leaves the focus on the first of the views that is there. */
+export function closeTab(close: () => void, heirs: readonly (string | undefined)[]): void {
+  const tabs = heirs.map((view) => view !== undefined && document.getElementById(tabId(view)));
+  close();
+  (tabs.find(Boolean) || undefined)?.focus();
+}
+
 type WorkspaceTabProps = {
   /** What its panel is called. */
   view: string;
@@ -48,7 +55,7 @@ export function WorkspaceTab({ view, isActive, icon, label, title, onActivate, o
       role="presentation"
       data-titlebar-control=""
       className={cn(
-        "group relative flex h-8 max-w-40 shrink-0 items-center rounded-control text-footnote transition-colors",
+        "group relative flex h-8 max-w-48 shrink-0 items-center rounded-control text-footnote transition-colors",
         isActive ? "bg-fill pr-7 font-medium text-primary" : "text-secondary hover:bg-fill-hover hover:text-primary",
       )}
       // The middle button closes, as in every strip of tabs.
@@ -63,7 +70,7 @@ export function WorkspaceTab({ view, isActive, icon, label, title, onActivate, o
         aria-controls={panelId(view)}
         tabIndex={isActive ? 0 : -1}
         title={title}
-        className="flex h-full min-w-0 cursor-pointer items-center gap-2 rounded-control px-2.5"
+        className="flex h-full min-w-0 cursor-pointer items-center gap-2 rounded-control px-2.5 -outline-offset-3"
         onClick={onActivate}
         onKeyDown={moveFocus}
       >
@@ -99,10 +106,7 @@ export function DocumentPreviewTabs(props: DocumentPreviewTabsProps) {
   const { documents, activeView, onActivateDocument, onCloseDocument } = props;
   const close = (id: string, at: number) => {
     const neighbour = documents[at + 1] ?? documents[at - 1];
-    const heirs = neighbour ? [neighbour.id] : ["browser", "artifacts"];
-    const heir = heirs.map((view) => document.getElementById(tabId(view))).find((tab) => tab !== null);
-    onCloseDocument(id);
-    heir?.focus();
+    closeTab(() => onCloseDocument(id), neighbour ? [neighbour.id] : ["browser", "artifacts"]);
   };
   return documents.map(({ id, path, filename, fileType }, at) => (
     <WorkspaceTab

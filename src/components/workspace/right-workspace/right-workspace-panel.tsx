@@ -6,7 +6,7 @@ import type { RightWorkspaceController } from "./controller.ts";
 import { BrowserView } from "./browser/browser-view.tsx";
 import { ArtifactsView } from "./artifacts-view.tsx";
 import { DocumentPanels } from "./document-panels.tsx";
-import { DocumentPreviewTabs, panelId, tabId, WorkspaceTab } from "./document-tabs.tsx";
+import { closeTab, DocumentPreviewTabs, panelId, tabId, WorkspaceTab } from "./document-tabs.tsx";
 
 type RightWorkspacePanelProps = {
   controller: RightWorkspaceController;
@@ -21,6 +21,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
   const { t } = useTranslation("chat");
   const { documents, activeView, artifactsVisible, browserVisible } = controller;
   const front = activeView?.type;
+  const lastDocument = documents.at(-1)?.id;
   return (
     <>
       <div className="window-drag flex h-14 shrink-0 items-center gap-2 border-b border-line bg-(--workspace-module-bg) px-2">
@@ -36,7 +37,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
               icon={<FolderOpen className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />}
               label={t("filesHeader.deliverable")}
               onActivate={controller.showArtifacts}
-              onClose={controller.closeArtifacts}
+              onClose={() => closeTab(controller.closeArtifacts, [lastDocument, "browser"])}
             />
           )}
           <DocumentPreviewTabs
@@ -52,7 +53,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
               icon={<Globe className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />}
               label={t("beside.browser")}
               onActivate={controller.showBrowser}
-              onClose={controller.closeBrowser}
+              onClose={() => closeTab(controller.closeBrowser, [lastDocument, "artifacts"])}
             />
           )}
         </div>

@@ -43,12 +43,12 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
           onPreview={open}
         />
       )}
-      <div className="flex h-[46px] items-center gap-1 pr-2 pl-[15px]">
+      <div className="flex h-[46px] items-center gap-1 pr-2 pl-[5px]">
         <button
           type="button"
           disabled={!open}
           onClick={open}
-          className="flex min-w-0 flex-1 cursor-pointer items-center gap-2.5 self-stretch text-left disabled:cursor-default"
+          className="flex min-w-0 flex-1 cursor-pointer items-center gap-2.5 self-stretch rounded-control pl-2.5 text-left -outline-offset-3 disabled:cursor-default"
         >
           <FileTypeIcon name={name} />
           <span className="truncate text-small font-medium">{name}</span>

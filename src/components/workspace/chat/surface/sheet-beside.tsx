@@ -25,14 +25,24 @@ export function SheetBeside({ most, isCovering, children }: SheetBesideProps) {
     side: "right",
     cssVar: "--beside-width",
   });
-  // What lies below can't have the focus; it gets it back.
+  // Whoever closes the sheet from within goes on where they came from.
   useLayoutEffect(() => {
-    if (!isCovering) return;
-    const before = document.activeElement;
-    ref.current?.focus();
-    return () => {
-      if (before instanceof HTMLElement) requestAnimationFrame(() => before.focus());
+    const sheet = ref.current;
+    if (!sheet) return;
+    let before: EventTarget | null = null;
+    const enter = ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget instanceof HTMLElement && !sheet.contains(relatedTarget)) before = relatedTarget;
     };
+    sheet.addEventListener("focusin", enter);
+    return () => {
+      sheet.removeEventListener("focusin", enter);
+      if (sheet.contains(document.activeElement))
+        requestAnimationFrame(() => before instanceof HTMLElement && before.focus());
+    };
+  }, [ref]);
+  // What lies below can't have the focus.
+  useLayoutEffect(() => {
+    if (isCovering && !ref.current?.contains(document.activeElement)) ref.current?.focus();
   }, [isCovering, ref]);
   return (
     <aside
