@@ -22,7 +22,7 @@ type ConversationMenuProps = ConversationChanges & {
 export function ConversationMenu({
   open,
   conversation,
-  anchor: { at, byKey },
+  anchor: { at, from, byKey },
   onClose,
   onRename,
   onTogglePin,
@@ -51,7 +51,7 @@ export function ConversationMenu({
     },
   ];
   const close = () => {
-    if (at instanceof HTMLElement) takeFocus(at);
+    takeFocus(from);
     onClose();
   };
   return (

@@ -7,8 +7,8 @@ import { detachChatHandle } from "../../detach-chat.ts";
 
 export const ROW_HEIGHT = 34;
 
-/** Where a row's menu opens, and whether a key opened it. */
-export type MenuAnchor = { at: HTMLElement | DOMRect; byKey: boolean };
+/** Where a row's menu opens, what has the focus when it closes, and whether a key opened it. */
+export type MenuAnchor = { at: HTMLElement | DOMRect; from: Element | null; byKey: boolean };
 
 type ConversationRowProps = {
   conversation: Conversation;
@@ -48,7 +48,8 @@ export const ConversationRow = memo(function ConversationRow({
   const onContextMenu = (event: MouseEvent) => {
     if (!actionsEnabled) return;
     event.preventDefault();
-    onMenu(conversation, { at: new DOMRect(event.clientX, event.clientY), byKey: event.button !== 2 });
+    const { clientX, clientY, button } = event;
+    onMenu(conversation, { at: new DOMRect(clientX, clientY), from: document.activeElement, byKey: button !== 2 });
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- both buttons offer the same by key
@@ -80,7 +81,9 @@ export const ConversationRow = memo(function ConversationRow({
           aria-haspopup="menu"
           aria-expanded={menuOpen}
           className={`peer/more absolute inset-y-1 right-1 grid w-6.5 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 peer-focus-visible/open:opacity-100 hover:bg-fill-active hover:text-primary focus-visible:opacity-100 ${menuOpen ? "" : "opacity-0"}`}
-          onClick={(event) => onMenu(conversation, { at: event.currentTarget, byKey: event.detail === 0 })}
+          onClick={({ currentTarget: button, detail }) =>
+            onMenu(conversation, { at: button, from: button, byKey: detail === 0 })
+          }
         >
           <Ellipsis aria-hidden />
         </button>
@@ -95,21 +98,26 @@ export const ConversationRow = memo(function ConversationRow({
   );
 });
 
-type TitleInputProps = { title: string; label: string; onDone: (title: string | null) => void };
+type TitleInputProps = {
+  title: string;
+  label: string;
+  /** The focus is still here when a key ended it. */
+  onDone: (title: string | null, byKey: boolean) => void;
+};
 
 /** Enter or leaving it keeps the new title, Escape the old one. */
 export function TitleInput({ title, label, onDone }: TitleInputProps) {
   const isDone = useRef(false);
-  const end = (name: string | null) => {
+  const end = (name: string | null, byKey: boolean) => {
     if (isDone.current) return;
     isDone.current = true;
-    onDone(name);
+    onDone(name, byKey);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposing(event.nativeEvent) || (event.key !== "Enter" && event.key !== "Escape")) return;
     event.preventDefault();
     event.stopPropagation();
-    end(event.key === "Enter" ? event.currentTarget.value : null);
+    end(event.key === "Enter" ? event.currentTarget.value : null, true);
   };
   return (
     <li className="flex h-8.5 items-center">
@@ -121,7 +129,7 @@ export function TitleInput({ title, label, onDone }: TitleInputProps) {
         defaultValue={title}
         className="px-2.75"
         onFocus={(event) => event.currentTarget.select()}
-        onBlur={(event) => end(event.currentTarget.value)}
+        onBlur={(event) => end(event.currentTarget.value, false)}
         onKeyDown={onKeyDown}
       />
     </li>

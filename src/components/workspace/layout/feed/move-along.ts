@@ -14,3 +14,17 @@ export function moveAlongConversations(event: KeyboardEvent): void {
   if (next) next.focus();
   else if (step < 0) event.currentTarget.querySelector("input")?.focus();
 }
+
+/** A row that has the focus and goes from its place leaves the focus to its neighbour. */
+export async function leavingFocus(change: () => Promise<unknown>): Promise<void> {
+  const rows = [...document.querySelectorAll<HTMLElement>("[data-conversation]")];
+  const at = rows.findIndex((row) => row.parentElement?.contains(document.activeElement));
+  await change();
+  if (at < 0) return;
+  requestAnimationFrame(() => {
+    const { activeElement } = document;
+    // A question that has been answered holds the focus until it has faded, and then gives it back to the row.
+    const isLeft = activeElement === document.body || activeElement?.closest("[role=alertdialog][data-state=closed]");
+    if (isLeft && !rows[at]?.isConnected) (rows[at + 1] ?? rows[at - 1])?.focus({ preventScroll: true });
+  });
+}

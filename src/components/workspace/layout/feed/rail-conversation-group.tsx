@@ -1,5 +1,7 @@
 import { memo, type ReactNode, useCallback, useId, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
+import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
@@ -118,11 +120,12 @@ function ConversationList({
         aria-label={label}
         style={{ height: conversations.length * ROW_HEIGHT, paddingTop: from * ROW_HEIGHT }}
       >
-        {conversations.slice(from, to).map((conversation) => {
+        {conversations.slice(from, to).map((conversation, place) => {
           const key = conversationKey(conversation);
           if (key === renaming) {
-            const finish = (name: string | null) => {
-              setRenaming(undefined);
+            const finish = (name: string | null, byKey: boolean) => {
+              flushSync(() => setRenaming(undefined));
+              if (byKey) takeFocus(rows.current?.children[place]?.querySelector("[data-conversation]"));
               const next = name?.trim();
               if (next && next !== conversation.title) onRename(conversation, next);
             };

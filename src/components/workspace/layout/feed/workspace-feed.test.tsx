@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
@@ -104,6 +104,33 @@ test("renames and pins", async () => {
     ["renameChatSession", "main", "old", "Taxes"],
     ["setConversationPinned", "main", "kept", false],
   ]);
+});
+
+test("who works with the keys stays in the list", async () => {
+  const remove = (agentId: string, id: string) => {
+    const left = useChatStore.getState().conversationsByAgent;
+    useChatStore.setState({
+      conversationsByAgent: { ...left, [agentId]: left[agentId]!.filter((conversation) => conversation.id !== id) },
+    });
+    return Promise.resolve(true);
+  };
+  useChatStore.setState({ setConversationPinned: remove, deleteChatSession: remove });
+  await renderInRouter(<RailWorkspaceFeed />);
+  const focused = () => document.activeElement?.textContent;
+  const chooseByKey = async (title: string, action: string) => {
+    row(title).focus();
+    fireEvent.contextMenu(row(title), { button: 0 });
+    (await screen.findByRole("menuitem", { name: action })).focus();
+    await userEvent.keyboard("{Enter}");
+  };
+  await chooseByKey("About week", "Rename");
+  await userEvent.keyboard("{Escape}");
+  expect(focused()).toBe("About week");
+  await chooseByKey("About new", "Pin");
+  await waitFor(() => expect(focused()).toBe("Same id"));
+  await chooseByKey("About old", "Delete chat");
+  await userEvent.click(await screen.findByRole("button", { name: "Delete chat" }));
+  await waitFor(() => expect(focused()).toBe("About week"));
 });
 
 test("deletes only after a yes, and leaves the page only when it showed that conversation", async () => {

@@ -9,6 +9,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { groupConversations } from "./conversation-groups.ts";
 import { ConversationPreview } from "./conversation-preview.tsx";
+import { leavingFocus } from "./move-along.ts";
 import { NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";
@@ -73,7 +74,7 @@ function useConversationActions(dismissPreview: () => void) {
     void useChatStore.getState().renameChatSession(agentId, id, title);
   }, []);
   const onTogglePin = useCallback(({ agentId, id, isPinned = false }: Conversation) => {
-    void useChatStore.getState().setConversationPinned(agentId, id, !isPinned);
+    void leavingFocus(() => useChatStore.getState().setConversationPinned(agentId, id, !isPinned));
   }, []);
   const remove = useCallback(
     async ({ agentId, id, title }: Conversation) => {
@@ -90,6 +91,6 @@ function useConversationActions(dismissPreview: () => void) {
     },
     [confirm, t, router],
   );
-  const onDelete = useCallback((conversation: Conversation) => void remove(conversation), [remove]);
+  const onDelete = useCallback((conversation: Conversation) => void leavingFocus(() => remove(conversation)), [remove]);
   return { onOpen, onRename, onTogglePin, onDelete };
 }
