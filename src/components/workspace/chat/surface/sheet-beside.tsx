@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { ResizeHandle } from "#src/components/ui/resize-handle.tsx";
+import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -25,21 +26,7 @@ export function SheetBeside({ most, isCovering, children }: SheetBesideProps) {
     side: "right",
     cssVar: "--beside-width",
   });
-  // Whoever closes the sheet from within goes on where they came from.
-  useLayoutEffect(() => {
-    const sheet = ref.current;
-    if (!sheet) return;
-    let before: EventTarget | null = null;
-    const enter = ({ relatedTarget }: FocusEvent) => {
-      if (relatedTarget instanceof HTMLElement && !sheet.contains(relatedTarget)) before = relatedTarget;
-    };
-    sheet.addEventListener("focusin", enter);
-    return () => {
-      sheet.removeEventListener("focusin", enter);
-      if (sheet.contains(document.activeElement))
-        requestAnimationFrame(() => before instanceof HTMLElement && before.focus());
-    };
-  }, [ref]);
+  useFocusReturn(ref);
   // What lies below can't have the focus.
   useLayoutEffect(() => {
     if (isCovering && !ref.current?.contains(document.activeElement)) ref.current?.focus();

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useRef } from "react";
 import { agentOfSessionId } from "#shared/chat-protocol.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -20,6 +21,8 @@ export function RailSearch() {
   const { t } = useTranslation("chat");
   const { query, asked, setQuery, hide } = useConversationSearchStore();
   const field = useRef<HTMLInputElement>(null);
+  const search = useRef<HTMLDivElement>(null);
+  useFocusReturn(search);
   useEffect(() => {
     if (!asked) return;
     field.current?.focus();
@@ -32,7 +35,7 @@ export function RailSearch() {
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- keys of the field and of the results
-    <div className="flex min-h-0 flex-1 flex-col" onKeyDown={onKeyDown}>
+    <div ref={search} className="flex min-h-0 flex-1 flex-col" onKeyDown={onKeyDown}>
       <SearchField
         inputRef={field}
         value={query}

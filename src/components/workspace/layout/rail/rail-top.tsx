@@ -40,25 +40,30 @@ export function RailTop({ expanded, chrome }: { expanded: boolean; chrome: RailC
   const show = useConversationSearchStore((state) => state.show);
   const hasToggle = chrome !== "bar-with-toggle";
   const hasBar = chrome.startsWith("bar");
-  if (!expanded) {
-    return (
-      <div className={cn("window-drag grid shrink-0 justify-center pb-2", chrome === "mac-buttons" ? "pt-14" : "pt-3")}>
-        {hasToggle && <RailToggle />}
-      </div>
-    );
-  }
   return (
-    <div className={cn("window-drag flex shrink-0 items-center pl-3", hasBar ? "h-12" : "mt-2 h-14")}>
-      {(chrome === "none" || chrome === "bar-with-toggle") && (
+    <div
+      className={cn(
+        "window-drag shrink-0",
+        expanded
+          ? ["flex items-center pl-3", hasBar ? "h-12" : "mt-2 h-14"]
+          : ["grid justify-center pb-2", chrome === "mac-buttons" ? "pt-14" : "pt-3"],
+      )}
+    >
+      {expanded && (
         <>
-          <Mark state={isConnected ? "rest" : "away"} />
-          <strong className="ml-2.75 min-w-0 truncate text-footnote font-semibold select-none">Morvane Tolv</strong>
+          {(chrome === "none" || chrome === "bar-with-toggle") && (
+            <>
+              <Mark state={isConnected ? "rest" : "away"} />
+              <strong className="ml-2.75 min-w-0 truncate text-footnote font-semibold select-none">Morvane Tolv</strong>
+            </>
+          )}
+          <span className="flex-1" />
+          <IconButton label={t("rail.search")} onClick={show}>
+            <Search aria-hidden />
+          </IconButton>
         </>
       )}
-      <span className="flex-1" />
-      <IconButton label={t("rail.search")} onClick={show}>
-        <Search aria-hidden />
-      </IconButton>
+      {/* One button for both states, so that it keeps the focus. */}
       {hasToggle && <RailToggle />}
     </div>
   );
