@@ -75,7 +75,7 @@ test("documents stand beside their conversation, also after a restart, and go wi
 test("who closes tabs with the keys goes on at the next one, and in the end where they came from", async () => {
   const { page, beside } = await chatWithFiles({ "list.txt": "Boots" });
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
-  const pressOn = async (name: string) => {
+  const pressOn = async (name: string | RegExp) => {
     await beside.getByRole("button", { name }).focus();
     await page.keyboard.press("Enter");
   };
@@ -83,6 +83,8 @@ test("who closes tabs with the keys goes on at the next one, and in the end wher
   await file.focus();
   await page.keyboard.press("Enter");
   await pressOn("Results");
+  await pressOn(/^list.txt/);
+  expect(await focused()).toBe("list.txt");
   await pressOn("close Results");
   expect(await focused()).toBe("list.txt");
   await pressOn("close list.txt");

@@ -1,5 +1,5 @@
 import { FolderOpen, Globe, PanelRightClose } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { RightWorkspaceController } from "./controller.ts";
@@ -22,6 +22,11 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
   const { documents, activeView, artifactsVisible, browserVisible } = controller;
   const front = activeView?.type;
   const lastDocument = documents.at(-1)?.id;
+  // What was opened from a panel hides that panel, and with it what had the focus.
+  useLayoutEffect(() => {
+    if (!activeView || !document.activeElement?.closest("[role=tabpanel][hidden]")) return;
+    document.getElementById(tabId(activeView.type === "document" ? activeView.id : activeView.type))?.focus();
+  }, [activeView]);
   return (
     <>
       <div className="window-drag flex h-14 shrink-0 items-center gap-2 border-b border-line bg-(--workspace-module-bg) px-2">
