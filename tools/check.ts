@@ -48,10 +48,10 @@ function readReport(file: string): TestReport | undefined {
   }
 }
 
-async function tests(script: string): Promise<Outcome> {
+async function tests(script: string, ...options: string[]): Promise<Outcome> {
   const file = join(folder, `${script}.json`);
   const reporters = ["--reporter=agent", "--reporter=json", `--outputFile.json=${file}`];
-  const { worked, out, err } = await run(script, "--passWithNoTests", ...reporters);
+  const { worked, out, err } = await run(script, "--passWithNoTests", ...reporters, ...options);
   const report = readReport(file);
   if (!report) return { passed: 0, failed: 1, remark: "didn't finish", details: out + err };
   // A file that can't even load has no failed test of its own, and an error outside of all tests has no file.
@@ -82,7 +82,8 @@ const checks: Record<string, () => Promise<Outcome>> = {
   lint: () => check("lint"),
   format: () => check("format:check"),
   texts: () => check("texts", true),
-  "unit tests": () => tests("unit"),
+  // Each process reads the whole code once; half of them leave more room for the browsers.
+  "unit tests": () => tests("unit", "--maxWorkers=50%"),
   "browser tests": browserTests,
 };
 
