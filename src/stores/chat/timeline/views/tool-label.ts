@@ -100,8 +100,9 @@ const JSON_VALUE = /"(?:[^"\\]|\\.)*"\s*:\s*(?:"((?:[^"\\]|\\.)*)"?|(-?[\d.]+|tr
 
 /** Some producers sum arguments up as JSON, often cut in the middle. Its values are what the user can read. */
 function readable(summary: string): string {
-  // Of a web address the page is enough.
-  if (!summary.trimStart().startsWith("{")) return summary.replace(/^https?:\/\/(?:www\.)?(\S+?)\/?$/, "$1");
+  // Of a web address the page is enough, and the user's own files are known by their folders.
+  if (!summary.trimStart().startsWith("{"))
+    return summary.replace(/^https?:\/\/(?:www\.)?(\S+?)\/?$/, "$1").replace(/^\/data\/user\/(?=.)/, "");
   const values = [...summary.slice(0, 2000).matchAll(JSON_VALUE)]
     .map(([, text = "", plain]) => plain ?? unescaped(text))
     .filter((value) => value.trim() && value !== REDACTED);

@@ -77,6 +77,7 @@ test.each([
   ["Call", "curl -d password=hunter2", undefined, "curl -d password=[redacted]"],
   ["Read", "[truncated]", "/docs/Heating 2026.pdf", "PDF"],
   ["Read", "[TRUNCATED]", "/docs/heating", undefined],
+  ["Look for blur", '{"path":"/data/user/Photos"}', undefined, "Photos"],
   ["Sign in", '{"user":"ann","password":"hunter2","at":"shop"}', undefined, "ann, shop"],
   ["Sign in", '{"password":"hunter2, cut in the mid', undefined, undefined],
 ])("beside %j the summary %j of a file %s reads %s", (title, summary, label, chip) => {
