@@ -36,7 +36,7 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
       style={{ zIndex: TOOLTIP_Z }}
     >
       <p className="text-small font-medium wrap-anywhere text-primary">{title}</p>
-      {lastMessage && <p className="mt-1 line-clamp-3 wrap-anywhere">{lastMessage}</p>}
+      {lastMessage && <p className="mt-1 line-clamp-3 wrap-anywhere">{openingOf(lastMessage)}</p>}
       <p className="mt-2 flex gap-3 text-caption text-tertiary">
         {agent && <span className="truncate">{agent}</span>}
         <span className="whitespace-nowrap">{formatRelativeTime(updatedAt)}</span>
@@ -45,3 +45,7 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
     getOverlayRoot(),
   );
 }
+
+/** The list knows the first fifty characters of a message, which mostly end within a word. */
+const openingOf = (text: string): string =>
+  text.length < 48 || /[.!?…。！？]$/.test(text) ? text : `${text.replace(/\s+\S{0,20}$/, "")}…`;
