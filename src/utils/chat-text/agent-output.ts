@@ -23,7 +23,8 @@ export function isAgentOutputArtifactPath(path: string, agentId: string | undefi
 }
 
 export function extractInlineImageArtifactPaths(content: string, agentId: string | undefined): string[] {
-  if (!agentId || !content) return [];
+  // While a reply streams this is asked for each of its words.
+  if (!agentId || !content.includes("output")) return [];
   const found = extractArtifactAgentFilePaths(content.slice(-INLINE_IMAGE_SCAN_MAX_CHARS), agentId)
     .map((path) => path.trim())
     .filter((path) => isAgentOutputArtifactPath(path, agentId) && inferFileType(path) === FileType.Image);

@@ -7,7 +7,6 @@ const REACH: ReadonlySet<string> = new Set(["lastFanoutSeq", "streamingFanoutSeq
 const isWritten = (text: unknown) => typeof text === "string" && text.trim() !== "";
 
 function hasOnlyGrown(earlier: object, now: object): boolean {
-  if (earlier === now) return true;
   const [before, after] = [earlier, now] as [Record<string, unknown>, Record<string, unknown>];
   const fields = Object.keys(after);
   return (
@@ -26,7 +25,12 @@ function hasOnlyGrown(earlier: object, now: object): boolean {
  */
 export function isSteady(earlier: readonly object[] | undefined, now: readonly object[] | undefined): boolean {
   if (earlier === now) return true;
-  return earlier?.length === now?.length && !!now?.every((one, at) => hasOnlyGrown(earlier![at]!, one));
+  if (!earlier || earlier.length !== now?.length) return false;
+  // Nearly all are the same, and there can be ten thousand.
+  for (let at = now.length - 1; at >= 0; at--) {
+    if (earlier[at] !== now[at] && !hasOnlyGrown(earlier[at]!, now[at]!)) return false;
+  }
+  return true;
 }
 
 /** Answers the list that it was given first, as long as the later ones are steady. */
