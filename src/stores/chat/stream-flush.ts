@@ -5,10 +5,13 @@ import { reduce } from "./timeline/reduce.ts";
 
 /** How long streamed words wait for one another. Each write into the store draws the conversation anew. */
 const FLUSH_INTERVAL_MS = 50;
+/** Characters for each millisecond. Text that comes faster is read later anyway, and needn't be drawn as often. */
+const FLOOD = 0.5;
 
 /** By the id of the reply that gets the words. */
 const held = new Map<string, { convId: string; host: Message; deltas: ActivityDelta[] }>();
 let isScheduled = false;
+let floodedAt = -Infinity;
 
 /** Keeps a streamed increment for the next flush. `host` is its reply, or what that begins as. */
 export function holdIncrement(convId: string, host: Message, delta: ActivityDelta): void {
@@ -17,10 +20,18 @@ export function holdIncrement(convId: string, host: Message, delta: ActivityDelt
   else held.set(host.id, { convId, host, deltas: [delta] });
   if (isScheduled) return;
   isScheduled = true;
+  const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 2 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
   setTimeout(() => {
     isScheduled = false;
+    if (heldLength() > FLOOD * wait) floodedAt = performance.now();
     flushStreamBuffersNow();
-  }, FLUSH_INTERVAL_MS);
+  }, wait);
+}
+
+function heldLength(): number {
+  let length = 0;
+  for (const { deltas } of held.values()) for (const { text } of deltas) length += text.length;
+  return length;
 }
 
 /** Whatever else changes a conversation comes after the words that were said before it. */

@@ -1,6 +1,12 @@
 import type { Element, Root, RootContent } from "hast";
 import { type ComponentProps, useEffect, useRef, useState } from "react";
-import { nextText, type SoftRevealState, withoutFinished, withPause } from "./soft-reveal-state.ts";
+import {
+  nextText,
+  type RevealFragment,
+  type SoftRevealState,
+  withoutFinished,
+  withPause,
+} from "./soft-reveal-state.ts";
 
 /** Elements that hold running text, and what stands around them. */
 const PROSE_TAGS = new Set(
@@ -80,8 +86,8 @@ export function protectsText(root: HTMLElement): boolean {
 
 /** The newest words, and those before them. What came earlier stands. A paler colour is drawn faster than opacity. */
 const FADE = [35, 60, 80, 93].map((part) => ({ color: `color-mix(in srgb, currentcolor ${part}%, transparent)` }));
-/** Longer than the pause between two writes of streamed words. */
-const STEP_MS = 65;
+/** Longer than the pause between two writes of streamed words, which is longer when many come. */
+const stepAfter = ({ text }: RevealFragment): number => (text.length > 40 ? 120 : 65);
 /** Each time that fragments become one text again, it is laid out anew. */
 const FOLDED_AT_ONCE = 8;
 
@@ -104,14 +110,15 @@ export function SoftRevealText({ text, scope, structure, active, className }: So
   const root = useRef<HTMLSpanElement>(null);
   useEffect(() => {
     const { fragments } = next;
-    if (fragments.length === 0) return undefined;
-    const fold = (last: number) => {
-      if (root.current && !protectsText(root.current)) setState((current) => withoutFinished(current, last));
+    const last = fragments.at(-1);
+    if (!last) return undefined;
+    const fold = (until: number) => {
+      if (root.current && !protectsText(root.current)) setState((current) => withoutFinished(current, until));
     };
     const finished = fragments.at(-FADE.length - FOLDED_AT_ONCE);
     if (finished) fold(finished.id);
     const isFading = fragments.slice(-FADE.length).some(({ text, active }) => text && active);
-    const timer = setTimeout(() => (isFading ? setState(withPause) : fold(fragments.at(-1)!.id)), STEP_MS);
+    const timer = setTimeout(() => (isFading ? setState(withPause) : fold(last.id)), stepAfter(last));
     return () => clearTimeout(timer);
   }, [next]);
 
