@@ -51,11 +51,6 @@ export class DeviceRegistry<Page extends object> {
 
   readonly devicePeer = (sn: string): string | null => this.get(sn)?.peerId ?? null;
 
-  /** The serial number of the device that the host reaches at this origin. */
-  deviceAt(origin: string): string | undefined {
-    return [...this.#devices.values()].find(({ pool }) => pool.leadsOver(origin))?.sn;
-  }
-
   syncBindings(page: Page, epoch: number, revision: number, devices: readonly BoundDevice[]): void {
     const share = this.#shareOf(page);
     if (epoch < share.epoch || (epoch === share.epoch && revision < share.revision)) return;
