@@ -43,10 +43,13 @@ test("a page reads and writes over the local network, and over another way when 
   desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route));
   await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
   expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
+  const answering = async () => (await desktop.deviceConnections?.answeringRoute?.(client.device.sn))?.kind;
+  expect(await answering()).toBe("lan");
 
   client.device.lan = false;
   await client.device.settled();
   devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
+  expect(await answering()).toBe("p2p");
   expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
   // Nothing was there to see this write on the first way, so the second may have it.
   const body = JSON.stringify({ name: "Once" });
@@ -60,6 +63,8 @@ test("a page reads and writes over the local network, and over another way when 
     ["tunnel", true],
   ]);
   await expect.poll(() => told.map((route) => route?.kind)).toEqual(["lan", "p2p"]);
+  devices.get(client.device.sn)?.pool.forget("p2p");
+  expect(await answering()).toBeUndefined();
 });
 
 test("a write that was under way when the network died is never run twice", async () => {

@@ -6,6 +6,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import { isRecord } from "#shared/readers.ts";
 import type { Serve } from "../bridge/serve.ts";
+import { answeringRoute } from "./answering-route.ts";
 import { readRequestFields, validateRequest } from "./device-request.ts";
 import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";
 import { lanDiscovery } from "./lan-discovery.ts";
@@ -82,6 +83,11 @@ export function serveDeviceConnections(
       return { route: route ?? null, attemptedLan: Boolean(!route && tellLan && device?.direct.triedLan) };
     },
     currentRoute: (sn, { window }) => currentRoute(deviceFor(window, sn)) ?? null,
+    answeringRoute: async (sn, { window }) => {
+      const device = deviceFor(window, sn);
+      const route = device && (await answeringRoute(device));
+      return route ? shownRoute(device, route) : null;
+    },
     reportLanAddress: (sn, host, port, { window }) => {
       if (!isDetached(window)) devices.get(sn)?.direct.report({ host, port });
     },

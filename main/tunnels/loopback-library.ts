@@ -9,6 +9,9 @@ import { LIBRARY_EVENTS, type PeertunLibrary } from "./library.ts";
 /** The wait doubles each time, up to the longest. */
 const SIGN_IN_AGAIN_MS = { first: 500, longest: 60_000 };
 
+/** Each piece goes on as it came, at once. */
+const PIPE = { allowHalfOpen: true, noDelay: true };
+
 type Tunnel = { peerId: string; remote: string; server: Server; sockets: Set<Socket> };
 
 const configuration = record({ server: filledText() });
@@ -99,12 +102,12 @@ export function loopbackLibrary(): PeertunLibrary {
     },
     stop,
     connectAdd: async (peerId, _, _second, remote, local) => {
-      const tunnel: Tunnel = { peerId, remote, server: createServer({ allowHalfOpen: true }), sockets: new Set() };
+      const tunnel: Tunnel = { peerId, remote, server: createServer(PIPE), sockets: new Set() };
       tunnel.server.on("connection", (near) => {
         const ports = peers.get(peerId);
         if (!ports) return near.destroy();
         const isFirmware = remote === `127.0.0.1:${FIRMWARE_PORT}`;
-        const far = connect({ port: isFirmware ? ports.firmware : ports.api, host: "127.0.0.1", allowHalfOpen: true });
+        const far = connect({ port: isFirmware ? ports.firmware : ports.api, host: "127.0.0.1", ...PIPE });
         for (const [one, other] of [
           [near, far],
           [far, near],

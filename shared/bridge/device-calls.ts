@@ -87,6 +87,8 @@ export const deviceCalls = group("deviceConnections", {
     from,
   }),
   currentRoute: request({ accepts: serial, answers: nullable(desktopRoute), from }),
+  /** For what a page opens itself and can't open twice: the best way over which the device answers right now. */
+  answeringRoute: request({ accepts: serial, answers: nullable(desktopRoute), inOrder: false, from }),
   /** An address that the device itself named. */
   reportLanAddress: request({ accepts: [serial, text(64), port], from }),
   request: request({

@@ -32,3 +32,9 @@ export async function liveBaseUrl({ deviceSn, baseUrl, managed }: ClientAddress)
   const route = managed ? await desktop()?.deviceConnections?.currentRoute?.(deviceSn) : undefined;
   return route?.baseUrl ?? baseUrl;
 }
+
+/** The same, once the device has answered there: what is opened at a dead address can't be told from what was lost. */
+export async function answeringBaseUrl({ deviceSn, baseUrl, managed }: ClientAddress): Promise<string> {
+  const route = managed ? await desktop()?.deviceConnections?.answeringRoute?.(deviceSn) : undefined;
+  return route?.baseUrl ?? baseUrl;
+}

@@ -2,7 +2,7 @@ import type { TransportCode } from "#shared/local-http.ts";
 import { readBoundedText } from "#src/utils/http/local-http/bounded-response.ts";
 import { dataOf, refusalIn } from "./answer.ts";
 import { chatContractRequestHeaders } from "./chat-contract-http.ts";
-import { joinedUrl, liveBaseUrl } from "./device-address.ts";
+import { answeringBaseUrl, joinedUrl } from "./device-address.ts";
 import { dropToken } from "./device-tokens.ts";
 import { LocalServerError, LocalTransportError } from "./errors.ts";
 import { bindDeviceErrorScope, captureDeviceErrorScope } from "./failures/feedback.ts";
@@ -150,7 +150,7 @@ async function open(line: Line, onDispatch: () => void): Promise<Response> {
     });
     return replayed?.response ?? response;
   }
-  const url = joinedUrl(await liveBaseUrl(client), path);
+  const url = joinedUrl(await answeringBaseUrl(client), path);
   const init = { method, redirect: "error", headers: await headers(), ...(body !== undefined && { body }) } as const;
   onDispatch();
   return watched(fetch(url, { ...init, ...(signal && { signal }) }));
