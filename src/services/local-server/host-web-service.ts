@@ -96,7 +96,7 @@ async function importApp(
   file: File,
 ): Promise<WebServiceAnswer | undefined> {
   const { deviceSn } = request.client;
-  const route = await desktop()?.deviceConnections?.currentRoute?.(deviceSn);
+  const route = await desktop()?.deviceConnections?.answeringRoute?.(deviceSn);
   if (!service.uploadAppPackage || !route || route.kind === "cloud" || !desktop()?.files?.getPathForFile?.(file))
     return undefined;
   request.onDispatch();
