@@ -81,7 +81,8 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
       });
     const uploaded = await send().catch((error: unknown) => {
       // A way that ends under a file takes only a part of it to the device. Another way may stand ready.
-      if (!(error instanceof LocalTransportError) || entry.hasLeft || !isWanted()) throw error;
+      const isCut = error instanceof LocalTransportError && error.transportCode !== "timeout" && !entry.hasLeft;
+      if (!isCut || !isWanted()) throw error;
       return send();
     });
     const fields = getUploadedAttachment(client, file, uploaded, uploadSource && name);
