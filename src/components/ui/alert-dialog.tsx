@@ -80,7 +80,12 @@ export function AlertDialogContent({
           if (event.defaultPrevented) return;
           const place = before.current ?? lastFocusOutsideTransientOverlays();
           before.current = null;
-          if (takeFocus(place?.isConnected ? place : focusableInsideHostDialog(content))) event.preventDefault();
+          const { activeElement } = document;
+          const isTaken = activeElement !== document.body && !content.contains(activeElement);
+          // The answer may have removed what asked.
+          const begin = isTaken ? undefined : document.querySelector("[data-route-focus-anchor]");
+          const next = place?.isConnected ? place : (focusableInsideHostDialog(content) ?? begin);
+          if (takeFocus(next)) event.preventDefault();
         }}
         {...props}
       />

@@ -49,6 +49,21 @@ test("questions come one after the other, each with focus on the harmless answer
   await waitFor(() => expect(document.activeElement?.textContent).toBe("asker"));
 });
 
+test("when the answer removes what asked, the focus goes where the page begins", async () => {
+  const { user, ask } = await start();
+  const asked = document.body.appendChild(document.createElement("button"));
+  asked.focus();
+  const answer = ask("Stop?");
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("No"));
+  const composer = document.body.appendChild(document.createElement("textarea"));
+  composer.dataset["routeFocusAnchor"] = "";
+  asked.remove();
+  await user.keyboard("{Tab}{Enter}");
+  expect(await answer).toBe(true);
+  await waitFor(() => expect(document.activeElement).toBe(composer));
+  composer.remove();
+});
+
 test("a question whose asker goes away counts as declined", async () => {
   const { page, ask } = await start();
   const answer = ask("Delete?");
