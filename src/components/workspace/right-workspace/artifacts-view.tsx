@@ -1,3 +1,5 @@
+import { useLayoutEffect, useRef } from "react";
+import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { ArtifactPreviewModal } from "#src/components/workspace/canvas/artifact-preview-modal.tsx";
 import { CanvasMobileOverlay } from "#src/components/workspace/canvas/canvas-mobile-overlay.tsx";
@@ -19,9 +21,23 @@ export function ArtifactsView({ agentId }: { agentId: string }) {
       <div hidden={isCanvas} className="flex min-h-0 flex-1 flex-col [&[hidden]]:hidden">
         <AgentChatFiles client={client} agentId={agentId} onShowNewest={() => setCanvasOpen(true)} />
       </div>
-      {isCanvas && <CanvasPanel />}
+      {isCanvas && <CanvasInPlace />}
       {!isLarge && <CanvasMobileOverlay />}
       <ArtifactPreviewModal />
     </>
+  );
+}
+
+/** Takes the place of the list, and the focus of who asked for it there. */
+function CanvasInPlace() {
+  const canvas = useRef<HTMLDivElement>(null);
+  useFocusReturn(canvas);
+  useLayoutEffect(() => {
+    if (document.activeElement?.closest("[hidden]")) canvas.current?.focus();
+  }, []);
+  return (
+    <div ref={canvas} tabIndex={-1} className="flex min-h-0 flex-1 flex-col">
+      <CanvasPanel />
+    </div>
   );
 }
