@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { WindowModel } from "#platform/common/window-model.ts";
 import type { ShellWindow } from "#platform/shell.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { clampWindowPosition } from "./detached-chats.ts";
@@ -43,6 +44,22 @@ test("a conversation opens once in a window of its own, and closes with the page
   await open();
   main.destroy();
   expect(shell.windows).toEqual([]);
+});
+
+test("a window that went on to another conversation stands for that one", async () => {
+  const { page, chats } = await started();
+  const open = (conversationId: string) => page.window?.openDetachedChat?.({ ...chat, conversationId });
+  await open("one");
+  const goOn = (route: string) =>
+    (chats()[0] as WindowModel).navigates(`http://app.shell.localhost/index.html#${route}`, true);
+  goOn("/workspace/chat/agent?detachedChat=true&conversationId=two");
+  await open("two");
+  expect(chats().length).toBe(1);
+  await open("one");
+  expect(chats().length).toBe(2);
+  goOn("/workspace/chat?detachedChat=true");
+  await open("two");
+  expect(chats().length).toBe(3);
 });
 
 test("a detached chat reaches its own device only, and names no address itself", async () => {

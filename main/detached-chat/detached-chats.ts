@@ -9,12 +9,14 @@ const LEAST_SIZE = { width: 420, height: 480 };
 /** The pointer then lies on the new window's title, where it lay on the conversation's. */
 const FROM_POINTER = { x: -80, y: -16 };
 
+type Shown = { deviceSn: string | undefined; conversationId: string | null };
+
 /** Conversations in windows of their own. They belong to the page that opened them, and go with it. */
 export const detachedChats: Feature = ({ serve, shell, main, windows, devices }) => {
-  const opened = new Map<string, ShellWindow>();
+  const opened = new Map<ShellWindow, Shown>();
   const background = () => windowBackground(shell.appearance.dark);
   const closeAll = () => {
-    const closing = [...opened.values()];
+    const closing = [...opened.keys()];
     // Nobody gets a window back that belongs to an account that has gone.
     opened.clear();
     for (const window of closing) windows.destroySafely(window);
@@ -22,10 +24,10 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
 
   serve(detachedChatCalls, {
     openDetachedChat: (chat, { window: from, page }) => {
-      const { agentId, conversationId, title, deviceSn, droppedAt } = chat;
+      const { conversationId, title, deviceSn, droppedAt } = chat;
       if (from !== main.current || (droppedAt && isWithin(droppedAt, from.state.bounds))) return false;
-      const key = JSON.stringify([deviceSn, agentId, conversationId]);
-      const standing = opened.get(key);
+      const [standing] =
+        [...opened].find(([, shown]) => shown.deviceSn === deviceSn && shown.conversationId === conversationId) ?? [];
       if (standing) {
         windows.comeBack(standing);
         return true;
@@ -43,11 +45,17 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
         ...(title ? { title } : {}),
       });
       if (deviceSn) devices.onlyDeviceOf.set(window, deviceSn);
-      opened.set(key, window);
+      const shown: Shown = { deviceSn, conversationId };
+      opened.set(window, shown);
+      // The user may go on to another conversation in it.
+      window.on("navigation", ({ address }) => {
+        const now = conversationAt(address);
+        if (now !== undefined) shown.conversationId = now;
+      });
       const life = page.life.child();
       life.add(() => windows.destroySafely(window));
       window.on("closed", () => {
-        if (opened.get(key) === window) opened.delete(key);
+        opened.delete(window);
         life.end();
       });
       return true;
@@ -58,9 +66,17 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
   });
 
   shell.on("appearance", () => {
-    for (const window of opened.values()) window.change({ background: background() });
+    for (const window of opened.keys()) window.change({ background: background() });
   });
 };
+
+/** The conversation that a page of chats shows: null for one that is only beginning, undefined on other pages. */
+function conversationAt(address: string): string | null | undefined {
+  const [path, search] = (URL.parse(address)?.hash ?? "").split("?");
+  return path && /^#\/workspace\/chat(?:\/|$)/.test(path)
+    ? new URLSearchParams(search).get("conversationId")
+    : undefined;
+}
 
 function addressOf({ agentId, conversationId }: DetachedChat): string {
   const query = new URLSearchParams({
