@@ -17,6 +17,7 @@ import { startDesktopFullScreenSync } from "./services/page/desktop-full-screen.
 import { startConnectionNetworkMonitor } from "./services/page/network-monitor.ts";
 import { installRendererLifecycleGuard } from "./services/page/page-exit.ts";
 import { observePageVisibleMetric } from "./services/page/page-visible-metric.ts";
+import { letCaretRest } from "./services/page/resting-caret.ts";
 import { startChat } from "./stores/chat/start.ts";
 import { handleConnectionNetworkChange, selectIsConnected, useConnectionStore } from "./stores/connection/index.ts";
 import { startBoundDevices } from "./stores/relay/index.ts";
@@ -34,6 +35,7 @@ initTheme();
 followOtherWindows();
 installRendererLifecycleGuard();
 installAutoHideScrollbars();
+letCaretRest();
 document.documentElement.classList.toggle("morvane-desktop-macos", desktop()?.platform === "darwin");
 startDesktopFullScreenSync();
 startConnectionNetworkMonitor((change) => void handleConnectionNetworkChange(change));

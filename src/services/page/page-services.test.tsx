@@ -5,6 +5,7 @@ import { startDesktopFullScreenSync } from "./desktop-full-screen.ts";
 import { startConnectionNetworkMonitor, stopConnectionNetworkMonitor } from "./network-monitor.ts";
 import { installRendererLifecycleGuard, isPageExiting, registerRendererExitCleanup } from "./page-exit.ts";
 import { observePageVisibleMetric } from "./page-visible-metric.ts";
+import { letCaretRest } from "./resting-caret.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -46,6 +47,24 @@ test("each scrollbar hides 800 ms after its own last scroll", () => {
   expect(shown()).toEqual([false, true, true]);
   uninstall();
   expect([...shown(), vi.getTimerCount()]).toEqual([false, false, false, 0]);
+});
+
+test("the caret stands still when nobody has typed for ten seconds, and blinks with the next key", () => {
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  const stop = letCaretRest();
+  const blinksAfter = (ms: number) => (
+    vi.advanceTimersByTime(ms),
+    field.style.getPropertyValue("caret-animation") === ""
+  );
+  field.focus();
+  const seen = [blinksAfter(9000)];
+  field.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true }));
+  seen.push(blinksAfter(9000), blinksAfter(2000));
+  field.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true }));
+  seen.push(blinksAfter(0), blinksAfter(11_000));
+  stop();
+  expect([...seen, blinksAfter(0), vi.getTimerCount()]).toEqual([true, true, false, true, false, true, 0]);
 });
 
 test.each<[string, Partial<DesktopBridge> | undefined, boolean]>([
