@@ -2,14 +2,8 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { startApplication, userFolder } from "../support/application.ts";
+import { ask, signInWithHints } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
-
-async function signIn(page: Page) {
-  await page.getByText("demo@example.com").click();
-  await page.getByRole("checkbox").click();
-  await page.getByRole("button", { name: /code/i }).first().click();
-  await page.getByRole("button", { name: "246810" }).click();
-}
 
 /** From now on, everything that the page tells the user beside the conversation. */
 async function listenToNotices(page: Page): Promise<() => Promise<string[]>> {
@@ -44,10 +38,8 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
     journal.entries.filter((entry) => entry.frame?.type === frame).map(({ route }) => route);
   const application = await startApplication(userFolder(), home.settings);
   const page = await application.page();
-  await signIn(page);
-  const composer = page.locator("[data-chat-composer]");
-  await composer.fill("When are the tides?");
-  await page.keyboard.press("Enter");
+  await signInWithHints(page);
+  await ask(page, "When are the tides?");
   await page.getByText("14:10").waitFor();
   const notices = await listenToNotices(page);
 
@@ -59,8 +51,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   device.lan = true;
   await expect.poll(() => waysOf("chat.resume").at(-1)).toBe("lan");
   expect(await notices()).toEqual(["Tolv has answered."]);
-  await composer.fill("Thank you");
-  await page.keyboard.press("Enter");
+  await ask(page, "Thank you");
   await page.getByText("You said: Thank you").waitFor();
 
   // A message that leaves just as the network ends takes the next way.

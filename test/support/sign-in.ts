@@ -11,3 +11,17 @@ export async function signIn(page: Page): Promise<void> {
 }
 
 export const composerOf = (page: Page) => page.locator("[data-chat-composer]");
+
+/** Signs the home's user in as a newcomer does who follows the hints of the welcome page. */
+export async function signInWithHints(page: Page): Promise<void> {
+  await page.getByText("demo@example.com").click();
+  await page.getByRole("checkbox").click();
+  await page.getByRole("button", { name: /code/i }).first().click();
+  await page.getByRole("button", { name: "246810" }).click();
+  await composerOf(page).waitFor();
+}
+
+export async function ask(page: Page, text: string): Promise<void> {
+  await composerOf(page).fill(text);
+  await page.keyboard.press("Enter");
+}
