@@ -6,6 +6,7 @@ import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { type ConnectionResult, useConnectionStore } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { getDraft } from "./drafts/index.ts";
+import { currentChatPrincipalNamespace } from "./principal.ts";
 import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
@@ -252,7 +253,7 @@ test.each<[when: string, leave: (device: string) => void]>([
     () => {
       const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
       chat().scrub();
-      chatFlows.clearUnsent();
+      chatFlows.clearUnsent(currentChatPrincipalNamespace());
       const left = kept.map((one) => ({ ...one, window: "gone" }));
       storage.setObject(STORAGE_KEYS.unsentMessages, left);
       onTestFinished(chatFlows.startKeepingUnsent());

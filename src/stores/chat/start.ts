@@ -1,13 +1,16 @@
 import { busySources } from "#src/utils/busy-sources.ts";
 import { signOutSteps } from "#src/utils/session/sign-out-steps.ts";
 import { chatFlowsFilled } from "./flows.ts";
+import { currentChatPrincipalNamespace } from "./principal.ts";
 import { useChatStore } from "./store.ts";
 
 /** Runs once in every page, when its first screen stands. */
 export async function startChat(): Promise<void> {
   signOutSteps.fill("scrubChat", async () => {
+    // A moment later nobody knows any more who is leaving.
+    const owner = currentChatPrincipalNamespace();
     const { scrub, clearUnsent } = await chatFlowsFilled;
-    clearUnsent();
+    clearUnsent(owner);
     scrub();
   });
   signOutSteps.fill("forgetRetractedTurns", async () => (await chatFlowsFilled).clearAllRetractedTurns());

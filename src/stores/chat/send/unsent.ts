@@ -164,8 +164,7 @@ export function startKeepingUnsent(): () => void {
 }
 
 /** The account leaves this computer, and its texts with it. */
-export function clearUnsent(): void {
+export function clearUnsent(owner: string | null): void {
   own.clear();
-  const owner = currentChatPrincipalNamespace();
   changeKept((all) => all.filter((kept) => kept.owner !== owner));
 }
