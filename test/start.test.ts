@@ -1,11 +1,14 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
+import { userFolder } from "./support/application.ts";
+import { ask, signInWithHints } from "./support/sign-in.ts";
+import { expectNothingUnknown } from "./support/simulated-home.ts";
 
 type Ready = { url?: string; control?: string; browser?: string; accounts: unknown[]; devices: unknown[] };
 
@@ -36,12 +39,20 @@ test("the pages are served with a home that can be steered, until Ctrl-C", async
   await expect(fetch(ready.url ?? "")).rejects.toThrow("fetch failed");
 });
 
-test("the desktop application starts without a display", async () => {
-  const { child, ready } = await start("--headless", "--control");
+test("the desktop application starts without a display, and leads a newcomer to the first answer", async () => {
+  // The home that `npm start` keeps stays as it is.
+  const scenario = join(userFolder(), "scenario.json");
+  writeFileSync(scenario, JSON.stringify({ name: "first day", agents: [{ id: "main", name: "Tolv" }], turns: [] }));
+  const { child, ready } = await start("--headless", "--control", "--scenario", scenario);
   const browser = await chromium.connectOverCDP(ready.browser ?? "");
   const page = browser.contexts()[0]?.pages()[0];
   await page?.waitForURL(/#\/onboarding\/welcome/);
   expect(await page?.evaluate(() => globalThis.desktop?.window?.role)).toBe("main");
+  if (!page) throw new Error("no window");
+  await signInWithHints(page);
+  await ask(page, "Good morning");
+  await page.getByText("You said: Good morning").waitFor();
+  await expectNothingUnknown(ready.control ?? "");
   await browser.close();
   child.kill("SIGINT");
   expect(await once(child, "exit")).toEqual([0, null]);

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+import { ask } from "../support/sign-in.ts";
+
+test("two windows whose session has ended elsewhere ask for one sign-in, and what was being written is still there", async () => {
+  const { home, page } = await chatPage({
+    sessions: [{ agent: "main", id: "morvane:u1:main:boiler", title: "The boiler", filler: 3 }],
+  });
+  const profile = page.context();
+  const other = await profile.newPage();
+  await other.goto("/");
+  await other.getByRole("button", { name: "The boiler", exact: true }).click();
+  await other.getByRole("heading", { name: "The boiler" }).waitFor();
+  const draft = other.locator("[data-chat-composer]");
+  await draft.fill("It hums since");
+
+  home.clouds.Global.revokeSessions("demo@example.com");
+  // Back on the network, the windows look what is new.
+  await profile.setOffline(true);
+  await profile.setOffline(false);
+  await page.getByRole("alertdialog", { name: "Please sign in again" }).waitFor();
+  await other.getByRole("alertdialog", { name: "Please sign in again" }).waitFor();
+  // The page begins anew, and knows who was there.
+  const anew = page.waitForEvent("load");
+  await page.getByRole("button", { name: "Sign in" }).click();
+  await anew;
+  await page.getByRole("button", { name: "Use a password instead" }).click();
+  await page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
+  await page.keyboard.press("Enter");
+  await ask(page, "Hello again");
+  await page.getByText("You said: Hello again").waitFor();
+
+  await expect.poll(() => draft.inputValue()).toBe("It hums since");
+  await draft.press("Enter");
+  await other.getByText("You said: It hums since").waitFor();
+});
