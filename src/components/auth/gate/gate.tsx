@@ -26,7 +26,7 @@ export const Gate = ({ busy = false, corner, footer, children }: GateProps) => (
         <DesktopWindowControls appearance="onboarding" />
       </header>
       {/* Steps of different heights begin at the same line. */}
-      <div className="my-auto w-full max-w-105 min-h-96 shrink-0 self-center py-6">{children}</div>
+      <div className="my-auto w-full max-w-105 min-h-126 shrink-0 self-center py-6">{children}</div>
       {footer && <footer className="w-full max-w-105 shrink-0 self-center pb-8">{footer}</footer>}
     </main>
     <AgreementViewer />
