@@ -27,6 +27,7 @@ export function startTurn(
   session.turns.push(turn.rows);
   session.live = live;
   touch(device, session);
+  if (user) nameAfter(device, session, user.text);
   return live;
 }
 
@@ -93,10 +94,13 @@ function finish(device: Device, session: ChatSession, live: LiveTurn): void {
     changeGoal(device, session, live.turn.host.status === "done" ? "completed" : "paused");
   session.view.is_read = false;
   touch(device, session);
+}
+
+/** A conversation has its title as soon as it has a question, so that several at work can be told apart. */
+function nameAfter(device: Device, session: ChatSession, question: string): void {
   const { view } = session;
-  const asked = live.turn.user?.text;
-  if (view.title || !asked) return;
-  view.title = titleOf(asked);
+  if (view.title || !question) return;
+  view.title = titleOf(question);
   view.title_source = "conversation.title";
   tellOfSession(device, session, "conversation.title", { title: view.title, source: "generated" });
 }
