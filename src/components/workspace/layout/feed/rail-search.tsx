@@ -46,7 +46,7 @@ export function RailSearch() {
         onValueChange={setQuery}
         onClose={hide}
       />
-      <div className="-mx-1 min-h-0 flex-1 overflow-y-auto px-1 pb-6">
+      <div className="wall-scroll min-h-0 flex-1 pb-6">
         <SearchResults query={query} />
       </div>
     </div>

@@ -81,10 +81,7 @@ function RailPlaces({ expanded }: { expanded: boolean }) {
       <div
         ref={ref}
         data-conversation-list-scroll=""
-        className={cn(
-          "-mx-1 min-h-0 flex-1 overflow-y-auto px-1 pb-6",
-          scrollRegionOverflowing && "mask-b-from-[calc(100%-24px)]",
-        )}
+        className={cn("wall-scroll min-h-0 flex-1 pb-6", scrollRegionOverflowing && "mask-b-from-[calc(100%-24px)]")}
         onKeyDown={moveAlongConversations}
       >
         <RailNav expanded={expanded} />
@@ -98,7 +95,7 @@ function RailPlaces({ expanded }: { expanded: boolean }) {
 function RailContextSlot() {
   const { t } = useTranslation();
   return (
-    <div data-context-rail-slot="" className="min-h-0 flex-1 overflow-y-auto">
+    <div data-context-rail-slot="" className="wall-scroll min-h-0 flex-1">
       <p className="px-3 py-2 text-footnote text-tertiary">{t("rail.libraryToCome")}</p>
     </div>
   );
