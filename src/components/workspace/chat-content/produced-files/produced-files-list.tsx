@@ -31,7 +31,7 @@ export function ProducedFilesList({ files = [], actionForFile, className }: Prod
         <Button
           variant="ghost"
           size="sm"
-          className="justify-self-start px-4 text-secondary"
+          className="justify-self-start text-secondary has-[>svg]:px-4"
           data-testid="produced-files-toggle"
           aria-expanded={isExpanded}
           onClick={() => setExpanded(!isExpanded)}
