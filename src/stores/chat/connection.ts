@@ -1,7 +1,7 @@
 import type { SocketRole } from "#shared/chat-protocol.ts";
 import { Scope } from "#shared/scope.ts";
-import { ChatConnection, type ChatConnectionBinding } from "#src/services/chat-connection.ts";
-import type { ChatClient } from "#src/services/chat-client.ts";
+import { ChatConnection, type ChatConnectionBinding } from "#src/services/chat/chat-connection.ts";
+import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import {
   registerDeviceSessionInvalidationHandler,
   useContractMismatchStore,

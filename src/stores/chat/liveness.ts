@@ -1,6 +1,6 @@
 import { Scope } from "#shared/scope.ts";
-import { getEventsClient } from "#src/services/events-client.ts";
-import { type GeneratingBinding, StreamLiveness } from "#src/services/stream-liveness.ts";
+import { getEventsClient } from "#src/services/chat/events-client.ts";
+import { type GeneratingBinding, StreamLiveness } from "#src/services/chat/stream-liveness.ts";
 import { safeReconnectEvents } from "./account-events/index.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";

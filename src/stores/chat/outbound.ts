@@ -1,11 +1,11 @@
 import type { ChatEvent, SocketRole } from "#shared/chat-protocol.ts";
 import { Scope } from "#shared/scope.ts";
-import type { ChatClient } from "#src/services/chat-client.ts";
+import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import {
   BackgroundLine,
   hasFreeSlot,
   withTransientChatConnection as withTransient,
-} from "#src/services/chat-outbound.ts";
+} from "#src/services/chat/chat-outbound.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { chatFlows } from "./flows.ts";

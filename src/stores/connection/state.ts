@@ -1,6 +1,6 @@
 import type { DesktopRoute, RouteKind } from "#shared/device-route.ts";
 import type { DeviceBinding, ManualHint } from "#src/services/devices/index.ts";
-import type { SocketStatus } from "#src/services/socket-client.ts";
+import type { SocketStatus } from "#src/services/chat/socket-client.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import type { ConnectionResult, PresenceVerdict } from "#src/utils/connection/index.ts";
 

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
-import { getEventsClient } from "#src/services/events-client.ts";
+import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";

@@ -1,7 +1,7 @@
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
 import { Scope } from "#shared/scope.ts";
-import { getEventsClient } from "#src/services/events-client.ts";
-import { buildEventsUrl, EventsConnection } from "#src/services/events-connection.ts";
+import { getEventsClient } from "#src/services/chat/events-client.ts";
+import { buildEventsUrl, EventsConnection } from "#src/services/chat/events-connection.ts";
 import { isContractMismatchActive, useContractMismatchStore } from "#src/services/local-server/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import {

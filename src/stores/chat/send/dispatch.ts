@@ -1,4 +1,4 @@
-import type { ChatClient, ChatSend } from "#src/services/chat-client.ts";
+import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { type ConnectionResult, useConnectionStore } from "../../connection/index.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";

@@ -1,7 +1,7 @@
 import { CHAT_CONTRACT_VERSION, CHAT_UI_CONTRACT_VERSION_QUERY } from "#shared/chat-protocol.ts";
 import { session } from "#src/utils/session/index.ts";
 import type { EventsClient } from "./events-client.ts";
-import { isSessionDeadError } from "./local-server/index.ts";
+import { isSessionDeadError } from "../local-server/index.ts";
 
 const FIRST_BACKOFF_MS = 5000;
 const LONGEST_BACKOFF_MS = 60_000;

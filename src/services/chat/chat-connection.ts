@@ -18,7 +18,7 @@ import {
   isSessionDeadError,
   type LocalServerClient,
   useContractMismatchStore,
-} from "./local-server/index.ts";
+} from "../local-server/index.ts";
 import { SocketClient, type SocketStatus } from "./socket-client.ts";
 
 /** The session that a socket serves. */

@@ -7,7 +7,7 @@ import {
 import { Scope } from "#shared/scope.ts";
 import { withinTime } from "#src/utils/within-time.ts";
 import { ChatClient } from "./chat-client.ts";
-import { captureDeviceSessionScope, useContractMismatchStore } from "./local-server/index.ts";
+import { captureDeviceSessionScope, useContractMismatchStore } from "../local-server/index.ts";
 import { SocketClient } from "./socket-client.ts";
 import { TransientSlots } from "./transient-slots.ts";
 
