@@ -16,7 +16,7 @@ import { LeftRail } from "./rail/left-rail.tsx";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
 import { RouteFocusHandoff } from "./route-focus.ts";
 
-const useSearchShortcut = laterModule(() => import("../canvas/conversation-search-shortcut.tsx"));
+const useSearchShortcut = laterModule(() => import("./feed/conversation-search-shortcut.tsx"));
 
 /** The workspace: the rail on the wall, and beside it the sheet of the current page. */
 export function WorkspaceShell() {
