@@ -225,6 +225,9 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+/** A record with whatever is in it. */
+export const plainRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
+
 /** Parses JSON text and reads it; damaged text reads as undefined. */
 export function readJson<T>(json: string, reader: Reader<T>): T | undefined {
   try {

@@ -1,4 +1,4 @@
-import { isRecord, record, text, type Reader } from "#shared/readers.ts";
+import { plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
@@ -6,7 +6,6 @@ import { notFound, ok } from "../replies.ts";
 const AGENT = "/api/v1/agent/agents/:agent";
 const configs = keptFor(() => new Map<string, string>());
 const profiles = keptFor(() => new Map<string, Record<string, unknown>>());
-const fields: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
 
 export const agentDetailEndpoints: Endpoint[] = [
   endpoint("GET", `${AGENT}/configs`, noBody, ({ params }, device) =>
@@ -21,7 +20,7 @@ export const agentDetailEndpoints: Endpoint[] = [
     return ok();
   }),
   endpoint("GET", `${AGENT}/profile`, noBody, ({ params }, device) => ok(profiles(device).get(params.agent) ?? {})),
-  endpoint("PATCH", `${AGENT}/profile`, fields, ({ params, body }, device) => {
+  endpoint("PATCH", `${AGENT}/profile`, plainRecord, ({ params, body }, device) => {
     const profile = { ...profiles(device).get(params.agent), ...body };
     profiles(device).set(params.agent, profile);
     return ok(profile);

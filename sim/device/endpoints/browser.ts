@@ -1,11 +1,10 @@
-import { isRecord, type Reader } from "#shared/readers.ts";
+import { plainRecord } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { browserSessionsOf, browserSessionView, openBrowserSession } from "../browser/sessions.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
 
 const SESSIONS = "/api/v1/browser/sessions";
-const fields: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
 const gone = notFound("browser session not found");
 
 export const browserEndpoints: Endpoint[] = [
@@ -20,7 +19,9 @@ export const browserEndpoints: Endpoint[] = [
       capabilities: ["manual", "takeover", "live_view.foreground.v1"],
     });
   }),
-  endpoint("POST", SESSIONS, fields, ({ body }, device) => ok(browserSessionView(openBrowserSession(device, body)))),
+  endpoint("POST", SESSIONS, plainRecord, ({ body }, device) =>
+    ok(browserSessionView(openBrowserSession(device, body))),
+  ),
   endpoint("GET", `${SESSIONS}/:id`, noBody, ({ params }, device) => {
     const session = browserSessionsOf(device).get(params.id);
     return session ? ok(browserSessionView(session)) : gone;

@@ -1,9 +1,8 @@
-import { flag, type Reader, isRecord, oneOf, optional, record, text } from "#shared/readers.ts";
+import { flag, oneOf, optional, plainRecord, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
 
-const fields: Reader<Record<string, unknown>> = (body) => (isRecord(body) ? body : undefined);
 const HARDWARE = "/api/v1/hardware-connectors";
 
 type Named = Record<string, unknown> & { printer_id: string };
@@ -19,12 +18,12 @@ const television = keptFor(() => ({
 /** Printers that the user adds, and one television. */
 const hardware: Endpoint[] = [
   endpoint("GET", `${HARDWARE}/printers`, noBody, (_, device) => ok({ printers: [...printers(device).values()] })),
-  endpoint("POST", `${HARDWARE}/printers`, fields, ({ body }, device) => {
+  endpoint("POST", `${HARDWARE}/printers`, plainRecord, ({ body }, device) => {
     const printer = { ...body, printer_id: `printer-${printers(device).size + 1}` };
     printers(device).set(printer.printer_id, printer);
     return { ...ok(printer), status: 201 };
   }),
-  endpoint("PUT", `${HARDWARE}/printers/:id`, fields, ({ params, body }, device) => {
+  endpoint("PUT", `${HARDWARE}/printers/:id`, plainRecord, ({ params, body }, device) => {
     const printer = { ...body, printer_id: params.id };
     printers(device).set(params.id, printer);
     return ok(printer);
@@ -32,7 +31,7 @@ const hardware: Endpoint[] = [
   endpoint("DELETE", `${HARDWARE}/printers/:id`, noBody, ({ params }, device) =>
     printers(device).delete(params.id) ? ok() : notFound("no such printer"),
   ),
-  endpoint("POST", `${HARDWARE}/discover`, fields, () => ok({ candidates: [] })),
+  endpoint("POST", `${HARDWARE}/discover`, plainRecord, () => ok({ candidates: [] })),
   endpoint("GET", `${HARDWARE}/pc-nodes`, noBody, () => ok({ nodes: [] })),
   endpoint("GET", `${HARDWARE}/client-devices`, noBody, () => ok({ items: [] })),
   endpoint("GET", `${HARDWARE}/cameras/capabilities`, noBody, () => ok({})),
@@ -43,11 +42,11 @@ const hardware: Endpoint[] = [
     if (params.id !== target.target_id) return notFound("no such television");
     return ok(Object.assign(target, { connection_state: body.connected ? "connected" : "available" }));
   }),
-  endpoint("POST", "/api/v1/tv/sessions", fields, ({ body }) => ({
+  endpoint("POST", "/api/v1/tv/sessions", plainRecord, ({ body }) => ({
     ...ok({ ...body, session_id: "show-1" }),
     status: 201,
   })),
-  endpoint("POST", "/api/v1/tv/sessions/:id/actions", fields, ({ params }) => ok({ session_id: params.id })),
+  endpoint("POST", "/api/v1/tv/sessions/:id/actions", plainRecord, ({ params }) => ok({ session_id: params.id })),
 ];
 
 const DAV = "/api/v1/dav";

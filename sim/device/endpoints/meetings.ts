@@ -1,4 +1,4 @@
-import { anything, isRecord, readJson, text, type Reader } from "#shared/readers.ts";
+import { anything, plainRecord, readJson, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
@@ -6,7 +6,6 @@ import { notFound, ok, refusal } from "../replies.ts";
 type Meeting = Record<string, unknown> & { id: string };
 const meetings = keptFor(() => new Map<string, Meeting>());
 const voices = keptFor(() => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
-const fields: Reader<Record<string, unknown>> = (body) => (isRecord(body) ? body : undefined);
 
 const RECORD = "/api/v1/file/record";
 const VOICE = "/api/v1/file/voice";
@@ -39,7 +38,7 @@ export const meetingEndpoints: Endpoint[] = [
     const begin = Number(query.get("offset") ?? 0);
     return ok({ meetings: found.toReversed().slice(begin, begin + Number(query.get("limit") ?? 50)) });
   }),
-  endpoint("POST", RECORD, fields, ({ body }, device) =>
+  endpoint("POST", RECORD, plainRecord, ({ body }, device) =>
     ok({ meeting: keep(device, { title: "", ...body, status: "recorded", processing_stage: "pending_upload" }) }),
   ),
   endpoint("GET", `${RECORD}/capabilities`, noBody, () => ok(everything)),
@@ -47,7 +46,7 @@ export const meetingEndpoints: Endpoint[] = [
     const meeting = meetings(device).get(params.id);
     return meeting ? ok({ meeting }) : notFound("no such meeting");
   }),
-  endpoint("PATCH", `${RECORD}/:id`, fields, ({ params, body }, device) => {
+  endpoint("PATCH", `${RECORD}/:id`, plainRecord, ({ params, body }, device) => {
     const { upload_failure_code: code, ...changed } = body;
     return change(device, params.id, code ? { status: "failed", error_code: code } : changed);
   }),
@@ -69,13 +68,13 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("POST", `${RECORD}/:id/summary-refresh`, noBody, ({ params }, device) =>
     change(device, params.id, { summary_name_state: "refreshing" }),
   ),
-  endpoint("POST", `${RECORD}/:id/speakers/:speaker/rename`, fields, ({ params, body }, device) => {
-    const known = readJson(text()(meetings(device).get(params.id)?.["speaker_names"]) ?? "{}", fields);
+  endpoint("POST", `${RECORD}/:id/speakers/:speaker/rename`, plainRecord, ({ params, body }, device) => {
+    const known = readJson(text()(meetings(device).get(params.id)?.["speaker_names"]) ?? "{}", plainRecord);
     return change(device, params.id, { speaker_names: JSON.stringify({ ...known, [params.speaker]: body["name"] }) });
   }),
   endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, () => ok({ candidates: [] })),
   endpoint("GET", `${VOICE}/config`, noBody, (_, device) => ok(voices(device))),
-  endpoint("PATCH", `${VOICE}/config`, fields, ({ body }, device) => ok(Object.assign(voices(device), body))),
+  endpoint("PATCH", `${VOICE}/config`, plainRecord, ({ body }, device) => ok(Object.assign(voices(device), body))),
   endpoint("GET", `${VOICE}/people`, noBody, () => ok({ people: [] })),
   endpoint("GET", `${VOICE}/pending-groups`, noBody, () => ok({ groups: [], total: 0 })),
   endpoint("GET", `${VOICE}/ignored-speakers`, noBody, () => ok({ ignored_speakers: [] })),

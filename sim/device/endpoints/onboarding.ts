@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isRecord, nullable, oneOf, record, type Reader } from "#shared/readers.ts";
+import { nullable, oneOf, plainRecord, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
@@ -10,7 +10,6 @@ type Session = { session_id: string; step: string; context: Record<string, unkno
 const guideOf = keptFor(() => ({ sessions: new Map<string, Session>(), trace: null as string | null }));
 const SESSIONS = "/api/v1/onboarding/sessions";
 const TRACE = "/api/v1/onboarding/daily-trace";
-const input: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
 
 const view = (session: Session) => ok({ ...session, display: `Step ${STEPS.indexOf(session.step) + 1}`, options: [] });
 
@@ -25,7 +24,7 @@ const goTo: Change = (session, { step }) => {
 
 /** The spoken guide: each turn leads to the next step. */
 export const onboardingEndpoints: Endpoint[] = [
-  endpoint("POST", SESSIONS, input, (_, device) => {
+  endpoint("POST", SESSIONS, plainRecord, (_, device) => {
     const session = { session_id: randomUUID(), step: "occupation", context: {} };
     guideOf(device).sessions.set(session.session_id, session);
     return view(session);
@@ -41,14 +40,14 @@ export const onboardingEndpoints: Endpoint[] = [
       ["POST", "realtime-updates", advance],
     ] as const
   ).map(([method, what, act]) =>
-    endpoint(method, `${SESSIONS}/:id/${what}`, input, ({ params, body }, device) => {
+    endpoint(method, `${SESSIONS}/:id/${what}`, plainRecord, ({ params, body }, device) => {
       const session = guideOf(device).sessions.get(params.id);
       if (!session) return notFound("session not found");
       act(session, body);
       return view(session);
     }),
   ),
-  endpoint("POST", `${SESSIONS}/:id/complete`, input, ({ params }, device) =>
+  endpoint("POST", `${SESSIONS}/:id/complete`, plainRecord, ({ params }, device) =>
     guideOf(device).sessions.has(params.id) ? ok({ status: "completed" }) : notFound("session not found"),
   ),
   endpoint("DELETE", `${SESSIONS}/:id`, noBody, ({ params }, device) => {

@@ -1,10 +1,9 @@
-import { isRecord, type Reader } from "#shared/readers.ts";
+import { plainRecord } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
 
 const JOBS = "/api/v1/agent/agents/:agent/cron/jobs";
-const fields: Reader<Record<string, unknown>> = (body) => (isRecord(body) ? body : undefined);
 
 const DAY = 86_400_000;
 type Job = Record<string, unknown> & { id: string };
@@ -34,7 +33,7 @@ const noJob = notFound("no such task");
 
 export const scheduledTaskEndpoints: Endpoint[] = [
   endpoint("GET", JOBS, noBody, (_, device) => ok({ jobs: [...jobs(device).values()] })),
-  endpoint("POST", JOBS, fields, ({ body }, device) => {
+  endpoint("POST", JOBS, plainRecord, ({ body }, device) => {
     const display = body["schedule"];
     const job = { ...body, id: `job-${jobs(device).size + 1}`, schedule: { kind: "cron", expr: display, display } };
     jobs(device).set(job.id, job);
@@ -44,7 +43,7 @@ export const scheduledTaskEndpoints: Endpoint[] = [
     const job = jobs(device).get(params.id);
     return job ? ok({ job }) : noJob;
   }),
-  endpoint("PATCH", `${JOBS}/:id`, fields, ({ params, body }, device) => {
+  endpoint("PATCH", `${JOBS}/:id`, plainRecord, ({ params, body }, device) => {
     const job = jobs(device).get(params.id);
     return job ? ok({ job: Object.assign(job, body) }) : noJob;
   }),

@@ -9,6 +9,7 @@ import {
   oneOf,
   optional,
   or,
+  plainRecord,
   record,
   text,
   wholeList,
@@ -17,7 +18,6 @@ import type { Reader } from "#shared/readers.ts";
 import { REPLY_CARDS, type ReplyCards, TOOL_SOURCE_KINDS } from "#shared/chat-history.ts";
 import type { Scenario, Step } from "./steps.ts";
 
-const freeRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
 const streamed = {
   chunk: optional(count),
   every: optional(count),
@@ -42,7 +42,7 @@ const delegated = record({
   hold: optional(text()),
 });
 
-const listOrRecord = { list: wholeList(anything), record: freeRecord };
+const listOrRecord = { list: wholeList(anything), record: plainRecord };
 /** Refuses what it doesn't know, so that no card is missing because of a typing error. */
 const replyCards: Reader<ReplyCards> = (value) =>
   isRecord(value) &&
@@ -59,7 +59,7 @@ const kinds: Record<string, Reader<Step>> = {
   say: record({ say: text(10_000_000), omit: optional(flag), ...streamed }),
   tool: record({
     tool: text(),
-    args: optional(freeRecord),
+    args: optional(plainRecord),
     takes: optional(count),
     result: optional(text(10_000_000)),
     status: optional(oneOf("success", "error")),
@@ -70,7 +70,7 @@ const kinds: Record<string, Reader<Step>> = {
   delegate: record({ delegate: wholeList(delegated), by: optional(oneOf("delegation", "agent_call")) }),
   approve: record({ approve: text(), card: optional(replyCards), on: branches }),
   ask: record({ ask: text(), on: branches }),
-  card: record({ card: freeRecord }),
+  card: record({ card: plainRecord }),
   show: record({ show: replyCards }),
   make: record({ make: wholeList(record({ path: text(), size: count })) }),
   compact: record({ compact: oneOf("succeeded", "failed"), takes: optional(count) }),
@@ -91,7 +91,7 @@ const kinds: Record<string, Reader<Step>> = {
     }),
   }),
   end: record({ end: oneOf("stop", "length", "interrupt", "error") }),
-  frame: record({ frame: freeRecord }),
+  frame: record({ frame: plainRecord }),
   // The last, because texts can hold too.
   hold: record({ hold: text() }),
 };
@@ -128,7 +128,7 @@ export const scenario: Reader<Scenario> = record({
       agent: text(),
       id: optional(text()),
       title: optional(text()),
-      turns: rows(record({ user: optional(text()), quotes: optional(list(freeRecord)), steps })),
+      turns: rows(record({ user: optional(text()), quotes: optional(list(plainRecord)), steps })),
       filler: optional(count),
     }),
   ),

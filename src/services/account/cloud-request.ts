@@ -1,4 +1,4 @@
-import { isRecord, readJson, type Reader } from "#shared/readers.ts";
+import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
   crossedSessionBoundary,
@@ -38,7 +38,7 @@ export type RequestOptions = {
 
 /** The whole answer; most callers read `data`, lists also `meta`. */
 export type CloudAnswer = Record<string, unknown> & { data?: unknown; meta?: unknown };
-const cloudAnswer: Reader<CloudAnswer> = (value) => (isRecord(value) ? value : undefined);
+const cloudAnswer: Reader<CloudAnswer> = plainRecord;
 
 /** The cloud refused a request or answered something unreadable. `data` is the whole answer. */
 export class ApiError extends Error {

@@ -1,4 +1,4 @@
-import { finite, isRecord, list, type Reader } from "#shared/readers.ts";
+import { finite, isRecord, list, plainRecord, type Reader } from "#shared/readers.ts";
 
 /** What a device says of itself, as the cloud last heard it. */
 export type DeviceBasicSnapshot = {
@@ -76,8 +76,7 @@ type Present<T> = { [Name in keyof T]?: NonNullable<T[Name]> };
 const withoutAbsent = <T extends Fields>(fields: T): Present<T> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Present<T>;
 
-const recordField = (record: Fields, name: string) =>
-  field<Fields>(name, (value) => (isRecord(value) ? value : undefined), record);
+const recordField = (record: Fields, name: string) => field<Fields>(name, plainRecord, record);
 
 /** One row of the cloud's list; undefined when it names no device. */
 export function normalizeVornDevice(row: unknown, ownerId: string): DeviceBinding | undefined {

@@ -1,6 +1,4 @@
-import { isRecord, optional, readJson, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
-
-const anyRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
+import { optional, plainRecord, type ReadBy, readJson, record, text } from "#shared/readers.ts";
 
 /** What every answer of the gateway is wrapped in, also a refusal. */
 const envelope = record({
@@ -9,8 +7,8 @@ const envelope = record({
   reason: optional(text(200)),
   message: optional(text()),
   requestId: optional(text(400), "request_id"),
-  meta: optional(anyRecord),
-  fields: optional(anyRecord),
+  meta: optional(plainRecord),
+  fields: optional(plainRecord),
 });
 export type Envelope = ReadBy<typeof envelope>;
 

@@ -1,16 +1,16 @@
 import {
   filledText,
   finite,
-  isRecord,
   list,
   mapped,
   nullable,
   or,
+  plainRecord,
+  type ReadBy,
+  type Reader,
   record,
   text,
   wordOf,
-  type ReadBy,
-  type Reader,
 } from "#shared/readers.ts";
 import { call, type CallLimits, domain } from "../device-call.ts";
 import { whenMissing } from "../missing-route.ts";
@@ -62,10 +62,7 @@ const source = record({
 /** Where the sessions of one agent on one computer are kept. */
 export type ContextImportSource = ReadBy<typeof source>;
 
-const sources = mapped(
-  (value: unknown) => (isRecord(value) ? value : undefined),
-  (answer) => list(source)(answer["sources"]) ?? [],
-);
+const sources = mapped(plainRecord, (answer) => list(source)(answer["sources"]) ?? []);
 
 export const createContextImportDomain = domain({
   listContextImportSources: ({ timeoutMs = 8000, signal }: CallLimits = {}) =>

@@ -1,5 +1,5 @@
 import { isSequence } from "#shared/chat-protocol.ts";
-import { count, oneOf, optional, record, text } from "#shared/readers.ts";
+import { count, oneOf, optional, plainRecord, record, text } from "#shared/readers.ts";
 import { attachmentFromWire } from "../timeline/card-from-wire.ts";
 import { rowsOf } from "../timeline/host-rows.ts";
 import type { AppActivity, ChatAttachment, LiveBatch, Message, TextActivity, TurnItem } from "../timeline/records.ts";
@@ -8,7 +8,6 @@ import { userCreditsErrorPresentation } from "./errors/index.ts";
 import { activityFromRow } from "./history-items.ts";
 import { toAppMessages } from "./history-messages.ts";
 import { historyRow } from "./history-row.ts";
-import { plainRecord } from "./wire-items.ts";
 
 const absentOr = (value: unknown, holds: (value: unknown) => boolean) =>
   value === undefined || value === null || holds(value);

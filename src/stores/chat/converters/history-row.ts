@@ -5,6 +5,7 @@ import {
   mapped,
   oneOf,
   optional,
+  plainRecord,
   type ReadBy,
   type Reader,
   record,
@@ -12,7 +13,6 @@ import {
 } from "#shared/readers.ts";
 import { isItemId, isSequence } from "#shared/chat-protocol.ts";
 import { replyCardsFrom } from "./reply-cards.ts";
-import { plainRecord } from "./wire-items.ts";
 
 const filled = mapped(text(Infinity), (value) => value || undefined);
 const itemId = (value: unknown) => (isItemId(value) ? value : undefined);

@@ -1,3 +1,4 @@
+import { plainRecord } from "#shared/readers.ts";
 import { reduce } from "../timeline/reduce.ts";
 import type {
   AttachmentUpsert,
@@ -15,7 +16,7 @@ import {
   deltaMessageToAppMessage,
 } from "./history-delta.ts";
 import { toAppMessages } from "./history-messages.ts";
-import { filledText, plainRecord } from "./wire-items.ts";
+import { filledText } from "./wire-items.ts";
 
 /*
  * The device's history answers as batches for the reducer. An answer may be late: what the screen has seen since

@@ -1,9 +1,10 @@
+import { plainRecord } from "#shared/readers.ts";
 import { browserTakeoverActionFromToolResult } from "../timeline/card-from-wire.ts";
 import { findRow, rowsOf } from "../timeline/host-rows.ts";
 import { endOf } from "../timeline/live-rows.ts";
 import type { ToolActivity, ToolRecord } from "../timeline/records.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
-import { filledText, plainRecord, validItemId, validItemIndex } from "./wire-items.ts";
+import { filledText, validItemId, validItemIndex } from "./wire-items.ts";
 
 /** A result changes the row of its call. Without that row there is nothing to show it on. */
 export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undefined {

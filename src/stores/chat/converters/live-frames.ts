@@ -1,3 +1,4 @@
+import { plainRecord } from "#shared/readers.ts";
 import type {
   AppActivity,
   CompactionActivity,
@@ -15,7 +16,6 @@ import { activityIdentity } from "../timeline/row-identity.ts";
 import {
   filledText,
   normalizeSubagentStatus,
-  plainRecord,
   todoItemsFromWire,
   validItemId,
   validItemIndex,

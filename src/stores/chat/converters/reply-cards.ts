@@ -1,6 +1,5 @@
-import { anything, list, optional, type ReadBy, record, text } from "#shared/readers.ts";
+import { anything, list, optional, plainRecord, type ReadBy, record, text } from "#shared/readers.ts";
 import type { MessagePatch } from "../timeline/records.ts";
-import { plainRecord } from "./wire-items.ts";
 
 const MOST = 200;
 const records = list(plainRecord, MOST);

@@ -1,5 +1,5 @@
 import { isItemId, isSequence } from "#shared/chat-protocol.ts";
-import { isRecord, list, mapped, oneOf, or, type Reader, record, text } from "#shared/readers.ts";
+import { list, mapped, oneOf, or, record, text } from "#shared/readers.ts";
 import type { TodoItem } from "../timeline/records.ts";
 
 /** Fields that live frames and stored rows of a turn's items have in common. */
@@ -46,5 +46,3 @@ export function compactionStatus(state: unknown): "running" | "done" | "error" |
 
 export const filledText = (value: unknown): string | undefined =>
   typeof value === "string" && value !== "" ? value : undefined;
-
-export const plainRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);

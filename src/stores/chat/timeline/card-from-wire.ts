@@ -3,15 +3,15 @@ import {
   anything,
   constant,
   count,
-  isRecord,
   list,
   mapped,
   matching,
   oneOf,
   optional,
   or,
-  readJson,
+  plainRecord,
   type Reader,
+  readJson,
   record,
   text,
 } from "#shared/readers.ts";
@@ -23,7 +23,6 @@ const MAX_CALL_ID_BYTES = 512;
 const MAX_TAKEOVER_CHARS = 65_536;
 
 const filled = (cap = 4096) => mapped(text(cap), (value) => value || undefined);
-const freeRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
 const onlyTrue = mapped(anything, (value) => value === true || undefined);
 
 const actionFromWire: Reader<CardAction> = record({
@@ -48,7 +47,7 @@ const card = record({
     "superseded",
     "failed",
   ),
-  payload: freeRecord,
+  payload: plainRecord,
   dedupKey: optional(text(), "dedup_key"),
   fallbackText: optional(text(Infinity), "fallback_text"),
   declared: optional(

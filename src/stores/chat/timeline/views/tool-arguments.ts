@@ -1,4 +1,4 @@
-import { isRecord, readJson } from "#shared/readers.ts";
+import { plainRecord, readJson } from "#shared/readers.ts";
 import type { ToolRecord } from "../records.ts";
 
 export type ToolArguments = Readonly<Record<string, unknown>>;
@@ -6,7 +6,7 @@ export type ToolArguments = Readonly<Record<string, unknown>>;
 /** The arguments of a call, when they are a JSON object. */
 export function parseToolArgs(args = ""): ToolArguments | undefined {
   const text = args.trim();
-  return text.startsWith("{") ? readJson(text, (value) => (isRecord(value) ? value : undefined)) : undefined;
+  return text.startsWith("{") ? readJson(text, plainRecord) : undefined;
 }
 
 const filled = (value: unknown): string | undefined =>

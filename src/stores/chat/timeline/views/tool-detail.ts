@@ -1,4 +1,4 @@
-import { isRecord, readJson } from "#shared/readers.ts";
+import { plainRecord, readJson } from "#shared/readers.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 import type { ToolRecord } from "../records.ts";
 import { readableData } from "./readable-data.ts";
@@ -50,7 +50,7 @@ export function hasCameraTaskScopeError({ status, errorCode, detail, output }: T
   if (errorCode) return errorCode === CAMERA_TASK_SCOPE_MISSING;
   const text = detail ?? output;
   if (!text || text.length > MAX_ERROR_DETAIL_LENGTH) return false;
-  const said = readJson(text, (value) => (isRecord(value) ? value : undefined));
+  const said = readJson(text, plainRecord);
   return said?.["code"] === CAMERA_TASK_SCOPE_MISSING && said["authorization_status"] === "not_checked";
 }
 
