@@ -1,16 +1,3 @@
-/** What the application's other windows have to know at once; what is stored they see by themselves. */
-export type AuthNews = "signed-in" | "signed-out";
+import { windowChannel } from "#src/utils/window-channel.ts";
 
-const CHANNEL = "morvane:auth";
-let channel: BroadcastChannel | undefined;
-const open = () => (channel ??= new BroadcastChannel(CHANNEL));
-
-// oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
-export const tellOtherWindows = (news: AuthNews): void => open().postMessage(news);
-
-export function hearOtherWindows(listener: (news: AuthNews) => void): () => void {
-  const heard = ({ data }: MessageEvent<AuthNews>) => listener(data);
-  const opened = open();
-  opened.addEventListener("message", heard);
-  return () => opened.removeEventListener("message", heard);
-}
+export const otherWindows = windowChannel<"signed-in" | "signed-out">("morvane:auth");

@@ -3,7 +3,7 @@ import { clearSectionCache } from "#src/utils/section-cache.ts";
 import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { forgetAuthIdentifiers } from "./remembered-identifiers.ts";
-import { tellOtherWindows } from "./other-windows.ts";
+import { otherWindows } from "./other-windows.ts";
 
 /** How long the device may take to revoke grants, which it checks with the account's session. */
 const GRANTS_PATIENCE = 700;
@@ -42,7 +42,7 @@ export async function signOut({ reload = true } = {}): Promise<void> {
   const refreshToken = tokenStorage.getRefreshToken();
   const cleared = clearAccountHere();
   if (tokenStorage.hasSession()) throw new Error("The sign-in couldn't be deleted from this computer");
-  tellOtherWindows("signed-out");
+  otherWindows.tell("signed-out");
   const leaveCloud = async () => {
     await within(GRANTS_PATIENCE, cleared);
     await logoutViaAuthProxy(refreshToken);

@@ -1,7 +1,7 @@
 import { Scope } from "#shared/scope.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
-import { hearOtherWindows } from "./other-windows.ts";
+import { otherWindows } from "./other-windows.ts";
 import { clearAccountHere } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
 
@@ -28,7 +28,7 @@ export function initAuthStore(): () => void {
 
   life.add(session.onExpired(markSessionExpired));
   life.add(
-    hearOtherWindows((news) => {
+    otherWindows.hear((news) => {
       if (news === "signed-out") void clearAccountHere();
       else if (useAuthStore.getState().isLoggedIn && !useAuthStore.getState().sessionExpired) return;
       void signOutSteps.run("reload");

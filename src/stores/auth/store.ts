@@ -10,7 +10,7 @@ import {
   type UserInfo,
 } from "#src/utils/session/index.ts";
 import { signOut } from "./sign-out.ts";
-import { tellOtherWindows } from "./other-windows.ts";
+import { otherWindows } from "./other-windows.ts";
 
 export type LoginMethod = "password" | "email_code" | "sms_code" | "google" | "wechat";
 
@@ -41,7 +41,7 @@ export const useAuthStore = create<AuthState>((set, get) => ({
     // Nothing waits for the profile: it shows once it comes, and every look at the window asks again.
     get().refreshUserInfo().catch(ignoreFailure);
     if (!method) return;
-    tellOtherWindows("signed-in");
+    otherWindows.tell("signed-in");
     ingestLoginRecord({ login_method: method }).catch(ignoreFailure);
   },
 
