@@ -26,7 +26,7 @@ export type RoutedDeviceRequest = ReadRequestFields & {
 };
 
 const MEGABYTE = 1024 * 1024;
-const METHODS = new Set(["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"]);
+export const REQUEST_METHODS: ReadonlySet<string> = new Set(["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"]);
 const FIRMWARE_PATHS = [`${FIRMWARE_PREFIX}/`, FIRMWARE_PREFIX.replace(/v1$/, "v2/")];
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
@@ -72,7 +72,7 @@ export function readRequestFields(input: Record<string, unknown>): ReadRequestFi
     isFlag(truncate) &&
     (!truncate || (responseType === "base64" && given.maxBytes !== undefined));
   if (!fits || !headers || timeoutMs === undefined || maxBytes === undefined) return undefined;
-  if (typeof method !== "string" || !METHODS.has(method)) return undefined;
+  if (typeof method !== "string" || !REQUEST_METHODS.has(method)) return undefined;
   return {
     method,
     headers,

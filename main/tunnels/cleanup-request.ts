@@ -1,3 +1,4 @@
+import { decodedPart } from "#shared/decoded-part.ts";
 import type { LocalHttpResult } from "#shared/local-http.ts";
 import { anything, from, isRecord, optional, type Reader, readJson, record, text } from "#shared/readers.ts";
 import type { PageRequest } from "../device/watched-request.ts";
@@ -42,19 +43,11 @@ export function cleanupRequestFromInput({ method, path, headers, body }: PageReq
     const released = method === "DELETE" ? readers.DELETE(given) : undefined;
     return released && { kind: "release", token, ...released };
   }
-  const channel = decoded(encodedChannel);
+  const channel = decodedPart(encodedChannel);
   const kind = action as "start" | "poll" | "cancel";
   const read =
     method === "POST" && isRecord(given) ? (readers[kind] as Reader<Pick<Read, "sessionId">>)(given) : undefined;
   return channel && read ? { kind, channel, token, ...read } : undefined;
-}
-
-function decoded(segment: string): string | undefined {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The device has done it. */

@@ -1,4 +1,6 @@
+import { decodedPart } from "#shared/decoded-part.ts";
 import type { ReplacementContract } from "#shared/device-contracts.ts";
+import { REQUEST_METHODS } from "../device/device-request.ts";
 import type { WebServiceOperation } from "./operation.ts";
 
 type Route = { methods: readonly string[]; path: string; allows?: (query: URLSearchParams) => boolean };
@@ -31,7 +33,6 @@ const FAMILIES = new Set(
     "hardware-connectors media meeting meetings native-apps onboarding skills store system tv voice-endpoints"
   ).split(" "),
 );
-const METHODS = new Set(["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"]);
 
 /** An address lands in logs on its way; what lets somebody in has no place there. */
 const SENSITIVE = new Set(["token", "access_token", "refresh_token", "authorization", "password", "secret", "api_key"]);
@@ -64,11 +65,11 @@ export function webServiceRouteEligible({
   const query = new URLSearchParams(mark < 0 ? "" : path.slice(mark));
   if (!plain.startsWith("/api/v1/") || CONTROL.test(path) || FORBIDDEN.test(plain)) return false;
   if ([...query.keys()].some((key) => SENSITIVE.has(key.toLowerCase()))) return false;
-  const segments = plain.slice(1).split("/").map(decoded);
+  const segments = plain.slice(1).split("/").map(decodedPart);
   if (!segments.every((segment) => segment && segment !== "." && segment !== ".." && !CONTROL.test(segment)))
     return false;
 
-  if (!requiredContract) return METHODS.has(method) && FAMILIES.has(segments[2] ?? "");
+  if (!requiredContract) return REQUEST_METHODS.has(method) && FAMILIES.has(segments[2] ?? "");
   const route = CONTRACT_ROUTES[requiredContract];
   const expected = route.path.slice(1).split("/");
   return (
@@ -77,12 +78,4 @@ export function webServiceRouteEligible({
     expected.length === segments.length &&
     expected.every((part, at) => part.startsWith(":") || part === segments[at])
   );
-}
-
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return "";
-  }
 }

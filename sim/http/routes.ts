@@ -1,3 +1,4 @@
+import { decodedPart } from "#shared/decoded-part.ts";
 import type { Reader } from "#shared/readers.ts";
 import type { Incoming, Reply } from "./serve.ts";
 
@@ -71,19 +72,11 @@ function paramsOf(segments: string[], asked: string[]): Record<string, string> |
       if (segment !== value) return undefined;
       continue;
     }
-    const decoded = decodedSegment(value);
+    const decoded = decodedPart(value);
     if (!decoded) return undefined;
     params[segment.slice(1)] = decoded;
   }
   return params;
-}
-
-function decodedSegment(segment: string): string | undefined {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return undefined;
-  }
 }
 
 function jsonOf(body: Buffer): unknown {

@@ -1,3 +1,5 @@
+import { decodedPart } from "#shared/decoded-part.ts";
+
 const CONNECTORS = /^\/workspace\/connectors(\/|$)/;
 
 /** A page of the workspace that closing the settings may lead to. It never opens settings again. */
@@ -10,15 +12,7 @@ export function safeConnectorReturnTo(value: unknown): string | undefined {
   const path = queryAt < 0 ? address : address.slice(0, queryAt);
   if (!/^\/workspace(\/|$)/.test(path)) return undefined;
   if (queryAt >= 0 && new URLSearchParams(address.slice(queryAt)).has("settings")) return undefined;
-  const decoded = decodedPath(path);
+  const decoded = decodedPart(path);
   if (decoded === undefined || decoded.includes("\\") || CONNECTORS.test(decoded)) return undefined;
   return decoded.split("/").some((segment) => segment === "." || segment === "..") ? undefined : address;
-}
-
-function decodedPath(path: string): string | undefined {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return undefined;
-  }
 }
