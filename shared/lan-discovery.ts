@@ -4,3 +4,5 @@ export const DISCOVERY_PORT = 47_111;
 export const DISCOVERY_MAGIC = "MVNLAN1\n";
 export const DISCOVERY_PACKET_CAP = 1024;
 export const DISCOVERY_APP_ID = "morvane";
+
+export type DiscoveredDevice = { deviceSn: string; host: string; port: number };

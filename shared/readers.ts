@@ -225,6 +225,9 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+export const isOneOf = <Word extends string>(words: readonly Word[], value: unknown): value is Word =>
+  (words as readonly unknown[]).includes(value);
+
 /** A record with whatever is in it. */
 export const plainRecord: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : undefined);
 

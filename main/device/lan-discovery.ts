@@ -2,10 +2,15 @@ import { randomUUID } from "node:crypto";
 import { createSocket } from "node:dgram";
 import { isLocalIpv4 } from "#shared/cloud-host-address.ts";
 import { port } from "#shared/device-route.ts";
-import { DISCOVERY_APP_ID, DISCOVERY_MAGIC, DISCOVERY_PACKET_CAP, DISCOVERY_PORT } from "#shared/lan-discovery.ts";
+import {
+  type DiscoveredDevice,
+  DISCOVERY_APP_ID,
+  DISCOVERY_MAGIC,
+  DISCOVERY_PACKET_CAP,
+  DISCOVERY_PORT,
+} from "#shared/lan-discovery.ts";
 import { constant, matching, readJson, record, text } from "#shared/readers.ts";
 
-export type DiscoveredDevice = { deviceSn: string; host: string; port: number };
 /** Never fails. `onSend` is called once the question has gone out. */
 export type Discover = (timeoutMs?: number, onSend?: () => void) => Promise<DiscoveredDevice[]>;
 

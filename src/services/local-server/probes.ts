@@ -1,5 +1,4 @@
-import { isRecord, readJson, record, text, wholeList } from "#shared/readers.ts";
-import { constant } from "#shared/readers.ts";
+import { constant, isRecord, readJson, record, text, wholeList } from "#shared/readers.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { dataOf } from "./answer.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
@@ -23,7 +22,7 @@ export async function probeGatewayReadiness(
   return result.status === 503 && readJson(result.body, stillStarting) ? "gateway_only" : "unreachable";
 }
 
-const capabilityList = record({ capabilities: wholeList(text(128), 64) });
+export const capabilityList = record({ capabilities: wholeList(text(128), 64) });
 
 export type CapabilityOptions = ProbeOptions & {
   /** An older device that names no capabilities has none. */

@@ -1,5 +1,6 @@
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { port as portReader } from "#shared/device-route.ts";
+import type { DiscoveredDevice } from "#shared/lan-discovery.ts";
 import { DEFAULT_LOCAL_SERVER_PORT, LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 
 export type LanCandidate = {
@@ -22,7 +23,6 @@ export type ConnectionEndpoint = {
 };
 
 export type ResolvedLanCandidate = { host: string; port: number; source?: string };
-export type DiscoveredDevice = { deviceSn: string; host: string; port: number };
 
 const MOST_CANDIDATES = 16;
 

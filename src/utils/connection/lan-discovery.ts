@@ -1,5 +1,5 @@
+import type { DiscoveredDevice } from "#shared/lan-discovery.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import type { DiscoveredDevice } from "./endpoint.ts";
 
 const MOST_REPLIES = 32;
 

@@ -1,3 +1,4 @@
+import { isOneOf } from "#shared/readers.ts";
 import { getRegion } from "../session/index.ts";
 
 /** Sections that the dialog's sidebar leads to, in its order. */
@@ -113,9 +114,6 @@ export type SecondaryHeader = {
   replace?: true;
 };
 
-const isStorageCategory = (value: unknown): value is StorageCategory =>
-  (STORAGE_CATEGORIES as readonly unknown[]).includes(value);
-
 function connectDeviceHeader(deviceSetup: string, noDeviceBound: boolean): SecondaryHeader {
   // Without a device, and where none can be rented, there is nothing to choose from.
   const skipsChoice = noDeviceBound || (deviceSetup === "cloud" && getRegion() === "CN");
@@ -161,7 +159,7 @@ export function getSecondaryHeader(
   if (section === "credits")
     return Object.hasOwn(creditsHeaders, creditsView) ? creditsHeaders[creditsView] : undefined;
   if (section === "device-storage-category") {
-    const titleKey = isStorageCategory(storageCategory)
+    const titleKey = isOneOf(STORAGE_CATEGORIES, storageCategory)
       ? (`deviceStorage.categories.${storageCategory}` as const)
       : "deviceStorageCategory.title";
     return { titleKey, fallback: "device-storage", ...ofDevice };

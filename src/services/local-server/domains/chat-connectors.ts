@@ -1,8 +1,9 @@
-import { isRecord, record, text, wholeList } from "#shared/readers.ts";
+import { isRecord } from "#shared/readers.ts";
 import { getSessionEpoch, requireSameSession, type SessionEpoch } from "#src/utils/session/index.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run, withQuery } from "../device-call.ts";
 import { httpStatusOf } from "../missing-route.ts";
+import { capabilityList } from "../probes.ts";
 import { type ConnectorGuideStatus, parseConnectorGuideStatus } from "./connector-guide.ts";
 import {
   type ChatConnectorOverride,
@@ -26,8 +27,6 @@ export type ChatConnectorCapabilitySnapshot = {
 };
 
 export type CapabilityRequest = CallLimits & { agentId?: string | undefined };
-
-const capabilityList = record({ capabilities: wholeList(text(128), 64) });
 
 function readSnapshot(answer: unknown, agentId: string | undefined): ChatConnectorCapabilitySnapshot {
   const read = capabilityList(answer);

@@ -1,4 +1,4 @@
-import { constant, count, flag, isRecord, optional, record, text, type ReadBy } from "#shared/readers.ts";
+import { constant, count, flag, isOneOf, isRecord, optional, record, text, type ReadBy } from "#shared/readers.ts";
 import { trimmedText } from "./readers.ts";
 
 const MOST_OVERRIDES = 256;
@@ -25,9 +25,6 @@ export type ChatConnectorOverride =
       enabled: boolean;
       access_level?: (typeof ACCESS)[number];
     };
-
-const isOneOf = <Word extends string>(words: readonly Word[], value: unknown): value is Word =>
-  (words as readonly unknown[]).includes(value);
 
 /** Reads all switches or none: a switch that was misread could open what the user has shut. */
 export function parseChatConnectorOverrides(answer: unknown): ChatConnectorOverride[] {

@@ -13,7 +13,7 @@ import {
   type Reader,
 } from "#shared/readers.ts";
 import { call, domain, path, withQuery } from "../device-call.ts";
-import { cutText } from "./readers.ts";
+import { amount, cutText } from "./readers.ts";
 
 /** The most tasks that an agent hands on at once. */
 const MOST_ROWS = 32;
@@ -50,12 +50,10 @@ export function parseDelegationEntries(answer: unknown, sessionId: string): Dele
   return list(entry, MOST_ROWS)(isRecord(answer) ? answer["delegations"] : undefined) ?? [];
 }
 
-const from0: Reader<number> = (value) => Math.max(0, finite(value) ?? 0);
-
 const taskLog = record({
   content: or(cutText(LONGEST_LOG), ""),
-  next_offset: from0,
-  size: from0,
+  next_offset: amount,
+  size: amount,
   eof: (value) => value === true,
 });
 export type DelegationTaskLog = ReadBy<typeof taskLog>;

@@ -1,11 +1,9 @@
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
 import { finite, mapped, nullable, optional, or, record, text, wordOf, type ReadBy } from "#shared/readers.ts";
 import { absoluteDevicePath, isAbsoluteDevicePath } from "./device-paths.ts";
-import { clamped, cutText, filledCut, filledWhole, isTrue } from "./readers.ts";
+import { clamped, filledCut, filledWhole, isTrue, maybe, words } from "./readers.ts";
 
 const ONE_DAY_S = 86_400;
-const words = (most: number) => or(cutText(most), "");
-const maybe = (most: number) => optional(filledCut(most));
 const id = or(filledWhole(200), "");
 const long = 200_000;
 const longest = 2_000_000;

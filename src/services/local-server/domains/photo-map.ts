@@ -22,7 +22,7 @@ const orNull =
   (value) =>
     reader(value) ?? null;
 
-const cover = record({
+const picture = {
   id: idText,
   path: word,
   uni_key: optional(word),
@@ -30,7 +30,8 @@ const cover = record({
   width: orNull(finite),
   height: orNull(finite),
   created_at: number,
-});
+};
+const cover = record(picture);
 export type MapCover = ReadBy<typeof cover>;
 
 const degrees =
@@ -49,16 +50,7 @@ export const mapClusters = mapped(
 );
 export type MapClusterResult = ReadBy<typeof mapClusters>;
 
-const photo = record({
-  id: idText,
-  path: word,
-  uni_key: optional(word),
-  file_type: number,
-  width: orNull(finite),
-  height: orNull(finite),
-  created_at: number,
-  location: optional(nullable(mapLocation)),
-});
+const photo = record({ ...picture, location: optional(nullable(mapLocation)) });
 export type MapPhoto = ReadBy<typeof photo>;
 
 const placeName = record({ country: optional(word), province: optional(word), city: optional(word) });

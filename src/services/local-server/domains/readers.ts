@@ -1,4 +1,4 @@
-import { finite, isRecord, mapped, type Reader } from "#shared/readers.ts";
+import { finite, isRecord, mapped, optional, or, type Reader } from "#shared/readers.ts";
 
 /** A number without its fraction, never below zero. */
 export const truncatedCount: Reader<number> = mapped(finite, (value) => Math.max(0, Math.trunc(value)));
@@ -38,6 +38,11 @@ export const numberOrName: Reader<number | string> = (value) =>
 
 /** Cut text that is left out when nothing is in it. */
 export const filledCut = (most: number): Reader<string> => mapped(cutText(most), (text) => text || undefined);
+
+/** Cut text; empty when there is none. */
+export const words = (most: number) => or(cutText(most), "");
+/** Cut text; left out when there is none. */
+export const maybe = (most: number) => optional(filledCut(most));
 
 /** An id or a path. Too long, it is dropped whole: a cut one would lead to something else. */
 export const filledWhole =

@@ -12,10 +12,8 @@ import {
   type ReadBy,
   type Reader,
 } from "#shared/readers.ts";
-import { amount, cutText, filledCut, filledWhole, isTrue, numberedId, rowsOf } from "./readers.ts";
+import { amount, cutText, filledCut, filledWhole, isTrue, maybe, numberedId, rowsOf, words } from "./readers.ts";
 
-const words = (most: number) => or(cutText(most), "");
-const maybe = (most: number) => optional(filledCut(most));
 const person = { id: numberedId, name: words(50) };
 
 const snippetFields = {

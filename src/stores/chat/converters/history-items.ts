@@ -1,4 +1,4 @@
-import { isRecord } from "#shared/readers.ts";
+import { isOneOf, isRecord } from "#shared/readers.ts";
 import { DISPLAY_CONTENT_TYPES, TOOL_SOURCE_KINDS } from "#shared/chat-history.ts";
 import { isSequence } from "#shared/chat-protocol.ts";
 import type {
@@ -199,9 +199,6 @@ function toolDisplayFieldsFromHistory(
       }),
   };
 }
-
-const isOneOf = <Word extends string>(words: readonly Word[], value: unknown): value is Word =>
-  (words as readonly unknown[]).includes(value);
 
 /** The row of the timeline that a stored item row stands for; undefined for rows that speak for a whole message. */
 export function activityFromRow(row: StoredRow, index: number, segment = 0): AppActivity | undefined {

@@ -1,7 +1,6 @@
+import type { MediaReference } from "#src/utils/media/prepare-message-media.ts";
 import type { MessageAttachment } from "../timeline/records.ts";
 
-/** A picture as it travels in "chat.send". */
-export type MediaReference = { uri: string; mime: string };
 export type SendMedia = { media: MediaReference[]; failed: number[] };
 
 const MAX_FAILED = 8;

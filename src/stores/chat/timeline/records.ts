@@ -1,3 +1,4 @@
+import type { TodoItem, TodoStatus } from "#shared/chat-history.ts";
 import type { DelegationSummary } from "../converters/delegation.ts";
 
 /**
@@ -64,8 +65,7 @@ export type ToolRecord = {
 };
 export type ToolActivity = ActivityBase & { kind: "tool"; callId?: string; tool: ToolRecord };
 
-export type TodoStatus = "pending" | "in_progress" | "completed" | "cancelled";
-export type TodoItem = { id: string; content: string; status: TodoStatus };
+export type { TodoItem };
 export type TodoActivity = ActivityBase & { kind: "todo"; v?: number; items: TodoItem[] };
 export type TodoList = {
   items: TodoItem[];

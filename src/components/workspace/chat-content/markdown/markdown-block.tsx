@@ -1,8 +1,9 @@
 import { Component, memo, type ReactNode } from "react";
+import { OPENING_FENCE } from "#src/utils/chat-text/code-ranges.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { type Piece, useDrawing } from "./drawing.tsx";
 import { ListBlock } from "./list-block.tsx";
-import { FENCE, kindOf } from "./split-blocks.ts";
+import { kindOf } from "./split-blocks.ts";
 import { TableBlock } from "./table-block.tsx";
 import { tableLines } from "./table-rows.ts";
 import { isCardFence } from "./variants.tsx";
@@ -12,7 +13,7 @@ const TextBlock = (piece: Piece): ReactNode => useDrawing(piece);
 /** A fenced block needs no parser: between its fences everything is code. */
 function FencedBlock({ text }: { text: string }) {
   const [opening = "", ...lines] = text.split("\n");
-  const [fence = ""] = FENCE.exec(opening) ?? [];
+  const [fence = ""] = OPENING_FENCE.exec(opening) ?? [];
   const run = fence.trimStart();
   const last = lines.at(-1)?.trim() ?? "";
   if (last.length >= run.length && last === run[0]!.repeat(last.length)) lines.pop();

@@ -1,13 +1,15 @@
-/**
+import { OPENING_FENCE } from "#src/utils/chat-text/code-ranges.ts";
+
+/*
  * Cuts a reply where one block can't reach into the next. So each is parsed on its own, and only the last one again
  * while the text grows. Where in doubt it doesn't cut.
  */
-export const FENCE = /^ {0,3}(`{3,}(?!.*`)|~{3,})/;
+
 export const LIST_ITEM = /^( {0,3})([-*+]|\d{1,9}[.)])( {1,4}(?=\S)|[ \t]|$)/;
 
 /** What a line begins. The first that fits counts. */
 const KINDS = {
-  fence: FENCE,
+  fence: OPENING_FENCE,
   heading: /^ {0,3}#{1,6}(?:[ \t]|$)/,
   rule: /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/,
   list: LIST_ITEM,
@@ -86,7 +88,7 @@ function goesOn(open: Open, line: string, afterBlank: boolean, previous: string)
 
 /** The offset behind a block that may hold blank lines: code and formulas. */
 function endOfVerbatim(text: string, start: number, line: string): number | undefined {
-  const fence = FENCE.exec(line)?.[1];
+  const fence = OPENING_FENCE.exec(line)?.[1];
   if (fence) {
     const closing = new RegExp(`^ {0,3}${fence[0]}{${fence.length},}[ \\t]*\\r?$`, "gm");
     closing.lastIndex = start + line.length + 1;
