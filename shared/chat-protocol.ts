@@ -10,11 +10,11 @@ export const SERVER_CONTRACT_HEADER = "x-morvane-server-contract-version";
 export const CONTRACT_MISMATCH_CLOSE_CODE = 4426;
 export const TERMINAL_CLOSE_CODES: ReadonlySet<number> = new Set([CONTRACT_MISMATCH_CLOSE_CODE]);
 
-export const WIRE_ID_MAX_CHARS = 512;
+const WIRE_ID_MAX_CHARS = 512;
 export const LIFECYCLE_TURN_ID_MAX_CHARS = 128;
 export const MAX_CLIENT_MSG_ID_CHARS = 128;
 export const CLIENT_MSG_ID_PATTERN = /^[A-Za-z0-9._:-]+$/;
-export const ITEM_ID_MAX_CHARS = 160;
+const ITEM_ID_MAX_CHARS = 160;
 
 export const CHAT_TURN_INTENT_CONSTRAINTS = {
   text: { nonEmpty: true, maxBytes: 32_768 },

@@ -28,7 +28,7 @@ export const transportCode = oneOf(
 export type TransportCode = ReadBy<typeof transportCode>;
 
 /** How far the exchange had come when it failed; "request" is from the connection to the answer's headers. */
-export const transportStage = oneOf("connect", "request", "response_body", "unknown");
+const transportStage = oneOf("connect", "request", "response_body", "unknown");
 export type TransportStage = ReadBy<typeof transportStage>;
 
 const LONGEST_TEXT = 96 * 1024 * 1024;

@@ -1,7 +1,7 @@
 import { flag, nullable, optional, type ReadBy, record, text } from "./readers.ts";
 
 /** One key combination. A flag that is missing counts as false. */
-export const shortcutBinding = record({
+const shortcutBinding = record({
   /** The physical key, as keyboard events name it: "KeyK", "Digit1", "Comma". */
   code: text(64),
   /** Command on macOS, Control elsewhere. */

@@ -14,7 +14,7 @@ export class WechatAuthorizationError extends Error {
   }
 }
 
-export const WECHAT_AUTHORIZE_PAGE = "https://open.weixin.qq.com/connect/qrconnect";
+const WECHAT_AUTHORIZE_PAGE = "https://open.weixin.qq.com/connect/qrconnect";
 const LONGEST_CODE = 2048;
 
 const parsed = (address: string) => (URL.canParse(address) ? new URL(address) : undefined);

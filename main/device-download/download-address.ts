@@ -3,7 +3,7 @@ import { filledText, matching, record, text, type ReadBy } from "#shared/readers
 const VIEW_PATH = "/api/v1/file/view";
 
 /** What a page says about the device behind a download's address. It can only repeat what the address says already. */
-export const downloadMetadata = record({ baseUrl: text(), deviceSn: filledText(), path: matching(/^\//) });
+const downloadMetadata = record({ baseUrl: text(), deviceSn: filledText(), path: matching(/^\//) });
 export type DownloadMetadata = ReadBy<typeof downloadMetadata>;
 
 /** A web address without a sign-in in it; undefined for anything else. */

@@ -7,7 +7,7 @@ import { openPromise } from "yauzl";
 import { compareRendererVersions, isSafeVersion } from "./versions.ts";
 
 const KEEP_VERSIONS = 2;
-export const BUNDLE_LIMITS = { files: 10_000, bytes: 600 * 1024 * 1024 };
+const BUNDLE_LIMITS = { files: 10_000, bytes: 600 * 1024 * 1024 };
 
 /** Unpacks a bundle into a folder named by its version. The folder is there whole or not at all. */
 export async function landBundle(folder: string, version: string, zip: string, limits = BUNDLE_LIMITS): Promise<void> {

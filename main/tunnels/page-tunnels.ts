@@ -118,7 +118,7 @@ export class PageTunnels {
 }
 
 /** The port of an address that can be a tunnel's begin: plain HTTP to exactly this computer, without a sign-in. */
-export function loopbackPort(address: unknown): number | undefined {
+function loopbackPort(address: unknown): number | undefined {
   if (typeof address !== "string" || !URL.canParse(address)) return undefined;
   const { protocol, hostname, username, password, port } = new URL(address);
   const fits = protocol === "http:" && hostname === LOOPBACK && !username && !password;

@@ -55,7 +55,7 @@ const readByTheHost =
   (value) =>
     value as T | undefined;
 
-export const boundDevice = record({
+const boundDevice = record({
   sn: serial,
   /** "cloud" for a device that itself runs in the cloud. */
   shape: oneOf("cloud", "device"),

@@ -3,7 +3,7 @@ import { flag, oneOf, type ReadBy } from "../readers.ts";
 import { readTraySnapshot, trayOpenRequest } from "../tray.ts";
 import { group, mainWindow, request, subscription } from "./kinds.ts";
 
-export const applicationMenuAction = oneOf("settings", "check-for-updates", "logout");
+const applicationMenuAction = oneOf("settings", "check-for-updates", "logout");
 export type ApplicationMenuAction = ReadBy<typeof applicationMenuAction>;
 
 /** The workspace tells the system's menus what there is, and they ask it to show some of it. */

@@ -3,7 +3,7 @@ import { storage } from "#src/utils/storage/index.ts";
 import { useViewportWidth } from "./use-viewport-width.ts";
 
 /** Between both limits; where they contradict each other, the least width wins. */
-export const clampWidth = (width: number, least: number, most: number): number =>
+const clampWidth = (width: number, least: number, most: number): number =>
   Math.min(Math.max(width, least), Math.max(least, most));
 
 /** Storage that can't be used costs the user a width, never the page. */

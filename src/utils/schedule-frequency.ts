@@ -1,7 +1,7 @@
 import type { TFunction } from "i18next";
 
 /** Days of the week as a list of numbers and ranges; Sunday is 0 and 7. Undefined for all other forms. */
-export function weekdaysOf(field: string): number[] | undefined {
+function weekdaysOf(field: string): number[] | undefined {
   const days = new Set<number>();
   for (const part of field.split(",")) {
     const [, from, to = from] = /^\s*([0-7])(?:-([0-7]))?\s*$/.exec(part) ?? [];

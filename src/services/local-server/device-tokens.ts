@@ -18,7 +18,7 @@ const presences = new BoundedMap<string, { account: string; validUntil: number }
 const keyOf = (deviceSn: string) => canonicalSn(deviceSn) ?? deviceSn;
 const nowInSeconds = () => Math.floor(Date.now() / 1000);
 
-export const livesLongEnough = (expiresAt: number): boolean => expiresAt - nowInSeconds() > REFRESH_AHEAD_S;
+const livesLongEnough = (expiresAt: number): boolean => expiresAt - nowInSeconds() > REFRESH_AHEAD_S;
 
 export function usableToken(deviceSn: string): string | undefined {
   const kept = tokens.get(keyOf(deviceSn));

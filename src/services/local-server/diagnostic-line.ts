@@ -8,7 +8,7 @@ const LOG_PATHS = "/api/v1/diagnostics/";
 export type RequestOutcome = { result?: DeviceResult | undefined; error?: unknown };
 
 /** One line about a request; it holds no address, body or token. */
-export function requestLine(method: string, startedAt: number, now: number, { result, error }: RequestOutcome) {
+function requestLine(method: string, startedAt: number, now: number, { result, error }: RequestOutcome) {
   const answer = result?.ok ? result : undefined;
   const header = (...names: string[]) => names.map((name) => answer?.headers[name]).find(Boolean);
   const known = {

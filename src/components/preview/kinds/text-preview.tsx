@@ -39,7 +39,7 @@ const Block = memo(({ text }: { text: string }) => (
 ));
 
 /** Cuts at line ends, where a cut can't be seen; a line without an end is cut where it is too long. */
-export function inBlocks(text: string): string[] {
+function inBlocks(text: string): string[] {
   const blocks: string[] = [];
   for (let at = 0; at < text.length;) {
     const lineEnd = text.indexOf("\n", at + BLOCK_CHARS);

@@ -4,7 +4,7 @@ const HARDWARE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/;
 const CURSOR = /^[A-Za-z0-9_-]{0,512}$/;
 const RETENTION_DAYS: readonly unknown[] = [0, 1, 7, 30];
 
-export const hardwareId = matching(HARDWARE_ID);
+const hardwareId = matching(HARDWARE_ID);
 const originSession = matching(/^[A-Za-z0-9][A-Za-z0-9_:-]{0,255}$/);
 const cursorText = matching(CURSOR);
 

@@ -38,7 +38,7 @@ const degrees =
   (most: number): Reader<number> =>
   (value) =>
     Math.abs(finite(value) ?? Infinity) <= most ? (value as number) : undefined;
-export const mapLocation = record({ file_id: idText, lat: degrees(90), lon: degrees(180) });
+const mapLocation = record({ file_id: idText, lat: degrees(90), lon: degrees(180) });
 export type MapLocation = ReadBy<typeof mapLocation>;
 
 const cluster = record({ geohash: word, total: number, lat: finite, lon: finite, cover: orNull(cover) });
@@ -69,7 +69,7 @@ export type MapPage<T> = { items: T[]; total: number; page: number; size: number
 type Asked = { page?: number | undefined; size?: number | undefined };
 
 /** Older devices send only the rows; the page is told from them and from what was asked. */
-export const mapPage =
+const mapPage =
   <T>(row: Reader<T>, asked: Asked): Reader<MapPage<T>> =>
   (value) => {
     const answer = isRecord(value) ? value : {};

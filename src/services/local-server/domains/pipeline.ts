@@ -14,7 +14,7 @@ import {
 import { call, domain, path } from "../device-call.ts";
 import { LocalTransportError } from "../errors.ts";
 import { localTransportFailureKind } from "../failures/kinds.ts";
-import { httpStatusOf, isMissingRouteError } from "../missing-route.ts";
+import { httpStatusOf } from "../missing-route.ts";
 import { recordOrEmpty, trimmedText } from "./readers.ts";
 
 const wireFile = record({
@@ -74,9 +74,6 @@ export const pipelineRetryMayHavePartlySubmitted = (error: unknown): boolean =>
   [502, 504].includes(httpStatusOf(error) ?? 0) ||
   localTransportFailureKind(error) === "timeout" ||
   (error instanceof LocalTransportError && error.requestMayHaveReachedServer);
-
-export const isPipelineFilesUnsupported = isMissingRouteError;
-export const isPipelineRetryUnsupported = isMissingRouteError;
 
 /** What the device makes of its files: thumbnails, texts, faces and more, each a pipeline with a key. */
 export const createPipelineDomain = domain({

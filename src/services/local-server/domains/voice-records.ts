@@ -138,7 +138,7 @@ const facePersonFields = {
   photo_count: amount,
   hidden: isTrue,
 };
-export const linkFacePerson = record(facePersonFields);
+const linkFacePerson = record(facePersonFields);
 export type LinkFacePerson = ReadBy<typeof linkFacePerson>;
 
 const identityLink = record({

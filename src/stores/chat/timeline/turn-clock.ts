@@ -7,6 +7,3 @@ import type { Message } from "./records.ts";
 
 export const deviceTime = (host: Pick<Message, "turnClockOffsetMs">, now: number): number =>
   now + (host.turnClockOffsetMs ?? 0);
-
-export const screenTime = (host: Pick<Message, "turnClockOffsetMs">, time: number): number =>
-  time - (host.turnClockOffsetMs ?? 0);

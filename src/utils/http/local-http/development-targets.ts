@@ -1,5 +1,5 @@
 /** Below these paths of the pages' own origin a development server hands requests to devices. */
-export const DEVICE_PROXY_PREFIX = "/__morvane_device";
+const DEVICE_PROXY_PREFIX = "/__morvane_device";
 
 type Settings = Readonly<Record<string, string | undefined>>;
 

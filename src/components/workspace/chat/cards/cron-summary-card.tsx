@@ -32,7 +32,7 @@ export function CronSummaryCard({ data, onOpen }: CronSummaryCardProps) {
 const ONCE = /^\s*(?:once at\s+\S.*|once in\s+\d+\s*[mh]|\d{4}-\d{2}-\d{2}T\d{2}:\d{2}.*)\s*$/i;
 
 /** When it is due, in the zone that the user thinks in. A time that can't be read stands as it came. */
-export function reminderTime({ schedule, scheduledAt, nextRunAt, timezone }: CronSummary): string | undefined {
+function reminderTime({ schedule, scheduledAt, nextRunAt, timezone }: CronSummary): string | undefined {
   const instant = scheduledAt ?? nextRunAt;
   if (!instant) return undefined;
   const time = Date.parse(instant);

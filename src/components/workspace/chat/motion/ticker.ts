@@ -34,8 +34,6 @@ function subscribe(listener: () => void): () => void {
 
 const whole = (tick: Tick) => tick;
 
-export const readChatTicker = (): Tick => reading;
-
 /** The last tick, or what is made of it; then only a new value draws anew. */
 export function useChatTicker(): Tick;
 export function useChatTicker<T extends string | number>(select: (tick: Tick) => T): T;

@@ -1,7 +1,7 @@
 import { focusFirstInside, takeFocus } from "#src/components/ui/overlay/focus.ts";
 
 /** Marks the control that reconnects a device. */
-export const RECONNECT_ACTION = "data-device-reconnect-action";
+const RECONNECT_ACTION = "data-device-reconnect-action";
 
 /** After a reconnect screen has come or gone, focus goes to where the user goes on. */
 export function handoffReconnectFocus(fallback?: Element | null): void {

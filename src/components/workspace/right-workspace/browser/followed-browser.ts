@@ -3,7 +3,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { BrowserTakeover, Message } from "#src/stores/chat/timeline/records.ts";
 
 /** The browser tab that the agent has handed over since the user last wrote. */
-export function handedOverTab(messages: readonly Message[], agentId: string): BrowserTakeover | undefined {
+function handedOverTab(messages: readonly Message[], agentId: string): BrowserTakeover | undefined {
   const isTurnOfUser = ({ role, userStatus }: Message) => role === "user" && userStatus !== "queued";
   const handsOver = ({ uiHint, visible }: Message) => visible !== false && uiHint?.agent_id === agentId;
   // Looked for from the end, and never beyond the user's last message.

@@ -1,4 +1,4 @@
-export const TOOL_ICON_TYPES = [
+const TOOL_ICON_TYPES = [
   "canvas",
   "edit-file",
   "open-browser",

@@ -69,7 +69,7 @@ export function DelegationSummaryCard({ data, agentId, sessionId, turnId }: Dele
 type TaskButtonProps = { status: string | undefined; label: string; seconds?: number | undefined; onClick: () => void };
 
 /** A task, and the way to what was done for it. */
-export const TaskButton = ({ status, label, seconds, onClick }: TaskButtonProps) => (
+const TaskButton = ({ status, label, seconds, onClick }: TaskButtonProps) => (
   <button
     type="button"
     onClick={onClick}

@@ -56,7 +56,7 @@ export const messageHasPublicTurnSurface = (message: Message): boolean =>
   LISTS.some((list) => message[list]?.length) ||
   PARTS.some((part) => message[part]);
 
-export const isAtWork = ({ role, agentStatus }: Message): boolean =>
+const isAtWork = ({ role, agentStatus }: Message): boolean =>
   role === "agent" && (agentStatus === "thinking" || agentStatus === "streaming");
 
 export const isEmptyThinking = (message: Message): boolean =>

@@ -5,7 +5,7 @@ export type Caret = { offset: number; referencesBefore: number };
 
 const REFERENCE = "data-inline-reference";
 /** Gives the caret a place beside a reference. It is no part of the text. */
-export const MARKER = "\uFEFF";
+const MARKER = "\uFEFF";
 const withoutMarkers = (text: string) => text.replaceAll(MARKER, "");
 
 const pathOf = (node: Node) => (node instanceof Element && node.getAttribute(REFERENCE)) || undefined;
