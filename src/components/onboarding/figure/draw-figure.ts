@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 import {
   angleBetween,
   createGuideParticleField,
@@ -89,7 +90,7 @@ function paint(pen: CanvasRenderingContext2D, motion: Motion, state: GuideFigure
   const [tile, lamp] = [style.color, style.getPropertyValue("--light")];
 
   const { time, light, effort } = motion;
-  const reduced = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const reduced = prefersReducedMotion();
   const arrival = reduced ? 1 : 1 - (1 - Math.min(1, time / ARRIVAL_MS)) ** 3;
   const orbit = reduced ? 0 : time * TURN_PER_MS;
   const frame = {

@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { followReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 type Picture = {
   /** Draws what the passed milliseconds have changed, and answers after how many the next picture is due. */
@@ -13,7 +14,6 @@ const LONGEST_STEP = 250;
 /** Moves a picture for as long as someone can see it and wants motion. Otherwise nothing runs. */
 export function runWhileSeen(element: Element, { move, redraw }: Picture): { running: () => boolean; end: () => void } {
   const life = new Scope();
-  const stillness = matchMedia("(prefers-reduced-motion: reduce)");
   let seen = false;
   let running = false;
   let timer = 0;
@@ -32,7 +32,7 @@ export function runWhileSeen(element: Element, { move, redraw }: Picture): { run
   };
   life.add(stop);
   const follow = () => {
-    const moves = seen && !document.hidden && !stillness.matches;
+    const moves = seen && !document.hidden && !prefersReducedMotion();
     if (moves === running) return;
     if (moves) {
       running = true;
@@ -52,11 +52,8 @@ export function runWhileSeen(element: Element, { move, redraw }: Picture): { run
   const size = new ResizeObserver(redraw);
   size.observe(element);
   life.add(() => size.disconnect());
-  const listen = (target: EventTarget, event: string) => {
-    target.addEventListener(event, follow);
-    life.add(() => target.removeEventListener(event, follow));
-  };
-  listen(document, "visibilitychange");
-  listen(stillness, "change");
+  document.addEventListener("visibilitychange", follow);
+  life.add(() => document.removeEventListener("visibilitychange", follow));
+  life.add(followReducedMotion(follow));
   return { running: () => running, end: () => life.end() };
 }

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
-
-export const prefersReducedMotion = (): boolean => matchMedia("(prefers-reduced-motion: reduce)").matches;
+import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 /**
  * Whether something is still to be drawn: while open, and after that for as long as it takes to go away, at most

@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { followReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 /** `elapsed` and `delta` in milliseconds of animated time; hidden and still time doesn't count. */
 export type AnimationFrame = { elapsed: number; delta: number; reduced: boolean };
@@ -12,8 +13,6 @@ export function createAnimationClock(
   { fps = 60, isActive = () => true }: ClockOptions = {},
 ) {
   const interval = 1000 / fps;
-  const wish = typeof matchMedia === "function" ? matchMedia("(prefers-reduced-motion: reduce)") : undefined;
-  const isReduced = () => wish?.matches ?? true;
   const scope = new Scope();
   let isDestroyed = false;
   let request = 0;
@@ -23,7 +22,7 @@ export function createAnimationClock(
 
   const isOff = () => isDestroyed || document.hidden;
   const goOn = () => {
-    if (!isReduced() && isActive()) request = requestAnimationFrame(step);
+    if (!prefersReducedMotion() && isActive()) request = requestAnimationFrame(step);
   };
   function step(now: number): void {
     if (isOff()) return;
@@ -32,7 +31,7 @@ export function createAnimationClock(
       elapsed += delta;
       previous = now;
       next = next === undefined || now - next >= 2 * interval ? now + interval : next + interval;
-      draw({ elapsed, delta, reduced: isReduced() });
+      draw({ elapsed, delta, reduced: prefersReducedMotion() });
     }
     goOn();
   }
@@ -40,14 +39,13 @@ export function createAnimationClock(
     cancelAnimationFrame(request);
     previous = next = undefined;
     if (isOff()) return;
-    draw({ elapsed, delta: 0, reduced: isReduced() });
+    draw({ elapsed, delta: 0, reduced: prefersReducedMotion() });
     goOn();
   }
 
   document.addEventListener("visibilitychange", invalidate);
   scope.add(() => document.removeEventListener("visibilitychange", invalidate));
-  wish?.addEventListener("change", invalidate);
-  scope.add(() => wish?.removeEventListener("change", invalidate));
+  scope.add(followReducedMotion(invalidate));
   const theme = new MutationObserver(invalidate);
   theme.observe(document.documentElement, { attributeFilter: ["class"] });
   scope.add(() => theme.disconnect());

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { usePrefersReducedMotion } from "#src/utils/reduced-motion.ts";
 import { SoftRevealText } from "../../chat-content/markdown/soft-reveal.tsx";
-import { useReducedMotion } from "./reduced-motion.ts";
 import { promote, receive } from "./thinking-playback.ts";
 import { useInSight } from "./use-in-sight.ts";
 import "./motion.css";
@@ -25,7 +25,7 @@ export function ThinkingSnippetTicker({
   softReveal: { scope, active } = { scope: "", active: false },
 }: ThinkingSnippetTickerProps) {
   const viewport = useRef<HTMLDivElement>(null);
-  const reduced = useReducedMotion();
+  const reduced = usePrefersReducedMotion();
   const plays = useInSight(viewport, active) && !reduced;
   const advance = (current?: ReturnType<typeof receive>) =>
     receive(current, { key: contentKey, text: snippet }, scope, sourceText, String(plays), plays, performance.now());

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef } from "react";
-import { prefersReducedMotion } from "#src/components/ui/overlay/use-presence.ts";
+import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 export type PrepareLayoutAnimation = (opening: boolean, anchor?: Element | null) => void;
 

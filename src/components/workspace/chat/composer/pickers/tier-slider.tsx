@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import { prefersReducedMotion } from "../../motion/reduced-motion.ts";
+import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 import type { ModelTier } from "./model-tiers.ts";
 import { createTierMotion, type TierFrame } from "./tier-motion.ts";
 

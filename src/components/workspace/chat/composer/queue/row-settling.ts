@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 const WORTH_MOVING_PX = 0.5;
 
 const rowsOf = (list: Element | null) => [...(list?.querySelectorAll("[data-waiting-row]") ?? [])];
@@ -6,7 +7,7 @@ const rowsOf = (list: Element | null) => [...(list?.querySelectorAll("[data-wait
 export function settleRows(list: Element | null): () => void {
   const before = new Map(rowsOf(list).map((row) => [row, row.getBoundingClientRect().top]));
   return () => {
-    if (matchMedia("(prefers-reduced-motion: reduce)").matches) return;
+    if (prefersReducedMotion()) return;
     for (const [row, top] of before) {
       const moved = top - row.getBoundingClientRect().top;
       if (!row.isConnected || Math.abs(moved) <= WORTH_MOVING_PX) continue;

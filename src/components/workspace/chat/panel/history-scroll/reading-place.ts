@@ -5,6 +5,7 @@ import {
   restoreChatReadingAnchor,
 } from "#src/stores/chat/view-state/reading-anchor.ts";
 import type { ChatScrollPosition } from "#src/stores/chat/view-state/scroll-memory.ts";
+import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 import { innerScrollableCanScroll, isUpwardScrollIntent, touchHeight } from "./intents.ts";
 
 /** Nearer than this the view is at the end. */
@@ -102,7 +103,7 @@ export class ReadingPlace {
   follow({ smooth = false } = {}): void {
     this.#letGo();
     const { scrollHeight, clientHeight } = this.#scroller;
-    if (smooth && !matchMedia("(prefers-reduced-motion: reduce)").matches) {
+    if (smooth && !prefersReducedMotion()) {
       this.#isReturning = true;
       // The way is as long as one can follow it with the eyes.
       this.#scroller.scrollTop = Math.max(this.#scroller.scrollTop, scrollHeight - 3 * clientHeight);
