@@ -57,8 +57,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   // A message that leaves just as the network ends takes the next way.
   device.lan = false;
   await device.settled();
-  await composer.fill("Good night");
-  await page.keyboard.press("Enter");
+  await ask(page, "Good night");
   await page.getByText("You said: Good night").waitFor();
   expect(waysOf("chat.send")).toEqual(["lan", "lan", "tunnel"]);
   const [, answer = ""] = await page.locator("[data-chat-message-row]").allInnerTexts();
