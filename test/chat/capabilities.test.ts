@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { chatPage } from "../support/chat-page.ts";
 
 test("a skill and the connectors of a chat are chosen with the keyboard, and hold on", async () => {
-  const { page, composer, frames } = await chatPage({
+  const { home, page, composer, frames, holds } = await chatPage({
     turns: [{ steps: [{ text: "Done." }, { end: "ok" }] }] as never,
   });
   const press = async (...keys: string[]) => {
@@ -12,9 +12,13 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   const row = (name: string) => page.getByRole("menuitemcheckbox", { name });
   const focused = (name: string) => row(name).and(page.locator(":focus")).waitFor();
 
+  // The user is in the panel before its rows are.
+  home.clouds.Global.fail("GET /agent/v1/api/connectors", { hold: "connectors" });
   await open();
   await page.getByRole("menuitem", { name: "Skills" }).and(page.locator(":focus")).waitFor();
   await press("ArrowDown", "ArrowRight");
+  await holds.held("connectors");
+  holds.release("connectors");
   await focused("Gmail");
   await press("ArrowDown", "Enter");
   await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");

@@ -3,9 +3,8 @@ import { chatPage } from "../support/chat-page.ts";
 import { ask } from "../support/sign-in.ts";
 
 test("two windows whose session has ended elsewhere ask for one sign-in, and what was being written is still there", async () => {
-  const { home, page } = await chatPage({
-    sessions: [{ agent: "main", id: "morvane:u1:main:boiler", title: "The boiler", filler: 3 }],
-  });
+  const boiler = { agent: "main", id: "morvane:u1:main:boiler", title: "The boiler", filler: 3 };
+  const { home, page } = await chatPage({ sessions: [boiler] }, {}, { typed: true });
   const profile = page.context();
   const other = await profile.newPage();
   await other.goto("/");

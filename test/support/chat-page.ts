@@ -3,6 +3,7 @@ import type { Scenario } from "#sim/device/scenario/steps.ts";
 import type { HomeOptions } from "#sim/home.ts";
 import { openProfile } from "./pages.ts";
 import { composerOf, signIn } from "./sign-in.ts";
+import { signedInStorage } from "./signed-in-storage.ts";
 import { homeForTest } from "./simulated-home.ts";
 
 export type ChatPage = Awaited<ReturnType<typeof chatPage>>;
@@ -11,7 +12,7 @@ export type ChatPage = Awaited<ReturnType<typeof chatPage>>;
 export async function chatPage(
   scenario: Partial<Scenario>,
   options: BrowserContextOptions = {},
-  { keep }: Pick<HomeOptions, "keep"> = {},
+  { keep, typed = false }: Pick<HomeOptions, "keep"> & { /** The user has signed in by hand. */ typed?: boolean } = {},
 ) {
   const home = await homeForTest({
     ...(keep !== undefined && { keep }),
@@ -19,10 +20,13 @@ export async function chatPage(
     port: 0,
     scenario: { name: "chat", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [], ...scenario },
   });
-  const profile = await openProfile({ baseURL: home.ready.url ?? "", ...options });
+  const baseURL = home.ready.url ?? "";
+  const stored = typed ? {} : { storageState: signedInStorage(baseURL, home.clouds.Global.signIn("demo@example.com")) };
+  const profile = await openProfile({ baseURL, ...stored, ...options });
   const page = await profile.newPage();
   await page.goto("/");
-  await signIn(page);
+  if (typed) await signIn(page);
+  else await composerOf(page).waitFor();
   /** The frames of a kind that the devices got. */
   const frames = (type: string) =>
     home.world.journal.entries.filter(({ frame }) => frame?.type === type).map(({ frame }) => frame?.data);

@@ -44,6 +44,12 @@ export function ChatCapabilityPicker({
     target?.focus();
   });
   useEffect(() => onEntered(entered), [entered]);
+  // The rows may come later than the user.
+  useEffect(() => {
+    const list = panel.current?.querySelector("[data-capability-panel-list]");
+    const { activeElement: focused } = document;
+    if (entered && (focused === list || focused?.matches("[data-capability-section]"))) onEntered(entered);
+  });
 
   const enter = (next: Section) => {
     setSection(next);
