@@ -37,8 +37,6 @@ function readWholeList(answer: unknown, owner: string): DeviceBinding[] {
   return bindings;
 }
 
-export type VornEnvelopeError = { status: number; reason?: string; message?: string };
-
 /** What a refused call says, whichever error class carries it. */
 export const readVornEnvelopeError = record({ status: count, reason: optional(text()), message: optional(text()) });
 

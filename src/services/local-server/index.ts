@@ -1,10 +1,9 @@
 export { raceLocalServerRequestWithAbort } from "./abort.ts";
 export { requestAppUpgradeForContractMismatch } from "./app-upgrade.ts";
 export { createLocalServerClient, type LocalServerClient } from "./client.ts";
-export { desktopClientVersion, primeDesktopClientVersion } from "./client-metadata.ts";
-export { type CloudAudience, cloudAuthorization } from "./cloud-forward-token.ts";
+export { primeDesktopClientVersion } from "./client-metadata.ts";
 export { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
-export { createLocalServerCore, type LocalServerCore, type RawFetchOptions, type RequestOptions } from "./core.ts";
+export { createLocalServerCore, type RawFetchOptions } from "./core.ts";
 export * from "./device-session.ts";
 export { clearLocalServerTokens, primeLocalServerAuthToken } from "./device-tokens.ts";
 export * from "./errors.ts";
@@ -23,10 +22,8 @@ export {
   revokePlannerGrantsForDevice,
   serializePlannerGrantRevokeOutboxForReset,
 } from "./planner-grants/revoke.ts";
-export type { GatewayReadiness } from "./probes.ts";
 export { parseRetryAfter } from "./service-unavailable-read-retry.ts";
 export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeError } from "./snapshot-preview.ts";
-export { offerWebService, type WebService, type WebServiceAnswer, type WebServiceRequest } from "./web-service.ts";
 
 export { AgentCreationPendingError } from "./domains/agent-creation.ts";
 export { AllChatSessionsNotSupportedError } from "./domains/chat.ts";

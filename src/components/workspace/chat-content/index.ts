@@ -1,7 +1,7 @@
 /** What other screens use of the conversation's content. It knows no conversation. */
-export { ChatCard, type ChatCardAction, ChatCardActions, RecommendationDismissButton } from "./card/chat-card.tsx";
+export { ChatCard, ChatCardActions, RecommendationDismissButton } from "./card/chat-card.tsx";
 export { CodeText, MAX_COLOURED_CHARS } from "./markdown/code-text.tsx";
-export { loadRichText, MarkdownContent, type MarkdownContentProps } from "./markdown/markdown-content.tsx";
+export { MarkdownContent } from "./markdown/markdown-content.tsx";
 export { SoftRevealText } from "./markdown/soft-reveal.tsx";
 export { ProducedLinksContext } from "./markdown/surroundings.ts";
 export { usePreviewUnavailableNotice } from "./media/use-preview-unavailable-notice.tsx";

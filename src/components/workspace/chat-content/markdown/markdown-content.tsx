@@ -17,7 +17,6 @@ export type MarkdownContentProps = {
 
 /** Parser and all, which the first screen does without. */
 const richText = onDemand(() => import("./rich-text.tsx"));
-export const loadRichText = richText.load;
 
 /** Markdown as rich text. It is safe for any text: nothing in it runs, and nothing is requested before a click. */
 export function MarkdownContent(props: MarkdownContentProps) {
