@@ -12,4 +12,4 @@ export function followReducedMotion(listener: () => void): () => void {
   return () => followed.removeEventListener("change", listener);
 }
 
-export const usePrefersReducedMotion = (): boolean => useSyncExternalStore(followReducedMotion, prefersReducedMotion);
+export const useReducedMotion = (): boolean => useSyncExternalStore(followReducedMotion, prefersReducedMotion);

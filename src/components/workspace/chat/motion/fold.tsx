@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
-import { usePrefersReducedMotion } from "#src/utils/reduced-motion.ts";
+import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import { transitionFoldHeight } from "./fold-transition.ts";
 import "./motion.css";
 
@@ -37,7 +37,7 @@ export function FoldPresence({
   onClosed,
 }: FoldPresenceProps) {
   const ownId = useId();
-  const reduced = usePrefersReducedMotion();
+  const reduced = useReducedMotion();
   const [isPresent, setPresent] = useState(present);
   const element = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { usePrefersReducedMotion } from "#src/utils/reduced-motion.ts";
+import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import { SoftRevealText } from "../../chat-content/markdown/soft-reveal.tsx";
 import { promote, receive } from "./thinking-playback.ts";
 import { useInSight } from "./use-in-sight.ts";
@@ -25,7 +25,7 @@ export function ThinkingSnippetTicker({
   softReveal: { scope, active } = { scope: "", active: false },
 }: ThinkingSnippetTickerProps) {
   const viewport = useRef<HTMLDivElement>(null);
-  const reduced = usePrefersReducedMotion();
+  const reduced = useReducedMotion();
   const plays = useInSight(viewport, active) && !reduced;
   const advance = (current?: ReturnType<typeof receive>) =>
     receive(current, { key: contentKey, text: snippet }, scope, sourceText, String(plays), plays, performance.now());
