@@ -1,5 +1,6 @@
 import type { Element, Root, RootContent } from "hast";
 import { type ComponentProps, useEffect, useRef, useState } from "react";
+import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 import {
   nextText,
   type RevealFragment,
@@ -91,9 +92,6 @@ const stepAfter = ({ text }: RevealFragment): number => (text.length > 40 ? 120 
 /** Each time that fragments become one text again, it is laid out anew. */
 const FOLDED_AT_ONCE = 8;
 
-let query: MediaQueryList | undefined;
-const motion = () => (query ??= matchMedia("(prefers-reduced-motion: reduce)"));
-
 type SoftRevealTextProps = { text: string; scope: string; structure: string; active: boolean; className?: string };
 
 /**
@@ -101,7 +99,7 @@ type SoftRevealTextProps = { text: string; scope: string; structure: string; act
  * when none do: an animation for each of them would have the browser draw twice as often.
  */
 export function SoftRevealText({ text, scope, structure, active, className }: SoftRevealTextProps) {
-  const isCalm = active && motion().matches;
+  const isCalm = active && prefersReducedMotion();
   const advance = (state?: SoftRevealState) => nextText(state, text, scope, structure, active && !isCalm, isCalm);
   const [state, setState] = useState(() => advance());
   const next = advance(state);

@@ -3,7 +3,6 @@ import type { CardAction, ChatAttachment } from "#src/stores/chat/timeline/recor
 
 /** What a notice may offer to do about itself. */
 export const isNoticeCta = oneOf("dismiss", "retry", "top_up", "relogin", "configure_model", "open_agent");
-export type NoticeCta = NonNullable<ReturnType<typeof isNoticeCta>>;
 
 const free = optional(text());
 
