@@ -36,6 +36,17 @@ const tunnelTo = ({ device }: TestClient) => {
   return { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl };
 };
 
+/** A device that a window shows, and the kinds of ways that its page was told of. */
+async function shownDevice() {
+  const client = await deviceForTest();
+  const { desktop } = await devicePageForTest();
+  const told: (string | undefined)[] = [];
+  desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+  await desktop.deviceConnections?.select?.([client.device.sn]);
+  return { client, desktop, told };
+}
+
 test("a page reads and writes over the local network, and over another way when that is gone", async () => {
   const client = await deviceForTest();
   const { desktop, devices } = await devicePageForTest();
@@ -167,12 +178,7 @@ test("a long file flows to the device piece by piece, and one that breaks off le
 });
 
 test("a device that is too busy with a file to say that it is there keeps it", { timeout: 15_000 }, async () => {
-  const client = await deviceForTest();
-  const { desktop } = await devicePageForTest();
-  const told: (string | undefined)[] = [];
-  desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
-  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
-  await desktop.deviceConnections?.select?.([client.device.sn]);
+  const { client, desktop, told } = await shownDevice();
   await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 5000);
 
   client.device.fail("POST /api/v1/file/upload", { hold: "storing" });
@@ -206,12 +212,7 @@ test("a device is found again where it now is, and a stranger at its old address
 });
 
 test("while a window shows the device, its way is missed and found again by itself", { timeout: 15_000 }, async () => {
-  const client = await deviceForTest();
-  const { desktop } = await devicePageForTest();
-  const told: (string | undefined)[] = [];
-  desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
-  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
-  await desktop.deviceConnections?.select?.([client.device.sn]);
+  const { client, told } = await shownDevice();
   const untilTold = (kinds: typeof told) => expect.poll(() => told, { timeout: 5000 }).toEqual(kinds);
   await untilTold(["lan"]);
   client.device.lan = false;
