@@ -1,5 +1,5 @@
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
-import { keepToken } from "#src/services/local-server/device-tokens.ts";
+import { keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import { activateDeviceSession } from "#src/services/local-server/index.ts";
 import "#src/stores/chat/all-flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

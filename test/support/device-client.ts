@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
-import { clearLocalServerTokens, keepToken } from "#src/services/local-server/device-tokens.ts";
+import { clearLocalServerTokens, keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import type { DeviceOptions } from "#sim/device-and-cloud.ts";
 import { deviceForTest } from "./device-for-test.ts";
 

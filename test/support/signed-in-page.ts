@@ -1,7 +1,7 @@
 import { onTestFinished } from "vitest";
 import { clearAllAuthState, persistVornAuthBundle } from "#src/services/account/index.ts";
 import { invalidateDeviceSession } from "#src/services/local-server/device-session.ts";
-import { clearLocalServerTokens } from "#src/services/local-server/device-tokens.ts";
+import { clearLocalServerTokens } from "#src/services/local-server/auth/device-tokens.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import type { HomeOptions } from "#sim/home.ts";
 import { hostForTest } from "./host.ts";

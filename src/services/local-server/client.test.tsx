@@ -7,9 +7,9 @@ import { signedInPage } from "#test/support/signed-in-page.ts";
 import { createLocalServerClient } from "./client.ts";
 import { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
 import { activateDeviceSession, invalidateDeviceSession } from "./device-session.ts";
-import { clearLocalServerTokens, primeLocalServerAuthToken } from "./device-tokens.ts";
+import { clearLocalServerTokens, primeLocalServerAuthToken } from "./auth/device-tokens.ts";
 import { ContractVersionMismatchError, DeviceUnboundError, LocalTransportError } from "./errors.ts";
-import { offerWebService } from "./web-service.ts";
+import { offerWebService } from "./web-service/web-service.ts";
 
 const EXCHANGE = "POST /api/v1/auth/exchange";
 const SESSIONS = "GET /api/v1/chat/sessions";

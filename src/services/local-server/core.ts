@@ -5,13 +5,13 @@ import { getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/
 import { raceLocalServerRequestWithAbort } from "./abort.ts";
 import { dataOf, failureIn, transportError } from "./answer.ts";
 import { chatSocketAddress } from "./chat-socket-address.ts";
-import { getCloudForwardAuthToken } from "./cloud-forward-token.ts";
+import { getCloudForwardAuthToken } from "./auth/cloud-forward-token.ts";
 import { baseUrlOf, type ClientAddress, liveBaseUrl, routed } from "./device-address.ts";
-import { dropToken, isPresenceProven, keepToken, usableToken } from "./device-tokens.ts";
+import { dropToken, isPresenceProven, keepToken, usableToken } from "./auth/device-tokens.ts";
 import { beginRequestLine } from "./diagnostic-line.ts";
 import { LocalHttpError } from "./errors.ts";
-import { followEvents, type SseOptions } from "./event-stream.ts";
-import { coalescedExchange, exchangeToken } from "./exchange.ts";
+import { followEvents, type SseOptions } from "./events/event-stream.ts";
+import { coalescedExchange, exchangeToken } from "./auth/exchange.ts";
 import { bindDeviceErrorScope, captureDeviceErrorScope } from "./failures/feedback.ts";
 import { fileAddresses, normalizeNasPath } from "./file-addresses.ts";
 import { gatewayCapability, knownGatewayCapability } from "./gateway-capability.ts";
@@ -24,7 +24,7 @@ import {
   type RequestingClient,
   type RequestLimits,
 } from "./request-path.ts";
-import { webService } from "./web-service.ts";
+import { webService } from "./web-service/web-service.ts";
 
 export type RawFetchOptions = RequestLimits &
   Dispatch &

@@ -2,7 +2,7 @@ import type { Reader } from "#shared/readers.ts";
 import { LIST_ANSWER } from "./answer-limits.ts";
 import type { LocalServerCore, RawFetchOptions } from "./core.ts";
 import { invalidAnswer } from "./errors.ts";
-import type { SseOptions } from "./event-stream.ts";
+import type { SseOptions } from "./events/event-stream.ts";
 import { requestScope } from "./request-scope.ts";
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";

@@ -2,7 +2,7 @@ import { canonicalSn } from "#shared/device-serial.ts";
 import { DEVICE_MEDIA_PATHS, DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { joinedUrl } from "./device-address.ts";
-import { usableToken } from "./device-tokens.ts";
+import { usableToken } from "./auth/device-tokens.ts";
 import type { SessionClient } from "./device-session.ts";
 
 /** A path on the device as its API knows it: absolute, with single slashes and none at the end. */

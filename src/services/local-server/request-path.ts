@@ -6,12 +6,12 @@ import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/b
 import { localHttp, type TransportCode } from "#src/utils/http/local-http/index.ts";
 import { chatContractRequestHeaders, observeReadContract, readContractRetry } from "./chat-contract-http.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
-import { dropToken } from "./device-tokens.ts";
+import { dropToken } from "./auth/device-tokens.ts";
 import { LocalTransportError, ReplacementContractUnavailableError } from "./errors.ts";
 import { lateFailure, type RequestScope, requestScope } from "./request-scope.ts";
 import { isRead, retryUnavailableRead } from "./service-unavailable-read-retry.ts";
-import { webService } from "./web-service.ts";
-import { retryWebService } from "./web-service-auth.ts";
+import { webService } from "./web-service/web-service.ts";
+import { retryWebService } from "./web-service/web-service-auth.ts";
 
 /** What a caller may say about one request, whichever way it is made. */
 export type RequestLimits = {

@@ -4,7 +4,7 @@ import { transportError } from "./answer.ts";
 import { captureDeviceSessionScope, type SessionClient } from "./device-session.ts";
 import { LocalTransportError } from "./errors.ts";
 import { isRead } from "./service-unavailable-read-retry.ts";
-import { captureWebServiceAuthRetryScope, type WebServiceAuthRetryScope } from "./web-service-auth.ts";
+import { captureWebServiceAuthRetryScope, type WebServiceAuthRetryScope } from "./web-service/web-service-auth.ts";
 
 /** What a call begins under: the account's session, the device's, and whatever the caller itself asks for. */
 export type RequestScope = {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { clientForTest } from "#test/support/device-client.ts";
-import { clearLocalServerTokens } from "../device-tokens.ts";
+import { clearLocalServerTokens } from "../auth/device-tokens.ts";
 
 const CREATE = "POST /api/v1/agent/agents";
 const OPERATION = "GET /api/v1/agent/create-operations/op-1";

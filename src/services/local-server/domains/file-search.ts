@@ -19,7 +19,7 @@ import {
 import type { LocalServerCore } from "../core.ts";
 import { call, run, withQuery } from "../device-call.ts";
 import { ReplacementContractUnavailableError } from "../errors.ts";
-import type { SseOptions } from "../event-stream.ts";
+import type { SseOptions } from "../events/event-stream.ts";
 import { pathBelongsToRoot } from "../nas-spaces.ts";
 import { absoluteDevicePath } from "./device-paths.ts";
 

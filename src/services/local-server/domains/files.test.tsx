@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
 import { clientForTest } from "#test/support/device-client.ts";
-import { offerWebService } from "../web-service.ts";
+import { offerWebService } from "../web-service/web-service.ts";
 import { completeUtf8Prefix, type FileWindowReport } from "./file-content.ts";
 import { normalizeFileSearchKeyword } from "./file-search.ts";
 

@@ -14,7 +14,7 @@ import {
 import { LIST_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path as pathOf, withQuery } from "../device-call.ts";
-import type { SseOptions } from "../event-stream.ts";
+import type { SseOptions } from "../events/event-stream.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
 import { changedPath, plainName } from "./device-paths.ts";
 import { denyPermission, grantPermission, type PathScope, setFileBookmark } from "./file-access.ts";

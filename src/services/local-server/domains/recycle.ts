@@ -12,7 +12,7 @@ import {
 } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, withQuery } from "../device-call.ts";
-import type { SseOptions } from "../event-stream.ts";
+import type { SseOptions } from "../events/event-stream.ts";
 import { probe } from "./probe.ts";
 import { numberOrName } from "./readers.ts";
 

@@ -1,6 +1,6 @@
 import { list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
-import { cloudAuthorization } from "../cloud-forward-token.ts";
+import { cloudAuthorization } from "../auth/cloud-forward-token.ts";
 import { call, type CallLimits, domain, path, run, withQuery } from "../device-call.ts";
 import type { Dispatch } from "../request-path.ts";
 

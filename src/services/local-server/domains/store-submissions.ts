@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
-import { cloudAuthorization } from "../cloud-forward-token.ts";
+import { cloudAuthorization } from "../auth/cloud-forward-token.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, path, run } from "../device-call.ts";
 import { LocalServerError } from "../errors.ts";

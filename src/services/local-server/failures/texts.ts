@@ -8,7 +8,7 @@ import {
   LocalServerError,
   LocalTransportError,
 } from "../errors.ts";
-import { ACCESS_DENIED } from "../exchange.ts";
+import { ACCESS_DENIED } from "../auth/exchange.ts";
 import { isMissingRouteError } from "../missing-route.ts";
 import { isSessionDeadError, localTransportFailureKind } from "./kinds.ts";
 

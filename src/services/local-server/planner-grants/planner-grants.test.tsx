@@ -5,7 +5,7 @@ import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { createLocalServerClient } from "../client.ts";
-import { clearLocalServerTokens } from "../device-tokens.ts";
+import { clearLocalServerTokens } from "../auth/device-tokens.ts";
 import { getAppInstanceId } from "./app-instance.ts";
 import { parsePlannerGrantClaims } from "./claims.ts";
 import { mergeRecord, type RevokeRecord } from "./records.ts";

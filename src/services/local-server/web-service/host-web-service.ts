@@ -4,8 +4,8 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import type { WebServiceReply, WebServiceStreamReply } from "#shared/bridge/web-service-calls.ts";
 import { replacementContractEligible, type ReplacementContract } from "#shared/device-contracts.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { transportError } from "./answer.ts";
-import { gatewayCapability } from "./gateway-capability.ts";
+import { transportError } from "../answer.ts";
+import { gatewayCapability } from "../gateway-capability.ts";
 import type { WebService, WebServiceAnswer, WebServiceRequest } from "./web-service.ts";
 
 type HostService = NonNullable<NonNullable<ReturnType<typeof desktop>>["webService"]>;

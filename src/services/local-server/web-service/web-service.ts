@@ -1,4 +1,4 @@
-import type { ClientAddress } from "./device-address.ts";
+import type { ClientAddress } from "../device-address.ts";
 import { hostWebService } from "./host-web-service.ts";
 
 /** One request as the device's web service could carry it. */

@@ -2,10 +2,10 @@ import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/re
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
-import { dataOf } from "./answer.ts";
-import { clientDeviceMetadata } from "./client-metadata.ts";
+import { dataOf } from "../answer.ts";
+import { clientDeviceMetadata } from "../client-metadata.ts";
 import { cloudAuthorization, getCloudForwardAuthToken } from "./cloud-forward-token.ts";
-import { type ClientAddress, routed } from "./device-address.ts";
+import { type ClientAddress, routed } from "../device-address.ts";
 import { keepPresence, keepToken } from "./device-tokens.ts";
 import {
   CloudForwardAuthError,
@@ -13,11 +13,11 @@ import {
   invalidAnswer,
   LocalServerError,
   LocalTransportError,
-} from "./errors.ts";
-import { getAppInstanceId } from "./planner-grants/app-instance.ts";
-import { LONGEST_TOKEN } from "./planner-grants/claims.ts";
-import { readRevokeRecord, type RevokeRecord } from "./planner-grants/records.ts";
-import { keepPlannerGrant, relinquishPlannerGrant, replayPlannerGrantRevokes } from "./planner-grants/revoke.ts";
+} from "../errors.ts";
+import { getAppInstanceId } from "../planner-grants/app-instance.ts";
+import { LONGEST_TOKEN } from "../planner-grants/claims.ts";
+import { readRevokeRecord, type RevokeRecord } from "../planner-grants/records.ts";
+import { keepPlannerGrant, relinquishPlannerGrant, replayPlannerGrantRevokes } from "../planner-grants/revoke.ts";
 
 const PATH = "/api/v1/auth/exchange";
 const TIMEOUT_MS = 15_000;

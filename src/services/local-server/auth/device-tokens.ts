@@ -1,8 +1,8 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { getRegion, getSessionEpoch, signOutSteps, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
-import { getAppInstanceId } from "./planner-grants/app-instance.ts";
-import { parsePlannerGrantClaims } from "./planner-grants/claims.ts";
+import { getAppInstanceId } from "../planner-grants/app-instance.ts";
+import { parsePlannerGrantClaims } from "../planner-grants/claims.ts";
 
 /** A token that ends sooner is replaced before its next use. */
 const REFRESH_AHEAD_S = 60;

@@ -1,16 +1,16 @@
 import type { TransportCode } from "#shared/local-http.ts";
 import { readBoundedText } from "#src/utils/http/local-http/bounded-response.ts";
-import { dataOf, refusalIn } from "./answer.ts";
-import { chatContractRequestHeaders } from "./chat-contract-http.ts";
-import { answeringBaseUrl, joinedUrl } from "./device-address.ts";
-import { dropToken } from "./device-tokens.ts";
-import { LocalServerError, LocalTransportError } from "./errors.ts";
-import { bindDeviceErrorScope, captureDeviceErrorScope } from "./failures/feedback.ts";
+import { dataOf, refusalIn } from "../answer.ts";
+import { chatContractRequestHeaders } from "../chat-contract-http.ts";
+import { answeringBaseUrl, joinedUrl } from "../device-address.ts";
+import { dropToken } from "../auth/device-tokens.ts";
+import { LocalServerError, LocalTransportError } from "../errors.ts";
+import { bindDeviceErrorScope, captureDeviceErrorScope } from "../failures/feedback.ts";
 import { type DeviceEvent, EventFrames } from "./event-frames.ts";
-import { anySignal, type RequestingClient } from "./request-path.ts";
-import { type RequestScope, requestScope } from "./request-scope.ts";
-import { webService } from "./web-service.ts";
-import { retryWebService } from "./web-service-auth.ts";
+import { anySignal, type RequestingClient } from "../request-path.ts";
+import { type RequestScope, requestScope } from "../request-scope.ts";
+import { webService } from "../web-service/web-service.ts";
+import { retryWebService } from "../web-service/web-service-auth.ts";
 
 /** Until the device begins to answer. */
 const OPENING_MS = 60_000;

@@ -1,4 +1,4 @@
-import { currentSessionGeneration, captureDeviceSessionScope, type SessionClient } from "./device-session.ts";
+import { currentSessionGeneration, captureDeviceSessionScope, type SessionClient } from "../device-session.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 
 const MOST_SCOPES = 16;
