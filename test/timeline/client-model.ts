@@ -1,7 +1,8 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { reduceDelta, tailBatch } from "#src/stores/chat/converters/history.ts";
 import { liveBatch, liveDelta } from "#src/stores/chat/converters/live-frames-batch.ts";
-import type { ActivityDelta, Message } from "#src/stores/chat/timeline/records.ts";
+import type { ActivityDelta } from "#src/stores/chat/timeline/batches.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { reduce } from "#src/stores/chat/timeline/reduce.ts";
 import { findTurnHost } from "#src/stores/chat/timeline/turn-host.ts";
 import type { Answer, Turn } from "./device-model.ts";

@@ -1,6 +1,7 @@
 import { useChatStore } from "./store.ts";
 import { textSoFar } from "./timeline/body.ts";
-import type { ActivityDelta, Message } from "./timeline/records.ts";
+import type { ActivityDelta } from "./timeline/batches.ts";
+import type { Message } from "./timeline/records.ts";
 import { reduce } from "./timeline/reduce.ts";
 
 /** How long streamed words wait for one another. Each write into the store draws the conversation anew. */

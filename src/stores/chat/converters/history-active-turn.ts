@@ -1,7 +1,8 @@
 import { plainRecord } from "#shared/readers.ts";
 import { isSequence, validTime } from "#shared/chat-protocol.ts";
 import { rowsOf } from "../timeline/host-rows.ts";
-import type { ActiveTurnMeta, Message } from "../timeline/records.ts";
+import type { ActiveTurnMeta } from "../timeline/batches.ts";
+import type { Message } from "../timeline/records.ts";
 import { filledText, validItemId } from "./wire-items.ts";
 
 /** The turn in flight as the answer to a resume tells of it. */

@@ -1,13 +1,7 @@
 import { plainRecord } from "#shared/readers.ts";
 import { reduce } from "../timeline/reduce.ts";
-import type {
-  AttachmentUpsert,
-  HistoryBatch,
-  LiveKnowledge,
-  Message,
-  TailBatch,
-  WindowContext,
-} from "../timeline/records.ts";
+import type { AttachmentUpsert, HistoryBatch, LiveKnowledge, TailBatch, WindowContext } from "../timeline/batches.ts";
+import type { Message } from "../timeline/records.ts";
 import { activeTurnMeta } from "./history-active-turn.ts";
 import {
   attachmentActivity,

@@ -1,7 +1,8 @@
 import { type ChatEvent, type ChatFrameType, isSequence, validTime } from "#shared/chat-protocol.ts";
 import { attachmentFromWire } from "../timeline/card-from-wire.ts";
 import { findRow, rowsOf } from "../timeline/host-rows.ts";
-import type { ActivityDelta, AppActivity, LiveBatch, Message, MessagePatch, SteerFact } from "../timeline/records.ts";
+import type { ActivityDelta, LiveBatch, SteerFact } from "../timeline/batches.ts";
+import type { AppActivity, Message, MessagePatch } from "../timeline/records.ts";
 import { isTerminal, rankOfRow } from "../timeline/status-rank.ts";
 import { deviceTime } from "../timeline/turn-clock.ts";
 import { todoListOf } from "../timeline/turn-items.ts";

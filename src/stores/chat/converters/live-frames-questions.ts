@@ -1,5 +1,6 @@
 import { rowsOf } from "../timeline/host-rows.ts";
-import type { LiveBatch, Message, MessagePatch } from "../timeline/records.ts";
+import type { LiveBatch } from "../timeline/batches.ts";
+import type { Message, MessagePatch } from "../timeline/records.ts";
 import { validItemId } from "./wire-items.ts";
 
 type Data = Record<string, unknown>;

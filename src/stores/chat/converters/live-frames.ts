@@ -1,8 +1,8 @@
 import { plainRecord } from "#shared/readers.ts";
+import type { LiveBatch } from "../timeline/batches.ts";
 import type {
   AppActivity,
   CompactionActivity,
-  LiveBatch,
   SubagentActivity,
   TextActivity,
   ThinkingActivity,

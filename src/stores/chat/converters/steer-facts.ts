@@ -1,6 +1,6 @@
 import { boundedId, isItemId, isSequence } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
-import type { SteerFact } from "../timeline/records.ts";
+import type { SteerFact } from "../timeline/batches.ts";
 
 export type SteerFields = {
   text: string;

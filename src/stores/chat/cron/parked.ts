@@ -2,7 +2,8 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { chatFlows } from "../flows.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { LiveKnowledge, Message } from "../timeline/records.ts";
+import type { LiveKnowledge } from "../timeline/batches.ts";
+import type { Message } from "../timeline/records.ts";
 import { agentIdForConversation, getTurnIdForConv } from "../turns.ts";
 import { markPendingCronOverflow, retryPendingCronOverflowHistory } from "./overflow.ts";
 

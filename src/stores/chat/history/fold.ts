@@ -4,7 +4,8 @@ import { withoutRetractedTurns } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { Message, WindowContext } from "../timeline/records.ts";
+import type { WindowContext } from "../timeline/batches.ts";
+import type { Message } from "../timeline/records.ts";
 import { getTurnIdForConv } from "../turns.ts";
 
 const MOST_MESSAGES = 2000;

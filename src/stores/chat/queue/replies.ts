@@ -1,7 +1,8 @@
 import { clearDeliveryReceipt, deliveryReceiptKey } from "../delivery/receipts.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { LiveBatch, Message } from "../timeline/records.ts";
+import type { LiveBatch } from "../timeline/batches.ts";
+import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch, turnToUserMsg } from "../turns.ts";
 import { drainNextQueued } from "./drain.ts";

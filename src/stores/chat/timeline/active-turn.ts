@@ -1,6 +1,7 @@
 import { mapChanged, withChanges } from "./changes.ts";
 import { settleTurnMeta } from "./host.ts";
-import type { ActiveTurnMeta, Message } from "./records.ts";
+import type { ActiveTurnMeta } from "./batches.ts";
+import type { Message } from "./records.ts";
 import { isTerminal } from "./status-rank.ts";
 import { resumeQuestionTargetPatch, snapshotAwaitingPatch } from "./waits.ts";
 

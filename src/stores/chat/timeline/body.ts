@@ -1,6 +1,7 @@
 import { highest, mapChanged, withChanges } from "./changes.ts";
 import { rowsOf } from "./host-rows.ts";
-import type { AppActivity, BodyAuthority, Message, MessagePatch, TextActivity, TurnItem } from "./records.ts";
+import type { TurnItem } from "./batches.ts";
+import type { AppActivity, BodyAuthority, Message, MessagePatch, TextActivity } from "./records.ts";
 import { isRunning } from "./status-rank.ts";
 
 /** Which of two bodies of one reply is newer. Bodies mixed from old segments can't be ordered. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { attachmentFromWire, browserTakeoverActionFromToolResult } from "./card-from-wire.ts";
-import type { AttachmentUpsert, ChatAttachment, Message } from "./records.ts";
+import type { AttachmentUpsert } from "./batches.ts";
+import type { ChatAttachment, Message } from "./records.ts";
 import { reduce } from "./reduce.ts";
 
 const wire = { id: "1", kind: "x", state: "active", payload: { a: 1 } };

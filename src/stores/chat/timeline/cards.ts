@@ -1,5 +1,6 @@
 import { sameData, withChanges } from "./changes.ts";
-import type { AttachmentUpsert, ChatAttachment, Message } from "./records.ts";
+import type { AttachmentUpsert } from "./batches.ts";
+import type { ChatAttachment, Message } from "./records.ts";
 
 /** A known card is replaced in its place, a new one goes last. */
 export function upsertChatAttachment(cards: ChatAttachment[] | undefined, card: ChatAttachment): ChatAttachment[] {

@@ -1,5 +1,6 @@
 import { rowsOf } from "./host-rows.ts";
-import type { Message, TurnItem } from "./records.ts";
+import type { TurnItem } from "./batches.ts";
+import type { Message } from "./records.ts";
 
 /** The stored rows that the message was made from; a copy under another id has none. */
 export function historySourcesOf(message: Message): readonly string[] {

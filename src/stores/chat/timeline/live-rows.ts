@@ -1,7 +1,8 @@
 import { highest, sameData } from "./changes.ts";
 import { findRow, insertRow, replaceRow } from "./host-rows.ts";
 import { mergeRow } from "./merge-rows.ts";
-import type { ActivityDelta, AppActivity, LiveBatch, TextActivity, ThinkingActivity } from "./records.ts";
+import type { ActivityDelta, LiveBatch } from "./batches.ts";
+import type { AppActivity, TextActivity, ThinkingActivity } from "./records.ts";
 import { activityIdentity } from "./row-identity.ts";
 import { rankOfRow } from "./status-rank.ts";
 

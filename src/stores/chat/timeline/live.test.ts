@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { applyFanoutInto } from "./fanout.ts";
-import type { AppActivity, LiveBatch, Message, MessagePatch, SteerActivity, ToolActivity } from "./records.ts";
+import type { LiveBatch } from "./batches.ts";
+import type { AppActivity, Message, MessagePatch, SteerActivity, ToolActivity } from "./records.ts";
 import { reduce } from "./reduce.ts";
 import { sameActivityRow } from "./row-identity.ts";
 import { steerActivityOwnsUser } from "./steers.ts";

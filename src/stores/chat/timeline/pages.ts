@@ -4,7 +4,8 @@ import { mergeAttachmentUpserts } from "./cards.ts";
 import { mapChanged, withChanges } from "./changes.ts";
 import { historyMessageIncludesSourceId, isLatePage } from "./history-sources.ts";
 import { mergeMessagePage, replaceByPage } from "./merge-messages.ts";
-import type { HistoryBatch, Message } from "./records.ts";
+import type { HistoryBatch } from "./batches.ts";
+import type { Message } from "./records.ts";
 import { markTurnsTruncated, mergeTurnItems, trimTurn } from "./turn-items.ts";
 import { evictTurns, isUnsent } from "./window.ts";
 

@@ -14,7 +14,8 @@ import {
   upsertLiveItem,
 } from "./live-rows.ts";
 import { reduceHistory } from "./pages.ts";
-import type { ActivityDelta, LiveBatch, Message, TimelineBatch } from "./records.ts";
+import type { ActivityDelta, LiveBatch, TimelineBatch } from "./batches.ts";
+import type { Message } from "./records.ts";
 import { isRunning } from "./status-rank.ts";
 import { applySteerFact } from "./steers.ts";
 import { reduceTailSnapshot } from "./tail.ts";

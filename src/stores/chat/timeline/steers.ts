@@ -1,7 +1,8 @@
 import { withChanges } from "./changes.ts";
 import { rowsOf } from "./host-rows.ts";
 import { upsertLiveItem } from "./live-rows.ts";
-import type { Message, SteerActivity, SteerFact } from "./records.ts";
+import type { SteerFact } from "./batches.ts";
+import type { Message, SteerActivity } from "./records.ts";
 
 const clientIdOf = (message: Message) => message.clientMsgId ?? message.id;
 

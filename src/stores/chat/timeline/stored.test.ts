@@ -1,13 +1,6 @@
 import { expect, test } from "vitest";
-import type {
-  AppActivity,
-  HistoryBatch,
-  LiveKnowledge,
-  Message,
-  TextActivity,
-  TodoActivity,
-  TurnItem,
-} from "./records.ts";
+import type { HistoryBatch, LiveKnowledge, TurnItem } from "./batches.ts";
+import type { AppActivity, Message, TextActivity, TodoActivity } from "./records.ts";
 import { reduce } from "./reduce.ts";
 
 const turnId = "t";

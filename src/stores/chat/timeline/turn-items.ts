@@ -2,7 +2,8 @@ import { mapChanged, withChanges } from "./changes.ts";
 import { settleTurnMeta } from "./host.ts";
 import { findRow, rowsOf } from "./host-rows.ts";
 import { mergeRows } from "./merge-rows.ts";
-import type { AppActivity, Message, TodoActivity, TodoItem, TodoList, TurnItem } from "./records.ts";
+import type { TurnItem } from "./batches.ts";
+import type { AppActivity, Message, TodoActivity, TodoItem, TodoList } from "./records.ts";
 import { sameActivityRow } from "./row-identity.ts";
 import { rankOfRow } from "./status-rank.ts";
 

@@ -1,5 +1,6 @@
 import { mapChanged, withChanges } from "./changes.ts";
-import type { AppActivity, LiveBatch, Message, MessagePatch } from "./records.ts";
+import type { LiveBatch } from "./batches.ts";
+import type { AppActivity, Message, MessagePatch } from "./records.ts";
 import { isTerminal } from "./status-rank.ts";
 
 /** How many replies to one approval can be on their way. */

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { HistoryBatch, Message, UserStatus } from "./records.ts";
+import type { HistoryBatch } from "./batches.ts";
+import type { Message, UserStatus } from "./records.ts";
 import { reduce } from "./reduce.ts";
 import { evictTurns, windowGaps } from "./window.ts";
 

@@ -1,5 +1,6 @@
 import { withChanges } from "./changes.ts";
-import type { Message, WindowContext } from "./records.ts";
+import type { WindowContext } from "./batches.ts";
+import type { Message } from "./records.ts";
 
 /** What the user wrote and the device doesn't have yet. Nothing but the user takes it from the list. */
 export function isUnsent({ role, userStatus }: Message): boolean {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { Message, TimelineBatch } from "../records.ts";
+import type { TimelineBatch } from "../batches.ts";
+import type { Message } from "../records.ts";
 import { reduce } from "../reduce.ts";
 import { steadyMessages } from "./steady.ts";
 
