@@ -1,7 +1,6 @@
 import { defineConfig } from "vitest/config";
 
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
-const isolated = "**/*.isolated.test.{ts,tsx}";
 // Nothing here waits for a time, only for facts. On a busy computer they can take long.
 const patient = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
 
@@ -15,7 +14,7 @@ export default defineConfig({
           environment: "node",
           isolate: false,
           include: ["**/*.test.ts"],
-          exclude: [...leftOut, isolated, "test/**"],
+          exclude: [...leftOut, "test/**"],
         },
       },
       {
@@ -25,11 +24,10 @@ export default defineConfig({
           environment: "happy-dom",
           isolate: false,
           include: ["**/*.test.tsx"],
-          exclude: [...leftOut, isolated, "test/**"],
+          exclude: [...leftOut, "test/**"],
           setupFiles: "test/support/patience.ts",
         },
       },
-      { test: { ...patient, name: "isolated", environment: "happy-dom", include: [isolated], exclude: leftOut } },
       {
         test: {
           ...patient,
