@@ -3,7 +3,7 @@ import { isSequence, validTime } from "#shared/chat-protocol.ts";
 import { rowsOf } from "../timeline/host-rows.ts";
 import type { ActiveTurnMeta } from "../timeline/batches.ts";
 import type { Message } from "../timeline/records.ts";
-import { filledText, validItemId } from "./wire-items.ts";
+import { someText, validItemId } from "./wire-items.ts";
 
 /** The turn in flight as the answer to a resume tells of it. */
 export function resumeAckTurnMeta(raw: unknown): ActiveTurnMeta | undefined {
@@ -18,7 +18,7 @@ export function activeTurnMeta(raw: unknown): ActiveTurnMeta | undefined {
 }
 
 function turnMeta(data: Record<string, unknown>, liveSeq: unknown): ActiveTurnMeta | undefined {
-  const turnId = filledText(data["turn_id"]);
+  const turnId = someText(data["turn_id"]);
   const question = data["awaiting_question_item_id"];
   const startedAt = data["started_at"];
   return turnId === undefined

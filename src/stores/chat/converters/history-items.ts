@@ -20,8 +20,8 @@ import { argumentText } from "./live-frames.ts";
 import { steerFields } from "./steer-facts.ts";
 import {
   compactionStatus,
-  filledText,
   normalizeSubagentStatus,
+  someText,
   todoItemsFromWire,
   validItemId,
   validItemIndex,
@@ -89,8 +89,8 @@ function subagentItemActivityFrom(row: StoredRow, index: number): SubagentActivi
   const itemId = subagent?.["item_id"] ?? row.item_id;
   if (kind !== "subagent" || !subagent || !validItemId(itemId)) return undefined;
   const place = subagent["item_index"] ?? row.item_index;
-  const status = normalizeSubagentStatus(filledText(subagent["status"]) ?? subagent["event"]);
-  const [subagentId, goal, preview] = [subagent["subagent_id"], subagent["goal"], subagent["preview"]].map(filledText);
+  const status = normalizeSubagentStatus(someText(subagent["status"]) ?? subagent["event"]);
+  const [subagentId, goal, preview] = [subagent["subagent_id"], subagent["goal"], subagent["preview"]].map(someText);
   return {
     kind: "subagent",
     id: itemRowId(row, index, "subagent", itemId),
@@ -179,7 +179,7 @@ function toolDisplayFieldsFromHistory(
   const [kind, id, label] = [source?.["kind"], source?.["id"], source?.["label"]];
   const [summary, type, bytes] = [result?.["summary"], result?.["content_type"], result?.["bytes"]];
   return {
-    ...(isOneOf(TOOL_SOURCE_KINDS, kind) && filledText(id) && typeof label === "string"
+    ...(isOneOf(TOOL_SOURCE_KINDS, kind) && someText(id) && typeof label === "string"
       ? { source: { kind, id: id as string, label } }
       : {}),
     ...(isRecord(args) && {

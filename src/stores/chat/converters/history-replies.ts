@@ -11,7 +11,7 @@ import type { PlacedRow } from "./history-messages.ts";
 import { historyIdOf, isItemRow, type StoredRow } from "./history-row.ts";
 import { historyCreatedAt, historyTurnTiming } from "./history-timing.ts";
 import { HISTORY_ATTACHMENT_CAP, normalizeHistoryAttachments } from "./stored-parts.ts";
-import { filledText, todoItemsFromWire } from "./wire-items.ts";
+import { someText, todoItemsFromWire } from "./wire-items.ts";
 
 /** One reply out of the rows of its turn: those that speak for the whole turn, and those of its steps. */
 export function replyFromRows(rows: readonly PlacedRow[]): Message {
@@ -94,7 +94,7 @@ function speakForTurn(reply: Message, row: StoredRow): void {
 /** Older devices stored the failure itself as the reply's text. */
 function isErrorText({ error, content = "" }: StoredRow): boolean {
   const said = content.replace(/^\s*error:\s*/i, "").trim();
-  return !error || said === (filledText(error["message"])?.trim() ?? "");
+  return !error || said === (someText(error["message"])?.trim() ?? "");
 }
 
 /** Cards and lists that a row brings for the reply it belongs to. */

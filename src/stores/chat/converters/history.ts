@@ -10,7 +10,7 @@ import {
   deltaMessageToAppMessage,
 } from "./history-delta.ts";
 import { toAppMessages } from "./history-messages.ts";
-import { filledText } from "./wire-items.ts";
+import { someText } from "./wire-items.ts";
 
 /*
  * The device's history answers as batches for the reducer. An answer may be late: what the screen has seen since
@@ -49,7 +49,7 @@ export function activitiesBatch(answer: unknown, context?: WindowContext): Histo
   const truncated = read["truncated"] === true;
   return {
     source: "pagination",
-    activityPage: { turnId: filledText(read["turn_id"]) ?? "", complete: !truncated, truncated },
+    activityPage: { turnId: someText(read["turn_id"]) ?? "", complete: !truncated, truncated },
     turnItems: deltaActivityItems(rows),
     attachmentUpserts: cardsOf(rows),
     ...(context && { context }),

@@ -3,7 +3,7 @@ import type { MessagePatch } from "../timeline/records.ts";
 import { chatErrorPresentation } from "./errors/index.ts";
 import { failedReply } from "./history-errors.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
-import { filledText } from "./wire-items.ts";
+import { someText } from "./wire-items.ts";
 
 export function turnEnd({ data, host, at, reach }: Told): Change {
   const aborted = data["reason"] === "interrupt";
@@ -12,7 +12,7 @@ export function turnEnd({ data, host, at, reach }: Told): Change {
     turn: {
       agentStatus: failed ? "error" : "done",
       ...(aborted && { aborted }),
-      ...ended(filledText(data["final_text"]) ?? textSoFar(host), at, reach),
+      ...ended(someText(data["final_text"]) ?? textSoFar(host), at, reach),
     },
     seal: { at, aborted: aborted || failed, text: true, tools: true },
   };
@@ -20,7 +20,7 @@ export function turnEnd({ data, host, at, reach }: Told): Change {
 
 export function turnFailure({ data, host, at, reach }: Told): Change {
   const recoverable = typeof data["recoverable"] === "boolean" ? data["recoverable"] : undefined;
-  const [message, reason] = [data["message"], data["reason"]].map(filledText);
+  const [message, reason] = [data["message"], data["reason"]].map(someText);
   const presentation = chatErrorPresentation(data["code"], message, recoverable, reason);
   const body = textSoFar(host);
   return {

@@ -4,11 +4,11 @@ import { findRow, rowsOf } from "../timeline/host-rows.ts";
 import { endOf } from "../timeline/live-rows.ts";
 import type { ToolActivity, ToolRecord } from "../timeline/records.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
-import { filledText, validItemId, validItemIndex } from "./wire-items.ts";
+import { someText, validItemId, validItemIndex } from "./wire-items.ts";
 
 /** A result changes the row of its call. Without that row there is nothing to show it on. */
 export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undefined {
-  const callId = filledText(data["call_id"]);
+  const callId = someText(data["call_id"]);
   if (!callId) return undefined;
   const place = {
     ...(validItemId(data["item_id"]) && { itemId: data["item_id"] }),
@@ -27,11 +27,11 @@ export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undef
 }
 
 function finishedTool(tool: ToolRecord, data: Told["data"], at: number): ToolRecord {
-  const [detail, provider, errorCode] = [data["detail"], data["provider"], data["error_code"]].map(filledText);
+  const [detail, provider, errorCode] = [data["detail"], data["provider"], data["error_code"]].map(someText);
   const display = plainRecord(data["display"]) as ToolRecord["displayResult"];
   return {
     ...tool,
-    status: filledText(data["status"]) ?? (errorCode ? "error" : "success"),
+    status: someText(data["status"]) ?? (errorCode ? "error" : "success"),
     ...endOf(tool.startedAt, at),
     ...(detail && { detail }),
     ...(typeof data["output"] === "string" && { output: data["output"] }),

@@ -14,8 +14,8 @@ import type {
 import { endOf } from "../timeline/live-rows.ts";
 import { activityIdentity } from "../timeline/row-identity.ts";
 import {
-  filledText,
   normalizeSubagentStatus,
+  someText,
   todoItemsFromWire,
   validItemId,
   validItemIndex,
@@ -72,7 +72,7 @@ export function subagentFrameActivity(data: Data, turnId?: string): SubagentActi
   const { item_id: itemId, index, v } = data;
   if (!validItemId(itemId) || !validItemIndex(index) || !validItemVersion(v)) return undefined;
   const status = normalizeSubagentStatus(data["status"] ?? data["event"]);
-  const [subagentId, goal, preview] = [data["subagent_id"], data["goal"], data["preview"]].map(filledText);
+  const [subagentId, goal, preview] = [data["subagent_id"], data["goal"], data["preview"]].map(someText);
   return identified({
     kind: "subagent",
     id: "",
@@ -88,10 +88,10 @@ export function subagentFrameActivity(data: Data, turnId?: string): SubagentActi
 }
 
 export function toolStartActivity(data: Data, turnId?: string, startedAt?: number): ToolActivity | undefined {
-  const callId = filledText(data["call_id"]);
+  const callId = someText(data["call_id"]);
   if (!callId) return undefined;
   const args = argumentText(data["arguments"]);
-  const label = filledText(data["label"]);
+  const label = someText(data["label"]);
   const source = plainRecord(data["source"]) as ToolRecord["source"];
   const displayArgs = plainRecord(data["display"]) as ToolRecord["displayArgs"];
   return identified({
@@ -102,7 +102,7 @@ export function toolStartActivity(data: Data, turnId?: string, startedAt?: numbe
     ...(validItemId(data["item_id"]) && { itemId: data["item_id"] }),
     ...(validItemIndex(data["index"]) && { index: data["index"] }),
     tool: {
-      name: filledText(data["name"]) ?? "",
+      name: someText(data["name"]) ?? "",
       status: "running",
       ...(args !== undefined && { args }),
       ...(startedAt !== undefined && { startedAt }),

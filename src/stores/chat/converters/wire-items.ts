@@ -44,5 +44,6 @@ export function compactionStatus(state: unknown): "running" | "done" | "error" |
   return state === "started" || state === "start" || state === "running" ? "running" : undefined;
 }
 
-export const filledText = (value: unknown): string | undefined =>
+/** Text that isn't empty. */
+export const someText = (value: unknown): string | undefined =>
   typeof value === "string" && value !== "" ? value : undefined;

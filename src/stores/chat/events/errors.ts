@@ -3,7 +3,7 @@ import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { chatErrorPresentation } from "../converters/errors/index.ts";
-import { filledText } from "../converters/wire-items.ts";
+import { someText } from "../converters/wire-items.ts";
 import { clearDeliveryReceipt } from "../delivery/receipts.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
@@ -36,7 +36,7 @@ export const applyError: Apply = (event, origin) => {
 function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean {
   const receipt = clearDeliveryReceipt(turnId);
   if (!receipt) return false;
-  const [message, reason] = [data["message"], data["reason"]].map(filledText);
+  const [message, reason] = [data["message"], data["reason"]].map(someText);
   tellUser("error", chatErrorPresentation(data["code"], message, undefined, reason).content);
   chatFlows.markUserMessageFailed(receipt.convId, receipt.userMsgId, turnId);
   chatFlows.drainNextQueued(receipt.convId);
