@@ -152,4 +152,16 @@ test("deletes only after a yes, and leaves the page only when it showed that con
   useChatStore.setState(answer("deleteChatSession"));
   expect(await remove("About new", "Delete chat")).toBe("/workspace/chat?settings=im");
   expect([asked.map(([, , id]) => id), length()]).toEqual([["old", "new", "new"], before]);
+
+  await act(async () => router.history.replace(shown));
+  useChatStore.setState({
+    async deleteChatSession(_agentId, id) {
+      useChatStore.setState({ locallyDeletedSessionIds: [id] });
+      // As the chat does, which never shows what is gone.
+      router.history.replace("/workspace/chat/main?conversationId=old");
+      await router.load();
+      return true;
+    },
+  });
+  expect(await remove("About new", "Delete chat")).toBe("/workspace/chat");
 });

@@ -85,8 +85,15 @@ function useConversationActions(dismissPreview: () => void) {
         cancelLabel: t("session.keep"),
         tone: "destructive",
       });
-      if (!isSure || !(await useChatStore.getState().deleteChatSession(agentId, id))) return;
-      if (id !== shownConversation(router.state.location)) return;
+      if (!isSure) return;
+      const isShown = () => id === shownConversation(router.state.location);
+      // The chat leads away from a conversation that is gone, so afterwards it is too late to look.
+      let wasShown = false;
+      const end = useChatStore.subscribe(({ locallyDeletedSessionIds: gone }, before) => {
+        if (gone !== before.locallyDeletedSessionIds && gone.includes(id)) wasShown ||= isShown();
+      });
+      const isDeleted = await useChatStore.getState().deleteChatSession(agentId, id).finally(end);
+      if (!isDeleted || !(wasShown || isShown())) return;
       await router.navigate({ to: "/workspace/chat", search: withoutChatPlace, replace: true });
     },
     [confirm, t, router],
