@@ -68,7 +68,9 @@ function MemoryRow({ icon, summary, items, names }: MemoryRowProps) {
         <ul className="ml-6.5 grid max-w-140 gap-3 pt-1 pb-2 text-footnote">
           {items.map(({ id, source, excerpt }, at) => (
             <li key={`${id} ${at}`}>
-              <p className="text-caption text-tertiary">{Object.hasOwn(names, source) ? names[source] : source}</p>
+              <p className="text-caption wrap-anywhere text-tertiary">
+                {Object.hasOwn(names, source) ? names[source] : source}
+              </p>
               <p className="line-clamp-3 wrap-anywhere text-secondary" title={excerpt}>
                 {excerpt}
               </p>
