@@ -34,8 +34,12 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   const title = name || t("newConversation");
   const detach = conversationId ? detachChatHandle({ agentId: agent.id, conversationId, title }) : {};
   useEffect(() => {
-    if (name) desktop()?.window?.setDetachedChatTitle?.(name);
-  }, [name]);
+    if (!name) return;
+    const call = desktop()?.window?.setDetachedChatTitle;
+    call?.(name);
+    // What follows in the same window has no name yet, or says it itself.
+    return () => call?.(t("newConversation"));
+  }, [name, t]);
 
   const remove = async () => {
     if (!conversationId) return;
