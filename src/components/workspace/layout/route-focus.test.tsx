@@ -12,7 +12,8 @@ test.each([
   { name: "only the search changed", from: null, to: "/workspace/chat?conversationId=c", arrives: undefined },
   { name: "a dialog has it", from: null, dialog: "open", arrives: undefined },
   { name: "a closed drawer is no dialog", from: null, dialog: "closed", arrives: "Files" },
-])("focus after a change of page: $name", async ({ from, to = "/workspace/files", dialog, arrives }) => {
+  { name: "the device is away", from: null, away: true, arrives: "Try again" },
+])("focus after a change of page: $name", async ({ from, to = "/workspace/files", dialog, away, arrives }) => {
   const router = await renderInRouter(
     <>
       <RouteFocusHandoff />
@@ -23,6 +24,7 @@ test.each([
       <main>
         <input aria-label="Name" />
       </main>
+      {away && <button aria-label="Try again" data-device-reconnect-action="" />}
       {dialog && (
         <div role="dialog" data-state={dialog} style={{ visibility: dialog === "open" ? "visible" : "hidden" }} />
       )}

@@ -25,9 +25,11 @@ export function routeFocusNeedsHandoff(): boolean {
 /** Where focus belongs after a change of page, the best place first. */
 export function routeFocusCandidates(): Element[] {
   const main = mainRegion();
+  // While the device is away nothing else can be used.
+  const reconnect = document.querySelector("[data-device-reconnect-action]");
   const current = [...document.querySelectorAll(NAVIGATION_ITEM)].find(isCurrent);
   const inMain = main ? [main.querySelector("[data-route-focus-anchor]"), focusableElements(main)[0], main] : [];
-  return [...new Set([current, ...inMain])].filter((place) => place instanceof Element);
+  return [...new Set([reconnect, current, ...inMain])].filter((place) => place instanceof Element);
 }
 
 /** Puts focus where the new page begins, as soon as no overlay is in the way. The result gives up. */

@@ -97,13 +97,17 @@ function useReturnNotice(deviceSn: string | null, blocked: boolean, hasFailed: b
   }, [hasFailed, resetRecoveryNotification]);
 }
 
+/** A dialog above the page keeps the focus. */
+const isCovered = () => document.querySelector("[role='dialog'][data-state='open'],[role='alertdialog']") !== null;
+
 /** Who was writing goes on writing in the same place. */
 function useFocusAcross(isClosed: boolean): void {
   useLayoutEffect(() => {
-    // A dialog above the page keeps the focus.
-    if (!isClosed || document.querySelector("[role='dialog'][data-state='open'],[role='alertdialog']")) return;
+    if (!isClosed) return;
     const before = lastFocusOutsideTransientOverlays();
-    handoffReconnectFocus();
-    return () => handoffReconnectFocus(before);
+    if (!isCovered()) handoffReconnectFocus();
+    return () => {
+      if (!isCovered()) handoffReconnectFocus(before);
+    };
   }, [isClosed]);
 }

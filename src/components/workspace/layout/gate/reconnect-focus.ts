@@ -8,6 +8,6 @@ export function handoffReconnectFocus(fallback?: Element | null): void {
   requestAnimationFrame(() => {
     if (takeFocus(document.querySelector(`[${RECONNECT_ACTION}]`)) || takeFocus(fallback)) return;
     const main = document.querySelector("main,[role='main']");
-    if (main) focusFirstInside(main);
+    if (main && !takeFocus(main.querySelector("[data-route-focus-anchor]"))) focusFirstInside(main);
   });
 }
