@@ -103,7 +103,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
           }
         />
       )}
-      <div className="-ml-(--column-inset) not-empty:pt-1 not-empty:pb-2">
+      <div className="-mx-(--column-inset) not-empty:pt-1 not-empty:pb-2">
         <ScheduledTask message={message} place="above" />
       </div>
       <HostMessage value={message}>

@@ -49,7 +49,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   const canvas = read.canvasPreview(message.canvasPreview);
   const references = read.fileReferences(message.fileReferences);
   return (
-    <div className="-ml-(--column-inset) grid gap-3 not-empty:py-2">
+    <div className="-mx-(--column-inset) grid gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (
@@ -59,7 +59,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       {subTasks && subTasks.length > 0 && <SubTaskIndicator subTasks={subTasks} />}
       {canvas && <CanvasPreview data={canvas} />}
       {media && (
-        <div className="pl-(--column-inset) empty:hidden">
+        <div className="px-(--column-inset) empty:hidden">
           <MessageInboundMedia media={media} align="left" />
         </div>
       )}
