@@ -44,7 +44,7 @@ export function SettingsSidebar({ page, expanded, current, locked, onOpen }: Set
           />
         );
       })}
-      {expanded && <SidebarDesktopVersion page={page} />}
+      {expanded && <SidebarDesktopVersion />}
     </nav>
   );
 }
@@ -63,7 +63,7 @@ function SidebarAccountCard() {
 }
 
 /** The version of the pages in use; in a browser there is nothing to tell. */
-function SidebarDesktopVersion({ page }: { page: boolean }) {
+function SidebarDesktopVersion() {
   const { t } = useTranslation("profile");
   const [version, setVersion] = useState("");
   useEffect(() => {
@@ -78,7 +78,7 @@ function SidebarDesktopVersion({ page }: { page: boolean }) {
   }, []);
   if (!version) return null;
   return (
-    <div className={cn("mt-auto pt-4 pb-2 text-caption text-tertiary tabular-nums", page ? "px-2" : "px-3")}>
+    <div className="mt-auto px-3 pt-4 pb-2 text-caption text-tertiary tabular-nums">
       {t("nav.currentDesktopVersion", { version })}
     </div>
   );

@@ -90,7 +90,7 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
               type="button"
               aria-label={t("shortcuts.change", { action: label })}
               aria-pressed={isRecording}
-              className="flex min-h-8 min-w-28 cursor-pointer items-center justify-end rounded-control px-2 transition-colors hover:bg-fill aria-pressed:justify-center aria-pressed:bg-fill"
+              className="-mr-2 flex min-h-8 min-w-28 cursor-pointer items-center justify-end rounded-control px-2 transition-colors hover:bg-fill aria-pressed:justify-center aria-pressed:bg-fill"
               onClick={() => (isRecording ? editor.stopRecording() : editor.startRecording(id))}
               onBlur={() => isRecording && editor.stopRecording()}
             >
