@@ -1,5 +1,6 @@
 import { randomInt } from "node:crypto";
-import { cp, mkdir, readdir } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { count, record } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
@@ -17,10 +18,15 @@ export type KeptFolder = {
   release: () => Promise<void>;
 };
 
-/** Two homes must not write the same files: the second one remembers nothing. */
+/** Two homes must not write the same files: the second one has its own, and forgets them with everything else. */
 export async function openKeptFolder(folder: string | undefined): Promise<KeptFolder> {
-  const claim = folder === undefined ? undefined : await claimFolder(folder);
-  if (folder === undefined || !claim) return { record: async () => forgetful, release: async () => {} };
+  if (folder === undefined) return { record: async () => forgetful, release: async () => {} };
+  const claim = await claimFolder(folder);
+  if (!claim) {
+    const passing = await mkdtemp(join(tmpdir(), "home-"));
+    const release = () => rm(passing, { recursive: true, force: true });
+    return { record: async () => forgetful, files: filesIn(passing), release };
+  }
 
   const identity = await keptRecord(join(folder, "home.json"), record({ number: count }));
   // Homes without a folder take the numbers below.
@@ -30,12 +36,16 @@ export async function openKeptFolder(folder: string | undefined): Promise<KeptFo
   return {
     number,
     record: (name, reader) => keptRecord(join(folder, `${name}.json`), reader),
-    files: async (device, first) => {
-      const files = join(folder, "files", device);
-      await mkdir(files, { recursive: true });
-      if (first !== undefined && (await readdir(files)).length === 0) await cp(first, files, { recursive: true });
-      return files;
-    },
+    files: filesIn(folder),
     release: claim.release,
+  };
+}
+
+function filesIn(folder: string): NonNullable<KeptFolder["files"]> {
+  return async (device, first) => {
+    const files = join(folder, "files", device);
+    await mkdir(files, { recursive: true });
+    if (first !== undefined && (await readdir(files)).length === 0) await cp(first, files, { recursive: true });
+    return files;
   };
 }
