@@ -106,7 +106,10 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
       {...data}
       aria-expanded={fold.expanded}
       aria-controls={fold.controls}
-      className={cn(look, "cursor-pointer hover:text-primary")}
+      className={cn(
+        look,
+        "cursor-pointer hover:text-primary focus-visible:rounded-control focus-visible:outline-offset-4",
+      )}
       onClick={fold.onToggle}
     >
       {content}

@@ -147,7 +147,8 @@ export function ChatHistory(props: ChatHistoryProps) {
   useImperativeHandle(ref, () => ({ toEnd: () => void toEnd(), reveal }));
 
   return (
-    <div className="relative min-h-0 flex-1">
+    // The ring stands above what fades the messages out under it.
+    <div className="relative min-h-0 flex-1 after:pointer-events-none after:absolute after:inset-0 after:z-1 after:-outline-offset-3 after:outline-ring has-[>:focus-visible]:after:outline-3">
       <div
         ref={scroller}
         data-chat-history=""
@@ -157,7 +158,7 @@ export function ChatHistory(props: ChatHistoryProps) {
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
         // At the end the view follows; elsewhere the browser keeps what is read where it is.
-        className="h-full overflow-x-hidden overflow-y-auto px-[calc(1.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] -outline-offset-3 data-following:[overflow-anchor:none]"
+        className="h-full overflow-x-hidden overflow-y-auto px-[calc(1.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] outline-none data-following:[overflow-anchor:none]"
       >
         <div ref={column} className="relative mx-auto max-w-(--column) pt-4 pb-2">
           <div data-undrawn="" className="[overflow-anchor:none]" style={{ height: above }} />
