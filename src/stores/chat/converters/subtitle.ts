@@ -4,7 +4,8 @@ import { cutBetweenClusters } from "./clusters.ts";
 import { isKnownErrorCode, providerErrorCodeFromText, userCreditsErrorPresentation } from "./errors/index.ts";
 import { stripMarkdownPreview } from "./markdown-preview.ts";
 
-const SUBTITLE_MAX_LEN = 50;
+/** A subtitle of this length goes on in the conversation. */
+export const SUBTITLE_MAX_LEN = 50;
 
 /** One plain line under a conversation's title. */
 export function renderSubtitle(content: string): string {

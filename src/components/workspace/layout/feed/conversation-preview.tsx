@@ -36,7 +36,9 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
       style={{ zIndex: TOOLTIP_Z }}
     >
       <p className="text-small font-medium wrap-anywhere text-primary">{title}</p>
-      {lastMessage && <p className="mt-1 line-clamp-3 wrap-anywhere">{openingOf(lastMessage)}</p>}
+      {lastMessage && lastMessage !== title && (
+        <p className="mt-1 line-clamp-3 wrap-anywhere">{openingOf(lastMessage)}</p>
+      )}
       <p className="mt-2 flex gap-3 text-caption text-tertiary">
         {agent && <span className="truncate">{agent}</span>}
         <span className="whitespace-nowrap">{formatRelativeTime(updatedAt)}</span>
