@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import { AuthProxyError } from "#src/services/account/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { activateDeviceSession, invalidateDeviceSession } from "../device-session.ts";
@@ -27,7 +27,6 @@ const server = (code: number | string, httpStatus?: number, type?: string, retry
 
 afterEach(() => {
   invalidateDeviceSession("account-reset");
-  knowUpgradesFrom(() => undefined);
 });
 
 test.each([
@@ -71,7 +70,7 @@ test("while a device installs an update, that is what passing failures are put d
   const upgrade = { kind: "upgrade", toastId: "device-firmware-upgrade-MVT1" };
   const original = { kind: "original" };
   const receipt = { receivedAt: Date.now() - 120_000, startedAt: Date.now() - 100_000 };
-  knowUpgradesFrom((sn) => (sn === "MVT1" ? receipt : undefined));
+  onTestFinished(knowUpgradesFrom((sn) => (sn === "MVT1" ? receipt : undefined)));
   for (const passing of [server("DRAINING", 503), server(504), transport("timeout"), new LocalHttpError(408)])
     expect(resolveDeviceErrorFeedback(failed(passing))).toMatchObject(upgrade);
   expect(resolveDeviceErrorFeedback(failed(server(65_000), true))).toMatchObject(upgrade);

@@ -98,9 +98,11 @@ export type UpgradeReceipt = { receivedAt: number; startedAt: number };
 
 let receiptOf: (deviceSn: string) => UpgradeReceipt | undefined = () => undefined;
 
-/** Whoever upgrades devices fills this in. */
-export function knowUpgradesFrom(lookUp: typeof receiptOf): void {
+/** Whoever upgrades devices fills this in. The result takes it back. */
+export function knowUpgradesFrom(lookUp: typeof receiptOf): () => void {
+  const before = receiptOf;
   receiptOf = lookUp;
+  return () => (receiptOf = before);
 }
 
 const UPGRADE_MS = 300_000;
