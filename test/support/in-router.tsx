@@ -8,6 +8,7 @@ import {
 import { act, render } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
+import { loadNotices } from "#src/components/ui/notify.tsx";
 import { parseSearch, stringifySearch } from "#src/routes/search.ts";
 
 /** Draws a part of the workspace at an address, without the guards and screens around it. */
@@ -17,7 +18,7 @@ export async function renderInRouter(part: ReactNode, address = "/workspace/chat
   const routes = paths.map((path) => createRoute({ getParentRoute: () => root, path }));
   const history = createMemoryHistory({ initialEntries: [address] });
   const router = createRouter({ routeTree: root.addChildren(routes), history, parseSearch, stringifySearch });
-  await router.load();
+  await Promise.all([router.load(), loadNotices()]);
   await act(async () => render(<RouterProvider router={router as never} />));
   return router;
 }
