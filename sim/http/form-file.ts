@@ -27,6 +27,8 @@ export async function receiveForm(request: IncomingMessage): Promise<ReceivedFor
   };
   const at = join(folder, "file");
   const file = createWriteStream(at);
+  // Whoever waits for the file hears of its errors. Nobody does when the form breaks off while a piece is being written.
+  file.on("error", () => {});
   try {
     let take: ((piece: Buffer) => unknown) | undefined;
     const delimiter = `\r\n--${boundary}`;
