@@ -26,6 +26,7 @@ test("two windows whose session has ended elsewhere ask for one sign-in, and wha
   await page.getByRole("button", { name: "Use a password instead" }).click();
   await page.getByRole("textbox", { name: "Password" }).fill("tolv-demo-1");
   await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "The boiler", exact: true }).waitFor();
   await ask(page, "Hello again");
   await page.getByText("You said: Hello again").waitFor();
 
