@@ -18,6 +18,8 @@ const NEAR = 32;
 const ABOVE = 8;
 const BELOW = 16;
 const AT_END = { align: "end", offset: BELOW } as const;
+/** The list corrects its way to the end for so long, while it measures new lines. */
+const CORRECTING_MS = 1000;
 
 type AgentTaskStepsProps = {
   rows: readonly TranscriptRow[];
@@ -33,6 +35,7 @@ export function AgentTaskSteps({ rows, isGrowing, label }: AgentTaskStepsProps) 
   const list = useRef<VirtualizerHandle>(null);
   const follows = useRef(isGrowing);
   const lastTop = useRef(0);
+  const movedAt = useRef(-Infinity);
   const [isAway, setAway] = useState(false);
   const [open, setOpen] = useState<ReadonlySet<number>>(new Set());
   const toggle = useCallback((id: number, next: boolean) => {
@@ -45,15 +48,24 @@ export function AgentTaskSteps({ rows, isGrowing, label }: AgentTaskStepsProps) 
   }, []);
 
   const last = rows.length - 1;
+  const followTo = useCallback((end: number) => {
+    follows.current = true;
+    movedAt.current = performance.now();
+    list.current?.scrollToIndex(end, AT_END);
+  }, []);
   useEffect(() => {
-    if (follows.current) list.current?.scrollToIndex(last, AT_END);
-  }, [last]);
+    if (follows.current) followTo(last);
+  }, [last, followTo]);
   const onScroll = () => {
     const { scrollTop, scrollHeight, clientHeight } = scroller.current!;
     const isAtEnd = scrollHeight - scrollTop - clientHeight < NEAR;
     // The list itself moves only forwards.
     if (isAtEnd) follows.current = true;
-    else if (scrollTop < lastTop.current) follows.current = false;
+    else if (scrollTop < lastTop.current) {
+      // A correction that is still to come would take the user back to the end.
+      if (follows.current && performance.now() - movedAt.current < CORRECTING_MS) list.current?.scrollTo(scrollTop);
+      follows.current = false;
+    }
     lastTop.current = scrollTop;
     setAway(!isAtEnd && !follows.current);
   };
@@ -87,13 +99,7 @@ export function AgentTaskSteps({ rows, isGrowing, label }: AgentTaskStepsProps) 
           }
         </Virtualizer>
       </div>
-      <BackToEnd
-        isShown={isAway}
-        onClick={() => {
-          follows.current = true;
-          list.current?.scrollToIndex(last, AT_END);
-        }}
-      />
+      <BackToEnd isShown={isAway} onClick={() => followTo(last)} />
     </div>
   );
 }
