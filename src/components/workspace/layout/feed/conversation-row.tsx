@@ -13,6 +13,8 @@ export type MenuAnchor = { at: HTMLElement | DOMRect; from: Element | null; byKe
 type ConversationRowProps = {
   conversation: Conversation;
   active: boolean;
+  /** Whether Tab stops here. Arrow keys lead to the others, of which there may be thousands. */
+  isTabStop: boolean;
   isRunning: boolean;
   menuOpen: boolean;
   /** Whether it has a menu. */
@@ -31,6 +33,7 @@ type ConversationRowProps = {
 export const ConversationRow = memo(function ConversationRow({
   conversation,
   active,
+  isTabStop,
   isRunning,
   menuOpen,
   actionsEnabled,
@@ -64,6 +67,7 @@ export const ConversationRow = memo(function ConversationRow({
         data-conversation=""
         {...detachChatHandle({ agentId, conversationId, title: title || labels.untitled })}
         aria-current={active ? "page" : undefined}
+        tabIndex={isTabStop ? 0 : -1}
         className={`peer/open size-full cursor-pointer truncate rounded-control pr-9 pl-3 text-left text-small transition-colors select-none ${
           active
             ? "bg-selected font-medium text-primary shadow-sheet"
@@ -78,6 +82,7 @@ export const ConversationRow = memo(function ConversationRow({
         <button
           type="button"
           aria-label={labels.actions}
+          tabIndex={isTabStop ? 0 : -1}
           aria-haspopup="menu"
           aria-expanded={menuOpen}
           className={`peer/more absolute inset-y-1 right-1 grid w-6.5 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 peer-focus-visible/open:opacity-100 hover:bg-fill-active hover:text-primary focus-visible:opacity-100 ${menuOpen ? "" : "opacity-0"}`}

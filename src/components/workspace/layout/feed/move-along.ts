@@ -1,12 +1,18 @@
 import type { KeyboardEvent } from "react";
 
-/** Arrow keys lead from one conversation to the next, and from the search field to the first one. */
+/**
+ * Arrow keys lead from one conversation to the next, from the search field to the first one, and within a row to what
+ * can be done with it.
+ */
 export function moveAlongConversations(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+  const item = event.target instanceof Element ? event.target.closest("li") : null;
+  const from = item?.querySelector<HTMLElement>("[data-conversation]");
+  if (event.key === "ArrowRight") item?.querySelector<HTMLElement>("[aria-haspopup=menu]")?.focus();
+  if (event.key === "ArrowLeft") from?.focus();
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+  if (!step) return;
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-conversation]")];
-  const from =
-    event.target instanceof Element ? event.target.closest("li")?.querySelector("[data-conversation]") : null;
   const at = rows.findIndex((row) => row === from);
   if (at < 0 && !(event.target instanceof HTMLInputElement && step > 0)) return;
   event.preventDefault();

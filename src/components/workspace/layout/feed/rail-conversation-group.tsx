@@ -112,6 +112,8 @@ function ConversationList({
     },
     [onPreviewDismiss],
   );
+  const shown = conversations.slice(from, to);
+  const tabStop = shown.find(({ id }) => id === activeConversationId) ?? shown[0];
   const menuOf = menu?.open ? conversationKey(menu.conversation) : undefined;
   return (
     <>
@@ -120,7 +122,7 @@ function ConversationList({
         aria-label={label}
         style={{ height: conversations.length * ROW_HEIGHT, paddingTop: from * ROW_HEIGHT }}
       >
-        {conversations.slice(from, to).map((conversation, place) => {
+        {shown.map((conversation, place) => {
           const key = conversationKey(conversation);
           if (key === renaming) {
             const finish = (name: string | null, byKey: boolean) => {
@@ -136,6 +138,7 @@ function ConversationList({
               key={key}
               conversation={conversation}
               active={conversation.id === activeConversationId}
+              isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}

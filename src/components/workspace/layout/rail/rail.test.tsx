@@ -1,5 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test } from "vitest";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useShortcutDestinationGuideStore } from "#src/stores/destination-guides/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -14,6 +16,7 @@ afterEach(() => {
   cleanup();
   localStorage.clear();
   useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+  useChatStore.setState(useChatStore.getInitialState(), true);
   useConnectionStore.setState(useConnectionStore.getInitialState(), true);
   useShortcutDestinationGuideStore.setState(useShortcutDestinationGuideStore.getInitialState(), true);
 });
@@ -41,6 +44,33 @@ test("the rail stays closed over a restart", async () => {
     null,
     expect.anything(),
   ]);
+});
+
+test("Tab passes a list of conversations in one step, and the arrow keys go through it", async () => {
+  const conversations = ["a", "b", "c"].map((id) => ({
+    id,
+    agentId: "main",
+    title: id,
+    lastMessage: "",
+    updatedAt: 1,
+  }));
+  useChatStore.setState({ conversationsByAgent: { main: conversations } });
+  useConnectionStore.setState({ phase: "connected" });
+  await renderInRouter(<LeftRail resize={resize} />, "/workspace/chat/main?conversationId=b");
+  const visited: (string | null | undefined)[] = [];
+  const press = async (keys: string) => {
+    await userEvent.keyboard(keys);
+    visited.push(document.activeElement?.getAttribute("aria-label") ?? document.activeElement?.textContent);
+  };
+  screen.getByRole("button", { name: "b" }).focus();
+  await press("{ArrowDown}");
+  await press("{ArrowRight}");
+  await press("{ArrowLeft}");
+  await press("{Shift>}{Tab}{/Shift}");
+  await press("{Shift>}{Tab}{/Shift}");
+  expect(visited).toEqual(["c", "More actions", "c", "More actions", "b"]);
+  await press("{Shift>}{Tab}{/Shift}");
+  expect(["a", "More actions"]).not.toContain(visited.at(-1));
 });
 
 test("guides belong to the device, and wait for the rail", async () => {
