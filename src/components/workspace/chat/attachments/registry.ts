@@ -1,22 +1,16 @@
-import { lazy } from "react";
 import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { cardOf, hasVisibleContentMedia } from "#src/utils/chat-text/produced-files-view.ts";
 import { connectionTargets } from "./connection-targets.ts";
 import { isAttachmentHidden } from "./dismissal.ts";
+import * as kinds from "./kinds/index.ts";
 import { hasNoticeContent, NOTICE_KIND } from "./notice.ts";
 import { memoryItemsOf } from "./payload.ts";
 import { agentTemplateRecommendationOf, artifactRecommendationOf } from "./recommendations.ts";
-import type { AttachmentRenderer, AttachmentRendererProps } from "./renderer.ts";
-
-type Kinds = typeof import("./kinds/index.ts");
-
-/** The cards load together, with the first one that a conversation shows. */
-const card = (pick: (kinds: Kinds) => React.ComponentType<AttachmentRendererProps>) =>
-  lazy(async () => ({ default: pick(await import("./kinds/index.ts")) }));
+import type { AttachmentRenderer } from "./renderer.ts";
 
 const connection: AttachmentRenderer = {
-  Component: card((kinds) => kinds.ConnectCard),
+  Component: kinds.ConnectCard,
   isVisible: (attachment) => connectionTargets(attachment).length > 0,
 };
 
@@ -25,30 +19,30 @@ const hasFallback = ({ fallbackText }: ChatAttachment) => Boolean(fallbackText?.
 /** How each kind is drawn, by its name and version. Other features add their cards here. */
 const renderers: Readonly<Record<string, AttachmentRenderer>> = {
   "memory.citations 1": {
-    Component: card((kinds) => kinds.MemoryCitationsRow),
+    Component: kinds.MemoryCitationsRow,
     isVisible: (attachment) => memoryItemsOf(attachment).length > 0,
   },
   "memory.saved 1": {
-    Component: card((kinds) => kinds.MemorySavedRow),
+    Component: kinds.MemorySavedRow,
     isVisible: (attachment) => memoryItemsOf(attachment).length > 0,
   },
   "agent-template.recommendation 1": {
-    Component: card((kinds) => kinds.AgentTemplateRecommendationCard),
+    Component: kinds.AgentTemplateRecommendationCard,
     isVisible: (attachment) => agentTemplateRecommendationOf(attachment) !== undefined,
   },
   "artifact.recommendation 1": {
-    Component: card((kinds) => kinds.ArtifactRecommendationCard),
+    Component: kinds.ArtifactRecommendationCard,
     isVisible: (attachment) => artifactRecommendationOf(attachment) !== undefined,
   },
   [`${NOTICE_KIND} 1`]: {
-    Component: card((kinds) => kinds.InteractiveNoticeCard),
+    Component: kinds.InteractiveNoticeCard,
     isVisible: (attachment, { suppressNoticeActions }) => hasNoticeContent(attachment, suppressNoticeActions),
   },
   "connector.connect 1": connection,
   "connector.connect 2": connection,
   "channel.connect 1": connection,
   "content.media 1": {
-    Component: card((kinds) => kinds.ContentMediaCard),
+    Component: kinds.ContentMediaCard,
     isVisible(attachment) {
       const media = cardOf(attachment);
       if (media?.kind !== "content.media") return hasFallback(attachment);
@@ -56,7 +50,7 @@ const renderers: Readonly<Record<string, AttachmentRenderer>> = {
     },
   },
   "content.summary 1": {
-    Component: card((kinds) => kinds.ContentSummaryCard),
+    Component: kinds.ContentSummaryCard,
     isVisible: (attachment) => cardOf(attachment) !== undefined || hasFallback(attachment),
   },
 };

@@ -1,9 +1,10 @@
-import { lazy, Suspense, useMemo } from "react";
+import { useMemo } from "react";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
 import { AttachmentSlot } from "../attachments/attachment-slot.tsx";
+import { DelegationSummaryCard } from "../attachments/delegation/delegation-summary-card.tsx";
 import { hasRenderableNotice } from "../attachments/notice.ts";
 import { AsyncTaskCard } from "../cards/async-task-card.tsx";
 import { CanvasPreview } from "../cards/canvas-preview.tsx";
@@ -22,10 +23,6 @@ import { useMessageContext } from "./surroundings.ts";
 import { bodyText } from "./turn-body.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
-
-const DelegationSummaryCard = lazy(async () => ({
-  default: (await import("../attachments/delegation/delegation-summary-card.tsx")).DelegationSummaryCard,
-}));
 
 type MessageCardsProps = {
   message: Message;
@@ -72,9 +69,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       {references && <FileReferenceLink references={references} />}
       {files.length > 0 && <ProducedFilesList files={files} />}
       {summary && conversationId && (
-        <Suspense>
-          <DelegationSummaryCard data={summary} agentId={agentId} sessionId={conversationId} turnId={message.turnId} />
-        </Suspense>
+        <DelegationSummaryCard data={summary} agentId={agentId} sessionId={conversationId} turnId={message.turnId} />
       )}
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense, useMemo } from "react";
+import { type ReactNode, useMemo } from "react";
 import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
 import type { TimelineModel } from "#src/stores/chat/timeline/views/rows.ts";
 import { groupAdjacentTools } from "#src/stores/chat/timeline/views/tool-groups.ts";
@@ -7,10 +7,7 @@ import {
   contentMediaPlacementView,
   visibleContentMediaItems,
 } from "#src/utils/chat-text/produced-files-view.ts";
-
-const SearchResultBlock = lazy(async () => ({
-  default: (await import("../../chat-content/media/search-result-block.tsx")).SearchResultBlock,
-}));
+import { SearchResultBlock } from "../../chat-content/media/search-result-block.tsx";
 
 type ToolMedia = {
   /** The cards that stand below the row of their call. */
@@ -40,11 +37,9 @@ export function useToolMedia(attachments: ChatAttachment[] | undefined, model: T
 }
 
 const ToolMediaPanel = ({ cards }: { cards: readonly ContentMediaCard[] }) => (
-  <Suspense>
-    <div data-tool-media-panel="" className="grid gap-2 py-1.5 pl-6.5">
-      {cards.map((card) => (
-        <SearchResultBlock key={card.id} items={visibleContentMediaItems(card)} />
-      ))}
-    </div>
-  </Suspense>
+  <div data-tool-media-panel="" className="grid gap-2 py-1.5 pl-6.5">
+    {cards.map((card) => (
+      <SearchResultBlock key={card.id} items={visibleContentMediaItems(card)} />
+    ))}
+  </div>
 );
