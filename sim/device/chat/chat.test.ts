@@ -43,7 +43,7 @@ test("a whole turn: receipts, the turn on both sockets, and the same turn in the
   await chat.send("chat.resume", { agent_id: "main", epoch: 0, session_id: SESSION });
   await chat.send("chat.send", send);
   await chat.until("turn.end");
-  await events.until("turn.end");
+  await events.until("conversation.title");
 
   const { chat: told, events: account, rows } = scripted(steps);
   const scope = { session_id: SESSION, agent_id: "main" };
@@ -73,8 +73,8 @@ test("a whole turn: receipts, the turn on both sockets, and the same turn in the
   ]);
   expect(untimedAll(events.frames)).toEqual([
     { ts: 0, type: "turn.snapshot", data: { active: [] } },
-    { ts: 0, type: "conversation.title", data: { ...scope, title: "tides", source: "generated" } },
     ...account,
+    { ts: 0, type: "conversation.title", data: { ...scope, title: "tides", source: "generated" } },
   ]);
   const page = await history();
   expect(page).toMatchObject({ has_more: false, has_more_newer: false, active_turn: null });

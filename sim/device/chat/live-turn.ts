@@ -27,13 +27,17 @@ export function startTurn(
   session.turns.push(turn.rows);
   session.live = live;
   touch(device, session);
-  if (user) nameAfter(device, session, user.text);
   return live;
 }
 
 /** Plays on until the script waits for time, for a release or for an answer. */
 export function advance(device: Device, session: ChatSession, live: LiveTurn, answer?: string): void {
   if (live.turn.over) return;
+  playOn(device, session, live, answer);
+  nameAfter(device, session, live.turn.user?.text);
+}
+
+function playOn(device: Device, session: ChatSession, live: LiveTurn, answer?: string): void {
   let given = answer;
   try {
     for (let next = live.play.next(given); !next.done; next = live.play.next(given)) {
@@ -96,8 +100,8 @@ function finish(device: Device, session: ChatSession, live: LiveTurn): void {
   touch(device, session);
 }
 
-/** A conversation has its title as soon as it has a question, so that several at work can be told apart. */
-function nameAfter(device: Device, session: ChatSession, question: string): void {
+/** A conversation has its title as soon as its first turn is known, so that several at work can be told apart. */
+function nameAfter(device: Device, session: ChatSession, question: string | undefined): void {
   const { view } = session;
   if (view.title || !question) return;
   view.title = titleOf(question);
@@ -111,9 +115,9 @@ function touch(device: Device, session: ChatSession): void {
   device.onChange();
 }
 
-/** The first words of the question. */
+/** The first words of the question. Chinese has no blanks to cut at. */
 function titleOf(question: string): string {
   const line = question.trim().split("\n")[0] ?? "";
-  const [words = ""] = /^.{1,40}(?=\s|$)/u.exec(line) ?? /^.{0,40}/u.exec(line) ?? [];
+  const [words = ""] = /^.{20,40}(?=\s|$)/u.exec(line) ?? /^.{0,40}/u.exec(line) ?? [];
   return words.length < line.length ? `${words}…` : words;
 }
