@@ -54,8 +54,10 @@ export function ConversationView(props: ConversationViewProps) {
   }));
   useHighlight(list, rows, isSearched ? undefined : readingPlaceOf(scope));
 
+  // What was never sent is kept here. Alone it would look as if the rest were gone.
+  if (isLoading && rows.every(({ userStatus }) => userStatus === "failed")) return <ChatConversationSkeleton />;
   if (rows.length === 0) {
-    if (failure && !isLoading)
+    if (failure)
       return (
         <DataUnavailableState
           availability="failed"
@@ -63,7 +65,7 @@ export function ConversationView(props: ConversationViewProps) {
           onAction={() => void useChatStore.getState().loadChatSessionHistory(agentId, conversationId)}
         />
       );
-    return isKnown && !isLoading ? <div className="flex-1" /> : <ChatConversationSkeleton />;
+    return isKnown ? <div className="flex-1" /> : <ChatConversationSkeleton />;
   }
   return (
     <MessageContext value={shared}>
