@@ -18,6 +18,9 @@ export type MarkdownContentProps = {
 /** Parser and all, which the first screen does without. */
 const richText = onDemand(() => import("./rich-text.tsx"));
 
+/** For who knows that text is on its way. Whether it failed is told where the text stands. */
+export const prepareRichText = (): void => void richText.load().catch(() => {});
+
 /** Markdown as rich text. It is safe for any text: nothing in it runs, and nothing is requested before a click. */
 export function MarkdownContent(props: MarkdownContentProps) {
   const RichText = richText.useLoaded(true)?.RichText;

@@ -3,6 +3,7 @@ import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
+import { prepareRichText } from "../../chat-content/markdown/markdown-content.tsx";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
 import { MessageContext, type WaysOn } from "../bubble/surroundings.ts";
 import { useConversationRows } from "../bubble/turn-status/use-conversation-rows.ts";
@@ -53,6 +54,7 @@ export function ConversationView(props: ConversationViewProps) {
     reveal: (messageId) => list.current?.reveal(messageId) ?? false,
   }));
   useHighlight(list, rows, isSearched ? undefined : readingPlaceOf(scope));
+  useEffect(prepareRichText, []);
 
   // What was never sent is kept here. Alone it would look as if the rest were gone.
   if (isLoading && rows.every(({ userStatus }) => userStatus === "failed")) return <ChatConversationSkeleton />;
