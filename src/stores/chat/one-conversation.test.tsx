@@ -268,24 +268,24 @@ test.each<[when: string, leave: (device: string) => void]>([
     },
   ],
 ])("what had not arrived when %s is there again, and arrives once", async (_when, leave) => {
-  const { device, frames } = await open({});
+  const { device, sent } = await open({});
   here = useConnectionStore.getState().result;
   onTestFinished(followDevice());
   onTestFinished(chatFlows.startKeepingUnsent());
   device.drop({ how: "half-open" });
-  await chat().sendMessage("Tides?", "main");
-  await chat().sendMessage("Spring tides?", "main");
+  for (const text of ["Tides?", "One", "Two", "Three"]) await chat().sendMessage(text, "main");
+  const [, , two, three] = messages();
+  chat().moveQueuedMessage(A, three?.id ?? "", two?.id ?? "");
+  window.dispatchEvent(new Event("pagehide"));
   leave(device.sn);
-  await until(() => messages().length === 2);
-  expect(messages().map(({ content, userStatus }) => [content, userStatus])).toEqual([
-    ["Tides?", "failed"],
-    ["Spring tides?", "failed"],
-  ]);
+  // What waited leaves by itself, in the order that the user gave it.
+  await until(() => readable() === "You said: Two" && chat().turnIdBySession.size === 0);
+  expect([sent("content"), statusOf("Tides?")]).toEqual([["One", "Three", "Two"], "failed"]);
   chat().setActiveConversation(A);
-  await chat().retryMessage(messages()[0]?.id ?? "", "main");
+  await chat().retryMessage(messages().find(({ content }) => content === "Tides?")?.id ?? "", "main");
   await until(() => readable() === "You said: Tides?");
-  await until(() => (storage.getObject(STORAGE_KEYS.unsentMessages) as object[]).length === 1);
-  expect(frames("chat.send")).toHaveLength(1);
+  await until(() => !storage.contains(STORAGE_KEYS.unsentMessages));
+  expect(sent("content")).toHaveLength(4);
 });
 let here: ConnectionResult | null = null;
 

@@ -1,23 +1,27 @@
 import { canonicalSn } from "#shared/device-serial.ts";
-import { constant, filledText, list, openRecord, record, text, time } from "#shared/readers.ts";
+import { constant, count, filledText, list, openRecord, optional, record, text, time } from "#shared/readers.ts";
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
+import { asNextTurn, hasQueueRoom, withQueue } from "../queue/waiting.ts";
+import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
+import { withChanges } from "../timeline/changes.ts";
 import type { Message } from "../timeline/records.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { agentIdForConversation, isUserMessage } from "../turns.ts";
 
 /**
  * What the user has sent and the device doesn't have for certain is also kept on this computer. When its window is
- * gone, crashed or loaded anew, the next one shows it as failed. Sent again it goes by the id that it had, so that it
- * never runs twice.
+ * gone, crashed or loaded anew, the next one has it: what waited goes on waiting and leaves by itself, what was on its
+ * way shows as failed. Sent again it goes by the id that it had, so that it never runs twice.
  */
 type Place = { owner: string; deviceSn: string };
-type Kept = Place & { at: number; window: string; convId: string; message: Message };
+/** `waitsAt` is its place in the queue, if it stands there. */
+type Kept = Place & { at: number; window: string; convId: string; message: Message; waitsAt?: number };
 
 const KEY = STORAGE_KEYS.unsentMessages;
 const MOST_KEPT = 100;
@@ -33,6 +37,7 @@ const stored = list(
     owner: text(),
     deviceSn: text(),
     convId: text(),
+    waitsAt: optional(count),
     message: openRecord({ id: filledText(), role: constant("user"), content: text(Infinity), createdAt: text() }),
   }),
 );
@@ -76,7 +81,13 @@ export function keepUnsent(convId: string, message: Message): void {
     convId,
     message: { ...message, ...(attachments && { attachments }) },
   };
-  changeKept((all) => [...all, kept]);
+  changeKept((all) => [...all, withPlaceInQueue(kept)]);
+}
+
+function withPlaceInQueue(kept: Kept): Kept {
+  const place = useChatStore.getState().messageQueue[kept.convId]?.indexOf(kept.message.id) ?? -1;
+  const waitsAt = place < 0 ? undefined : place;
+  return waitsAt === kept.waitsAt ? kept : withChanges(kept, { waitsAt });
 }
 
 /** Lets go of what the device has by now, and of what the user has taken back or deleted with its conversation. */
@@ -84,14 +95,15 @@ function settle(): void {
   const { messagesByConv, locallyDeletedSessionIds } = useChatStore.getState();
   const place = placeNow();
   changeKept((all) =>
-    all.filter((kept) => {
-      if (!own.has(kept.message.id) || !isAt(kept, place)) return true;
+    all.flatMap((kept) => {
+      if (!own.has(kept.message.id) || !isAt(kept, place)) return [kept];
       const messages = messagesByConv[kept.convId];
       const isStill = messages
         ? messages.some((message) => message.id === kept.message.id && isUnsent(message))
         : !locallyDeletedSessionIds.includes(kept.convId);
       if (!isStill) own.delete(kept.message.id);
-      return isStill;
+      // A conversation that isn't here has no queue here either; what waited there still does.
+      return isStill ? [messages ? withPlaceInQueue(kept) : kept] : [];
     }),
   );
 }
@@ -116,22 +128,30 @@ async function restoreUnsent(): Promise<void> {
   for (const { message } of left) own.add(message.id);
   const ids = new Set(left.map(({ message }) => message.id));
   changeKept((all) => all.map((kept) => (ids.has(kept.message.id) ? { ...kept, window: WINDOW } : kept)));
-  useChatStore.setState((state) => {
-    const messagesByConv = { ...state.messagesByConv };
-    for (const { convId, message } of left) {
-      const messages = messagesByConv[convId] ?? [];
-      if (messages.some(isUserMessage(message.clientMsgId ?? message.id))) continue;
-      const { turnId: _turn, ...unsent } = message;
-      messagesByConv[convId] = [...messages, { ...unsent, userStatus: "failed" }];
-    }
-    return { messagesByConv };
-  });
+  const inOrder = left.toSorted((one, other) => (one.waitsAt ?? -1) - (other.waitsAt ?? -1));
+  useChatStore.setState((state) => inOrder.reduce(withRestored, state));
   // A conversation that begins with such a message is in no list of the device.
   for (const { convId, message } of left) {
     const agentId = agentIdForConversation(convId);
     const isListed = useChatStore.getState().conversationsByAgent[agentId ?? ""]?.some(({ id }) => id === convId);
     if (!isListed) chatFlows.markConversationActivity(agentId, convId, message.content, { markUnread: false });
   }
+  if (useConnectionStore.getState().phase !== "connected") return;
+  for (const convId of new Set(left.map((kept) => kept.convId))) chatFlows.drainNextQueued(convId);
+}
+
+function withRestored(state: ChatState, { convId, message, waitsAt }: Kept): ChatState {
+  const messages = state.messagesByConv[convId] ?? [];
+  if (messages.some(isUserMessage(message.clientMsgId ?? message.id))) return state;
+  const waits = waitsAt !== undefined && hasQueueRoom(state, convId);
+  const restored: Message = waits
+    ? { ...asNextTurn(message), userStatus: "queued" }
+    : withChanges(message, { turnId: undefined, userStatus: "failed" });
+  return {
+    ...state,
+    messagesByConv: { ...state.messagesByConv, [convId]: [...messages, restored] },
+    ...(waits && withQueue(state, convId, (ids) => [...ids, message.id])),
+  };
 }
 
 /** Keeps an eye on unsent messages from now on. The result ends that. */
@@ -140,8 +160,9 @@ export function startKeepingUnsent(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   scope.add(() => clearTimeout(timer));
   scope.add(
-    useChatStore.subscribe(({ messagesByConv }, before) => {
-      if (own.size === 0 || timer || messagesByConv === before.messagesByConv) return;
+    useChatStore.subscribe(({ messagesByConv, messageQueue }, before) => {
+      if (own.size === 0 || timer) return;
+      if (messagesByConv === before.messagesByConv && messageQueue === before.messageQueue) return;
       timer = setTimeout(() => {
         timer = undefined;
         settle();
