@@ -4,8 +4,10 @@ import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { randomFrom } from "#test/support/random.ts";
 import { startEventsConnection } from "./account-events/index.ts";
+import { getDraft } from "./drafts/index.ts";
 import { startStreamLivenessSupervisor } from "./liveness.ts";
 import { useChatStore } from "./store.ts";
+import type { Message } from "./timeline/records.ts";
 
 const STEPS = 25;
 /** A few for every day. After a change to queues, proofs or sockets a hundred are worth their minutes. */
@@ -36,17 +38,12 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
     vi.useFakeTimers({ shouldAdvanceTime: true });
     const sent: string[] = [];
     const withdrawn = new Set<string>();
-    /** The device may have had time to answer them. */
-    const stopped = new Set<string>();
     const settle = async (turns: number) => {
       for (let turn = 0; turn < turns; turn++) await new Promise((resolve) => void setImmediate(resolve));
     };
-    /** What leaves the conversation through the user is theirs again. */
-    const takeBack = async (texts: Set<string>, convId: string, act: () => unknown) => {
-      const before = messagesOf(convId);
-      await act();
-      const left = new Set(messagesOf(convId).map(({ id }) => id));
-      for (const { id, content } of before) if (!left.has(id)) texts.add(content);
+    const withdraw = (convId: string, { id, content }: Message) => {
+      chat().cancelQueuedMessage(convId, id);
+      if (!messagesOf(convId).some((message) => message.id === id)) withdrawn.add(content);
     };
 
     for (let step = 0; step < STEPS; step++) {
@@ -64,8 +61,8 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
         () => world.holds.release("slow"),
         () => chat().setActiveConversation(convId),
         () => one && chat().steerQueuedMessage(convId, one.id),
-        () => one && takeBack(withdrawn, convId, () => chat().cancelQueuedMessage(convId, one.id)),
-        () => takeBack(stopped, convId, () => chat().cancelCurrentTurn(convId)),
+        () => one && withdraw(convId, one),
+        () => chat().cancelCurrentTurn(convId),
         () => device.startTurn(convId, [{ hold: "slow" }, { say: "News" }]),
         () =>
           device.drop({
@@ -98,12 +95,13 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
         if (kind === "steer" && status !== "superseded" && isRecord(steer)) ran.push(String(steer["text"]));
       }
     }
+    // What was stopped before its answer is the user's again, and nowhere else.
+    const stopped = new Set([A, B].flatMap((convId) => getDraft(convId).split("\n")));
     const kept = sent.filter((text) => !withdrawn.has(text) && !stopped.has(text)).toSorted();
     const shown = [A, B].flatMap((convId) => messagesOf(convId).filter(({ role }) => role === "user"));
-    const settled = (texts: string[]) => texts.filter((text) => !stopped.has(text)).toSorted();
     expect([A, B].filter(isOpen)).toEqual([]);
-    expect(settled(ran)).toEqual(kept);
-    expect(settled(shown.map(({ content }) => content))).toEqual(kept);
+    expect(ran.filter((text) => !stopped.has(text)).toSorted()).toEqual(kept);
+    expect(shown.map(({ content }) => content).toSorted()).toEqual(kept);
     expect(ran.length).toBe(new Set(ran).size);
   },
 );

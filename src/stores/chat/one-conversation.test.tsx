@@ -140,6 +140,17 @@ test.each<[when: string, heldAt: object, shown: string[], draft: string]>([
   await until(() => readable() === "You said: Hello");
 });
 
+test("a message that is stopped while its answer is on the way stays with it, and not in the composer, too", async () => {
+  const { world, frames } = await open({ turns: [{ when: "tides", steps: [{ hold: "mid" }, { say: TIDES }] }] });
+  await chat().sendMessage("Tides?", "main");
+  await world.holds.held("mid");
+  world.holds.release("mid");
+  await chat().cancelCurrentTurn(A);
+  await until(() => chat().turnIdBySession.size === 0);
+  expect(frames("chat.cancel")).toHaveLength(1);
+  expect([messages()[0]?.content, TIDES.startsWith(readable()), getDraft(A)]).toEqual(["Tides?", true, ""]);
+});
+
 test.each<[during: string, drop: object | undefined]>([
   ["while the agent answers", undefined],
   ["before the device goes away for a while", { how: "cut", refuse: 1 }],

@@ -5,8 +5,11 @@ import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
 import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
 
-/** The message with which this page started a turn. */
-export type TurnOwner = { convId: string; agentId: string; msgId: string };
+/**
+ * The message with which this page started a turn. `goesBack` after Stop: should the turn end without an answer, its
+ * message belongs in the composer again.
+ */
+export type TurnOwner = { convId: string; agentId: string; msgId: string; goesBack?: boolean };
 
 /** By turn; "pending-" and the message's id as long as the turn has no name. */
 export const turnToUserMsg = new BoundedMap<string, TurnOwner>();

@@ -14,12 +14,13 @@ import { replyOfTurn } from "./hosts.ts";
 import type { EventOrigin } from "./origin.ts";
 
 /** The turn is over and its reply settled. */
-export function endTurn({ type, data }: ChatEvent, { sessionId }: EventOrigin, turnId: string): void {
+export function endTurn({ type, data }: ChatEvent, { sessionId, by }: EventOrigin, turnId: string): void {
   const reply = replyOfTurn(sessionId, turnId);
   const finalText = reply?.content ?? "";
   if (reply) chatFlows.clearStreamingFlush(reply.id);
   const owner = turnToUserMsg.get(turnId);
   if (finalText) markUserMessageRead(turnId);
+  if (owner?.goesBack && by === "server") chatFlows.retractTurn(sessionId, turnId);
   turnToUserMsg.delete(turnId);
   chatFlows.markTurnEnded(turnId);
   if (owner) {

@@ -1,7 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
 import { liveBatch, liveDelta } from "../converters/live-frames-batch.ts";
-import { isTurnCancelling } from "../endings/cancelling.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
@@ -57,12 +56,6 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   const known = replyOfTurn(sessionId, turnId);
   if (hasEnded && (!known || !LATE.has(event.type))) return;
   const isEnd = event.type === "turn.end";
-  // Its message went back into the composer, so there is nothing to answer.
-  if (!known && isTurnCancelling(turnId)) {
-    if (isEnd) endTurn(event, { sessionId, by }, turnId);
-    return;
-  }
-  if (!hasEnded && !isEnd) enterTurn(sessionId, turnId);
   if (ANSWERS.has(event.type)) markUserMessageRead(turnId);
   chatFlows.markTurnActivity(turnId);
 

@@ -4,8 +4,8 @@ import { chatFlows } from "../flows.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 
 /**
- * Stops the running turn of a conversation, which is free again when the device has ended it. As long as nothing was
- * answered, the message goes back into the composer.
+ * Stops the running turn of a conversation, which is free again when the device has ended it. If nothing was answered
+ * by then, the message goes back into the composer.
  */
 export async function cancelCurrentTurn(
   convId: string,
@@ -15,22 +15,21 @@ export async function cancelCurrentTurn(
   const agentId = agentIdForConversation(convId);
   if (!turnId || !agentId) return;
   const owner = turnToUserMsg.get(turnId);
-  const isPending = isPendingTurn(turnId);
-  if (!isPending) {
-    chatFlows.markTurnCancelling(
-      turnId,
-      () => bailoutCancelledTurn(turnId, convId, agentId),
-      // A socket can be dead and still look open. Meanwhile the agent would go on.
-      () => cancelTargetTurnTransport(agentId, convId, turnId),
-    );
-  }
-  if (restoreComposerState) chatFlows.retractTurn(convId, turnId);
-  if (isPending) {
+  if (isPendingTurn(turnId)) {
     // It hasn't left yet, and whatever brings it on its way sees that its place is gone.
+    if (restoreComposerState) chatFlows.retractTurn(convId, turnId);
     if (owner) chatFlows.markUserMessageFailed(convId, owner.msgId, turnId);
     chatFlows.drainNextQueued(convId);
     return;
   }
+  // An answer may be on its way to this page: only the turn's end tells whether there is one.
+  if (owner) turnToUserMsg.set(turnId, { ...owner, goesBack: restoreComposerState });
+  chatFlows.markTurnCancelling(
+    turnId,
+    () => bailoutCancelledTurn(turnId, convId, agentId),
+    // A socket can be dead and still look open. Meanwhile the agent would go on.
+    () => cancelTargetTurnTransport(agentId, convId, turnId),
+  );
   askToStop(convId, turnId);
 }
 
