@@ -9,6 +9,7 @@ import { CapabilityButton } from "./capabilities/capability-button.tsx";
 import { SkillChips } from "./capabilities/skill-chips.tsx";
 import { composerSkills, useChosenSkills, withSkills } from "./capabilities/use-composer-skills.ts";
 import { getComposerText, setComposerText, useComposerText } from "./composer-text.ts";
+import { DeviceFilesButton } from "./device-files/device-files-button.tsx";
 import { Editor } from "./editor.tsx";
 import { openChatFilePicker } from "./file-picker.ts";
 import { composerKeyAction } from "./key-map.ts";
@@ -200,6 +201,7 @@ export function ChatInput(props: ChatInputProps) {
             {...editing}
             key={draftKey}
             files={inline.files}
+            startsAt={inline.leftAt}
             disabled={isReadOnly}
             onTextChange={(value) => {
               handleInput(value);
@@ -210,12 +212,13 @@ export function ChatInput(props: ChatInputProps) {
           />
         </Suspense>
       ) : (
-        <Editor {...editing} />
+        <Editor {...editing} onLeave={inline.leaveAt} />
       )}
       <div className="mt-2 -ml-0.75 flex h-8 items-center gap-0.5">
         <ToolButton label={t("composer.attach")} disabled={isReadOnly} onClick={() => openChatFilePicker(files.add)}>
           <Plus />
         </ToolButton>
+        {!isReadOnly && <DeviceFilesButton focusEditor={focusEditor} />}
         {!isReadOnly && (
           <CapabilityButton
             draftKey={draftKey}

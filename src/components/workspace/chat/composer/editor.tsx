@@ -10,11 +10,23 @@ type EditorProps = {
   onText: (text: string) => void;
   onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void;
   onPaste: (event: ClipboardEvent<HTMLTextAreaElement>) => void;
+  /** Told where the text was left. */
+  onLeave?: (caret: number) => void;
   ref: RefCallback<Pick<HTMLElement, "focus">>;
 };
 
 /** Where the message is written. It grows with the text. */
-export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, ref }: EditorProps) => (
+export const Editor = ({
+  text,
+  placeholder,
+  readOnly,
+  roomy,
+  onText,
+  onKeyDown,
+  onPaste,
+  onLeave,
+  ref,
+}: EditorProps) => (
   <textarea
     ref={ref}
     data-chat-composer=""
@@ -31,5 +43,6 @@ export const Editor = ({ text, placeholder, readOnly, roomy, onText, onKeyDown, 
     onChange={({ target }: ChangeEvent<HTMLTextAreaElement>) => onText(target.value)}
     onKeyDown={onKeyDown}
     onPaste={onPaste}
+    onBlur={({ target }) => onLeave?.(target.selectionStart)}
   />
 );

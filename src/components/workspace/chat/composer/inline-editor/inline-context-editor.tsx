@@ -2,6 +2,8 @@ import {
   type ClipboardEvent,
   type KeyboardEvent,
   type Ref,
+  useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -31,6 +33,8 @@ export type InlineFile = MessageAttachment & { path: string };
 type InlineContextEditorProps = {
   text: string;
   files: readonly InlineFile[];
+  /** Where the first references go; without it, to the end of the text. */
+  startsAt?: number | undefined;
   placeholder: string;
   disabled?: boolean;
   roomy?: boolean;
@@ -57,8 +61,15 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
   const root = useRef<HTMLDivElement>(null);
   const [chips] = useState(() => new Map<string, HTMLElement>());
   const [places] = useState(() => new Map<string, number>());
-  const caret = useRef<number>(undefined);
-  useImperativeHandle(ref, () => ({ focus: () => root.current?.focus() }));
+  const caret = useRef(props.startsAt);
+  /** Behind what was put in while the focus was elsewhere. */
+  const behindNew = useRef<number>(undefined);
+  const focus = () => {
+    root.current?.focus();
+    if (root.current && behindNew.current !== undefined) placeCaret(root.current, behindNew.current);
+    behindNew.current = undefined;
+  };
+  useImperativeHandle(ref, () => ({ focus }));
 
   useLayoutEffect(() => {
     const editor = root.current;
@@ -68,14 +79,16 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     const isSame = now.text === text && shown.size === files.length && files.every(({ path }) => shown.has(path));
     if (!isSame) {
       const had = document.activeElement === editor ? readCaret(editor) : undefined;
-      const grown = files.filter(({ path }) => !shown.has(path)).length;
+      const added = files.filter(({ path }) => !shown.has(path));
       const offsetOf = (path: string) => Math.min(places.get(path) ?? caret.current ?? text.length, text.length);
       const references = files
         .map(({ path }) => ({ path, offset: offsetOf(path) }))
         .toSorted((one, other) => one.offset - other.offset);
       for (const { path, offset } of references) places.set(path, offset);
       writeEditor(editor, { text, references }, (path) => chips.get(path) ?? createReference(path));
-      if (had) placeCaret(editor, had.offset + had.referencesBefore + grown);
+      if (had) placeCaret(editor, had.offset + had.referencesBefore + added.length);
+      const last = references.findLastIndex(({ path }) => path === added.at(-1)?.path);
+      if (!had && last >= 0) behindNew.current = (references[last]?.offset ?? 0) + last + 1;
       return;
     }
     // What undo brings back is the old element, whose contents are gone.
@@ -84,6 +97,12 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       if (chip && chip !== old) old.replaceWith(chip);
     }
   }, [text, files, chips, places]);
+
+  // It takes the place of the plain text, which may have had the focus.
+  const onAppear = useEffectEvent(() => {
+    if (document.activeElement === document.body) focus();
+  });
+  useEffect(() => onAppear(), []);
 
   const publish = () => {
     const editor = root.current;
@@ -180,6 +199,10 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
             "before:pointer-events-none before:float-left before:h-0 before:text-tertiary before:content-[attr(aria-label)]",
         )}
         onInput={publish}
+        onBlur={({ currentTarget }) => {
+          caret.current = readCaret(currentTarget)?.offset ?? caret.current;
+          behindNew.current = undefined;
+        }}
         onKeyDown={onKeyDown}
         onCopy={onCopy}
         onCut={onCopy}

@@ -10,12 +10,16 @@ export const isInlineFile = (attachment: MessageAttachment): attachment is Inlin
 export function useInlineFiles(attachments: readonly MessageAttachment[], draftKey: string | undefined) {
   const [removed] = useState(() => new Map<string, MessageAttachment>());
   const [inlineKey, setInlineKey] = useState<string>();
+  const [left, setLeft] = useState<{ draftKey: string | undefined; caret: number }>();
   const files = attachments.filter(isInlineFile);
   // An editor that once held references keeps its undo history and the caret.
   if (files.length > 0 && inlineKey !== draftKey) setInlineKey(draftKey);
   return {
     files,
     isInline: files.length > 0 || (inlineKey !== undefined && inlineKey === draftKey),
+    /** Where the plain text was left, and what is chosen now belongs. */
+    leftAt: left?.draftKey === draftKey ? left?.caret : undefined,
+    leaveAt: (caret: number) => setLeft({ draftKey, caret }),
     remove: (path: string) => {
       const { pendingAttachments, removePendingAttachment } = useChatStore.getState();
       const index = pendingAttachments.findIndex((one) => isInlineFile(one) && one.path === path);

@@ -1,0 +1,159 @@
+import { type KeyboardEvent, useState } from "react";
+import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { getNextEnabledIndex } from "#src/components/ui/next-enabled-index.ts";
+import { SearchField } from "#src/components/ui/search-field.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { PanelState } from "../capabilities/panel-state.tsx";
+import { useLoaded } from "../capabilities/use-loaded.ts";
+import { Directory, type Tree, TreeRow } from "./directory.tsx";
+import { canPick, foldersTo, pickedAttachments, type TreeRoot, treeRoots } from "./picked-files.ts";
+import { useSearch } from "./use-search.ts";
+
+type ContentTreeDialogProps = {
+  open: boolean;
+  client: LocalServerClient;
+  deviceSn: string;
+  onClose: () => void;
+  onAdded: () => void;
+};
+
+const THUMBNAIL = 120;
+const NO_ROOTS: readonly TreeRoot[] = [];
+const rootItem = ({ path, label }: TreeRoot): NasFileItem => ({
+  path,
+  filename: label,
+  is_dir: true,
+  size: 0,
+  file_type: FileType.Dir,
+  created_at: 0,
+  updated_at: 0,
+});
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/")) || "/";
+
+/** Up and down go from row to row, whatever folder they lie in. */
+function moveInTree(event: KeyboardEvent<HTMLElement>): void {
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-tree-row]")].filter((row) =>
+    row.checkVisibility(),
+  );
+  const at = rows.indexOf(event.target as HTMLElement);
+  const next = at < 0 ? null : getNextEnabledIndex(event.key, at, Array(rows.length).fill(false), "vertical");
+  if (next === null) return;
+  event.preventDefault();
+  rows[next]?.focus();
+}
+
+/** The device's files and folders, to take along in a message. */
+export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: ContentTreeDialogProps) {
+  const { t } = useTranslation("chat");
+  const { t: common } = useTranslation();
+  const spaces = useLoaded(`spaces ${deviceSn}`, async () => treeRoots((await client.getNasSpaces()).spaces));
+  const roots = spaces.value ?? NO_ROOTS;
+  const [keyword, setKeyword] = useState("");
+  const [opened, setOpened] = useState<ReadonlySet<string>>();
+  const [picked, setPicked] = useState<ReadonlyMap<string, NasFileItem>>(new Map());
+  const [problem, setProblem] = useState<"limit" | "notAdded">();
+  const room = chatAttachmentRoom(useChatStore(({ pendingAttachments }) => pendingAttachments.length));
+  const wanted = keyword.trim();
+  const found = useSearch(
+    client,
+    wanted,
+    roots.map(({ path }) => path),
+  );
+
+  const tree: Tree = {
+    client,
+    // Whoever comes for a file needn't open the first folder.
+    expanded: opened ?? new Set(roots.slice(0, 1).map(({ path }) => path)),
+    picked,
+    canPick: (path) => canPick(path, roots),
+    onExpand: (path, isExpanded) => {
+      const others = [...tree.expanded].filter((one) => one !== path);
+      setOpened(new Set(isExpanded ? [...others, path] : others));
+    },
+    onToggle: (item) => {
+      const next = new Map(picked);
+      if (!next.delete(item.path)) next.set(item.path, item);
+      setPicked(next);
+      setProblem(undefined);
+    },
+  };
+  const reveal = (path: string) => {
+    setOpened(new Set([...tree.expanded, ...foldersTo(path, roots)]));
+    setKeyword("");
+  };
+  const confirm = () => {
+    const { pendingAttachments, addPendingAttachments } = useChatStore.getState();
+    try {
+      const added = pickedAttachments(picked.values(), pendingAttachments, (path) =>
+        client.getThumbnailUrl(path, THUMBNAIL),
+      );
+      if (added === "limit") return setProblem("limit");
+      if (added.length > 0) addPendingAttachments(added, { entryId: "main" });
+      onAdded();
+    } catch (error) {
+      console.warn("[content-tree] the choice doesn't fit the message:", error);
+      setProblem("notAdded");
+    }
+  };
+
+  return (
+    <Modal
+      open={open}
+      onClose={onClose}
+      title={t("deviceFiles.title")}
+      width="max-w-140"
+      className="h-[min(560px,85vh)]"
+      bodyClassName="flex flex-col overflow-hidden px-4 pt-4 pb-4"
+      footer={
+        <>
+          <p role="status" className="flex-1 self-center text-small text-secondary">
+            {problem
+              ? t(`deviceFiles.${problem}`, { room })
+              : picked.size > 0 && t("deviceFiles.chosen", { chosen: picked.size })}
+          </p>
+          <Button variant="outline" onClick={onClose}>
+            {common("cancel")}
+          </Button>
+          <Button disabled={picked.size === 0} onClick={confirm}>
+            {t("deviceFiles.add")}
+          </Button>
+        </>
+      }
+    >
+      <div className="shrink-0 px-2 pb-3">
+        <SearchField value={keyword} onValueChange={setKeyword} placeholder={t("deviceFiles.search")} />
+      </div>
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its rows have the focus */}
+      <div className="min-h-0 flex-1 overflow-y-auto px-2" onKeyDown={moveInTree}>
+        <PanelState {...spaces} empty={t("deviceFiles.empty")} />
+        <div hidden={wanted !== ""}>
+          {roots.map((root) => (
+            <Directory key={root.path} item={rootItem(root)} tree={tree} />
+          ))}
+        </div>
+        {wanted !== "" && found && (
+          <>
+            {found.hits.map((item) => (
+              <TreeRow
+                key={item.path}
+                item={item}
+                note={folderOf(item.path)}
+                tree={{ ...tree, expanded: new Set(), onExpand: reveal }}
+              />
+            ))}
+            {found.hits.length === 0 && (
+              <p className="px-2 py-2 text-small text-secondary">
+                {t(found.hasFailed ? "deviceFiles.notSearched" : "deviceFiles.noHits")}
+              </p>
+            )}
+          </>
+        )}
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,44 @@
+import { FolderOpen } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { ToolButton } from "../tool-button.tsx";
+
+const ContentTreeDialog = lazy(async () => ({
+  default: (await import("./content-tree-dialog.tsx")).ContentTreeDialog,
+}));
+
+/** Takes files along that the device has already. They stand in the text. */
+export function DeviceFilesButton({ focusEditor }: { focusEditor: () => void }) {
+  const { t } = useTranslation("chat");
+  const connection = useConnectionStore(({ result }) => result);
+  const [visit, setVisit] = useState(0);
+  const [isOpen, setOpen] = useState(false);
+  const open = () => {
+    setVisit(visit + 1);
+    setOpen(true);
+  };
+  return (
+    <>
+      <ToolButton label={t("deviceFiles.open")} aria-haspopup="dialog" disabled={!connection} onClick={open}>
+        <FolderOpen />
+      </ToolButton>
+      {connection && visit > 0 && (
+        <Suspense>
+          <ContentTreeDialog
+            key={`${visit} ${connection.deviceSn}`}
+            open={isOpen}
+            client={connection.client}
+            deviceSn={connection.deviceSn}
+            onClose={() => setOpen(false)}
+            onAdded={() => {
+              setOpen(false);
+              // The dialog gives the focus back to its button as it goes.
+              setTimeout(focusEditor);
+            }}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
+import { canPick, foldersTo, pickedAttachments, treeRoots } from "./picked-files.ts";
+
+const roots = treeRoots([
+  { type: NasSpaceType.AgentSpaceBase, path: "/volume1/agents/", name: "" },
+  { type: NasSpaceType.External, path: "/mnt/stick", name: "Stick" },
+  { type: NasSpaceType.User, path: "/volume1", name: "My files" },
+]);
+
+test("the tree begins with the user's files and has no disk that was plugged in", () => {
+  expect(roots.map(({ label }) => label)).toEqual(["My files", "agents"]);
+});
+
+test.each([
+  ["/volume1", false],
+  ["/volume1/Bills", true],
+  ["/volume12/Bills", false],
+  ["/mnt/stick/Bills", false],
+  ["/volume1/agents", false],
+  ["/volume1/agents/main/", false],
+  ["/volume1/agents/main/output", true],
+])("%s can be taken along: %s", (path, can) => expect(canPick(path, roots)).toBe(can));
+
+test("a find is shown in the nearest root, with all folders above it open", () => {
+  expect(foldersTo("/volume1/a/b", roots)).toEqual(["/volume1", "/volume1/a/b", "/volume1/a"]);
+  expect(foldersTo("/volume1/agents/main", roots)).toEqual(["/volume1/agents/", "/volume1/agents/main"]);
+  expect(foldersTo("/elsewhere", roots)).toEqual([]);
+});
+
+const item = (path: string, is_dir = false): NasFileItem => ({
+  path,
+  filename: path.slice(1),
+  is_dir,
+  size: 7,
+  file_type: is_dir ? FileType.Dir : FileType.Other,
+  created_at: 0,
+  updated_at: 0,
+});
+const attach = (items: NasFileItem[], pending: Parameters<typeof pickedAttachments>[1] = []) =>
+  pickedAttachments(items, pending, (path) => `small:${path}`);
+
+test("a choice is added whole or not at all, and nothing twice", () => {
+  expect(attach([item("/lake.png"), item("/Trips.png", true)])).toEqual([
+    { type: "image", name: "lake.png", url: "small:/lake.png", path: "/lake.png", size: 7, contextLibraryType: "file" },
+    { type: "file", name: "Trips.png", url: "", path: "/Trips.png", size: 7, contextLibraryType: "folder" },
+  ]);
+  const seven = Array.from({ length: 7 }, (_, at) => ({ type: "file", name: "", url: "", path: `/${at}` }));
+  expect(attach([item("/0"), item("/a")], seven)).toHaveLength(1);
+  expect(attach([item("/a"), item("/b")], seven)).toBe("limit");
+});

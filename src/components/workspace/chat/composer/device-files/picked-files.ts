@@ -1,0 +1,75 @@
+import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
+import type { NasSpace } from "#src/services/local-server/index.ts";
+import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
+import { contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { inferFileType } from "#src/utils/file-types.ts";
+
+/** A folder that the tree begins with. */
+export type TreeRoot = { path: string; label: string; holdsAgents: boolean };
+
+const withoutEnd = (path: string): string => path.replace(/\/+$/, "");
+const lastName = (path: string): string => withoutEnd(path).split("/").at(-1) ?? "";
+/** Disks that were plugged in are left out: nothing of them may be read before the user has agreed. */
+const SHOWN: readonly number[] = [NasSpaceType.User, NasSpaceType.LocalContext, NasSpaceType.AgentSpaceBase];
+
+export const treeRoots = (spaces: readonly NasSpace[]): TreeRoot[] =>
+  SHOWN.flatMap((wanted) => spaces.find(({ type }) => type === wanted) ?? []).map(({ type, path, name }) => ({
+    path,
+    label: name || lastName(path),
+    holdsAgents: type === NasSpaceType.AgentSpaceBase,
+  }));
+
+/** What lies in the roots can be taken along, but neither they themselves nor the whole home of an agent. */
+export function canPick(path: string, roots: readonly TreeRoot[]): boolean {
+  const wanted = withoutEnd(path);
+  if (roots.some((root) => withoutEnd(root.path) === wanted)) return false;
+  const holders = roots.filter((root) => wanted.startsWith(`${withoutEnd(root.path)}/`));
+  const isAgentHome = (root: TreeRoot) =>
+    root.holdsAgents && !wanted.slice(withoutEnd(root.path).length + 1).includes("/");
+  return holders.length > 0 && !holders.some(isAgentHome);
+}
+
+/** The folder and all above it that the tree shows. */
+export function foldersTo(path: string, roots: readonly TreeRoot[]): string[] {
+  const [root] = roots
+    .filter((one) => path === one.path || path.startsWith(`${withoutEnd(one.path)}/`))
+    .toSorted((one, other) => other.path.length - one.path.length);
+  if (!root) return [];
+  const above: string[] = [root.path];
+  for (let at = withoutEnd(path); at.length > withoutEnd(root.path).length; at = at.slice(0, at.lastIndexOf("/")))
+    above.push(at);
+  return above;
+}
+
+type ContextTarget = { path: string; name: string; isDir: boolean; fileType?: number };
+
+/** A file or folder of the device as a message takes it along. */
+export function toContextAttachment(
+  { path, name, isDir, fileType }: ContextTarget,
+  thumbnailOf: (path: string) => string,
+): MessageAttachment {
+  const kind = isDir ? FileType.Dir : inferFileType(name, fileType);
+  const type = kind === FileType.Image ? "image" : kind === FileType.Video ? "video" : "file";
+  const url = type === "file" ? "" : thumbnailOf(path);
+  return { type, name, url, path, contextLibraryType: isDir ? "folder" : "file" };
+}
+
+/** All that was picked and isn't in the message yet, or "limit": half of a choice would surprise. */
+export function pickedAttachments(
+  items: Iterable<NasFileItem>,
+  pending: readonly MessageAttachment[],
+  thumbnailOf: (path: string) => string,
+): MessageAttachment[] | "limit" {
+  const known = new Set(pending.map(({ path }) => path));
+  const added = [...items]
+    .filter(({ path }) => !known.has(path))
+    .map(({ path, filename: name, is_dir: isDir, file_type: fileType, size }) => ({
+      ...toContextAttachment({ path, name, isDir, fileType }, thumbnailOf),
+      size,
+    }));
+  if (added.length > chatAttachmentRoom(pending.length)) return "limit";
+  // Fails now rather than when the message is sent.
+  contextLibraryFromAttachments([...pending, ...added]);
+  return added;
+}

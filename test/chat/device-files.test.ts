@@ -1,0 +1,33 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { chatPage } from "#test/support/chat-page.ts";
+
+test("files of the device stand in the text where it was left, and go with the message", async () => {
+  const keep = await mkdtemp(join(tmpdir(), "device-files-"));
+  onTestFinished(() => rm(keep, { recursive: true }));
+  const { page, home, composer, frames } = await chatPage({}, {}, { keep });
+  const folder = join(keep, "files", home.devices[0]?.sn ?? "", "Bills");
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, "Gas.txt"), "40");
+
+  await composer.fill("Is right?");
+  await page.keyboard.press("Home");
+  for (const _ of "Is ") await page.keyboard.press("ArrowRight");
+  await page.getByRole("button", { name: "Choose from your device" }).click();
+  await page.getByRole("button", { name: "Bills", exact: true }).press("ArrowRight");
+  await page.getByRole("button", { name: "Gas.txt" }).click();
+  await page.getByRole("button", { name: "Add to message" }).click();
+  await page.getByRole("textbox").getByText("Gas.txt").waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("role"))).toBe("textbox");
+  await page.keyboard.type(" ");
+  await expect.poll(async () => (await composer.textContent())?.replaceAll("\uFEFF", "")).toBe("Is Gas.txt right?");
+
+  await page.keyboard.press("Enter");
+  await expect.poll(() => frames("chat.send").length).toBe(1);
+  expect(frames("chat.send")[0]).toMatchObject({
+    attachments: [{ name: "Gas.txt", path: "/Bills/Gas.txt" }],
+    context: [{ kind: "context_library", ref: { items: [{ path: "/Bills/Gas.txt", type: "file" }] } }],
+  });
+});
