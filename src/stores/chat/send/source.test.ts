@@ -15,6 +15,7 @@ afterEach(() => useConnectionStore.setState(useConnectionStore.getInitialState()
 
 test.each([
   ["another way to the device", () => connect("MVT1"), true],
+  ["a device that isn't found yet", () => useConnectionStore.setState({ result: null }), true],
   ["a new connection", () => connect("MVT1", "2"), false],
   ["another device", () => connect("MVT2"), false],
 ])("%s leaves what was begun as it is: %s", (_, change, isCurrent) => {

@@ -5,14 +5,14 @@ import { useChatStore } from "../store.ts";
 
 /**
  * Whether what an action began under is still the same: account, device, connection, and its conversation's settings.
- * The way to the device may change meanwhile.
+ * The device may only be found meanwhile, or another way to it.
  */
 export function captureChatSendSource(sessionId: string | null): () => boolean {
   const standing = () => {
-    const { result, activeAttemptId } = useConnectionStore.getState();
+    const { activeAttemptId } = useConnectionStore.getState();
     const { connectorAuthorityEpoch, connectorOverrideRevisionByConv } = useChatStore.getState();
     const revision = sessionId === null ? 0 : (connectorOverrideRevisionByConv[sessionId] ?? 0);
-    return [currentChatResourceKey(), result?.deviceSn, activeAttemptId, connectorAuthorityEpoch, revision] as const;
+    return [currentChatResourceKey(), activeAttemptId, connectorAuthorityEpoch, revision] as const;
   };
   const then = standing();
   return () =>

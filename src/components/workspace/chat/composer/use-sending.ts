@@ -1,11 +1,11 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Turns } from "#shared/in-turn.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
-import { sendFromComposer } from "./composer-text.ts";
+import { getComposerText, sendFromComposer } from "./composer-text.ts";
 import type { ChosenMode } from "./modes.ts";
 
 export type ComposerSendOptions = Pick<SendOptions, "intent" | "responseMode" | "goal">;
@@ -38,8 +38,15 @@ type Sending = {
 /** Messages leave one after the other, however fast they are written. */
 export function useSending({ draftKey, state, mode, onSend, onArrived }: Sending) {
   const [line] = useState(() => new Turns());
-  return async (text: string, { intent = intentOf(state), isWritten = true }: Manner = {}): Promise<void> => {
-    if (text.trim() === "" || !draftKey) return;
+  const early = useRef<Parameters<typeof send>>(undefined);
+  const send = async (text: string, manner: Manner = {}): Promise<void> => {
+    const { intent = intentOf(state), isWritten = true } = manner;
+    if (text.trim() === "") return;
+    // Who writes at once after the start doesn't have to know that the page doesn't know the account yet.
+    if (!draftKey) {
+      early.current = [text, manner];
+      return;
+    }
     const options = { ...(intent && { intent }), ...modeOptions(mode, text) };
     const settle = sendFromComposer(draftKey, text, isWritten);
     const result = await line
@@ -53,4 +60,13 @@ export function useSending({ draftKey, state, mode, onSend, onArrived }: Sending
     settle(accepted);
     if (accepted) onArrived(conversationId);
   };
+  const sendEarly = useEffectEvent(() => {
+    const [text, manner] = early.current ?? [""];
+    early.current = undefined;
+    void send(text && manner?.isWritten !== false ? getComposerText(draftKey) : text, manner);
+  });
+  useEffect(() => {
+    if (draftKey) sendEarly();
+  }, [draftKey]);
+  return send;
 }

@@ -82,7 +82,7 @@ export const CapabilityPanel = ({
       tabIndex={-1}
       aria-label={title}
       data-capability-panel-list=""
-      className="min-h-0 flex-1 overflow-y-auto outline-none"
+      className="-m-1 min-h-0 flex-1 overflow-y-auto p-1 outline-none"
       onKeyDown={moveInMenu}
     >
       {children}

@@ -125,11 +125,11 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
         </>
       }
     >
-      <div className="shrink-0 px-2 pb-3">
+      <div className="shrink-0 px-2 pb-2">
         <SearchField value={keyword} onValueChange={setKeyword} placeholder={t("deviceFiles.search")} />
       </div>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its rows have the focus */}
-      <div className="min-h-0 flex-1 overflow-y-auto px-2" onKeyDown={moveInTree}>
+      <div className="min-h-0 flex-1 overflow-y-auto px-2 py-1" onKeyDown={moveInTree}>
         <PanelState {...spaces} empty={t("deviceFiles.empty")} />
         <div hidden={wanted !== ""}>
           {roots.map((root) => (
