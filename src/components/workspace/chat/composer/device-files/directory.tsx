@@ -47,7 +47,10 @@ export function TreeRow({ item, tree, level = 0, note }: TreeRowProps) {
     tree.onExpand(path, event.key === "ArrowRight");
   };
   return (
-    <div className={cn("flex items-center rounded-control pr-2.5 hover:bg-fill", isPicked && "bg-fill")} title={path}>
+    <div
+      className={cn("flex items-center gap-3 rounded-control pr-2.5 hover:bg-fill", isPicked && "bg-fill")}
+      title={path}
+    >
       <button
         type="button"
         data-tree-row=""

@@ -56,6 +56,7 @@ export function useVoiceInput(draftKey: string | undefined) {
       else {
         setRecording(started);
         setState("listening");
+        notify.dismiss("voice-input");
         const blob = await started.finished;
         setRecording(undefined);
         setState("writing");
