@@ -13,9 +13,14 @@ test("a chat's connectors are those that the device has, also when it refuses a 
   const chosen = [{ provider: "mail", enabled: false }, custom];
   await chooseConnectors("main", A, chosen);
 
-  device.fail(`PATCH /api/v1/connectors/chat/agents/main/sessions/${encodeURIComponent(A)}/settings`, { status: 503 });
+  const change = `PATCH /api/v1/connectors/chat/agents/main/sessions/${encodeURIComponent(A)}/settings`;
+  device.fail(change, { status: 503 });
   await expect(chooseConnectors("main", A, [])).rejects.toThrow();
   expect(choice()).toEqual(chosen);
+  device.fail(change, "lost-answer");
+  await expect(chooseConnectors("main", A, [custom])).rejects.toThrow();
+  expect(choice()).toEqual([custom]);
+  await chooseConnectors("main", A, chosen);
 
   // An older device would refuse the next chat itself.
   device.fail("GET /api/v1/connectors/chat-capabilities", { status: 404 });

@@ -1,8 +1,9 @@
 import { Turns } from "#shared/in-turn.ts";
-import type {
-  ChatConnectorOverride,
-  ConversationConnectorPreferences,
-  LocalServerClient,
+import {
+  type ChatConnectorOverride,
+  type ConversationConnectorPreferences,
+  type LocalServerClient,
+  LocalTransportError,
 } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { provisionalId } from "./composer-keys.ts";
@@ -15,18 +16,28 @@ type Choice = readonly ChatConnectorOverride[];
 export const connectorChoiceKey = (agentId: string, conversationId: string | null): string =>
   conversationId ?? provisionalId(agentId);
 
-/** Brings the choice that the device keeps for a conversation. Without one the agent may use all that is connected. */
-export async function loadConnectorChoice(agentId: string, conversationId: string): Promise<void> {
-  const asked = currentChatResourceKey();
-  const client = getCurrentLocalServerClient();
-  if (!client || useChatStore.getState().connectorOverridesByConv[conversationId]) return;
+/** What the device keeps for a conversation. Without a choice the agent may use all that is connected. */
+async function keptChoice(
+  client: Pick<LocalServerClient, "getConversationSettings">,
+  agentId: string,
+  conversationId: string,
+): Promise<Choice | undefined> {
   const { connector_preferences: preferences } = await client.getConversationSettings(agentId, conversationId);
-  if (preferences.mode === "inherit" || currentChatResourceKey() !== asked) return;
-  const choice = preferences.targets.map(({ target_kind, target_id, enabled }) =>
+  if (preferences.mode === "inherit") return undefined;
+  return preferences.targets.map(({ target_kind, target_id, enabled }) =>
     target_kind === "app"
       ? { provider: target_id, enabled }
       : { provider: `${target_kind}:${target_id}`, target_kind, target_id, enabled },
   );
+}
+
+/** Brings the choice that the device keeps, unless one is known. */
+export async function loadConnectorChoice(agentId: string, conversationId: string): Promise<void> {
+  const asked = currentChatResourceKey();
+  const client = getCurrentLocalServerClient();
+  if (!client || useChatStore.getState().connectorOverridesByConv[conversationId]) return;
+  const choice = await keptChoice(client, agentId, conversationId);
+  if (!choice || currentChatResourceKey() !== asked) return;
   useChatStore.setState(({ connectorOverridesByConv: known }) =>
     known[conversationId] ? {} : { connectorOverridesByConv: { ...known, [conversationId]: choice } },
   );
@@ -68,9 +79,15 @@ export async function chooseConnectors(agentId: string, conversationId: string |
     else if ((await client.getChatConnectorCapabilities()) === null)
       throw new Error("the device would refuse the choice, and with it the chat");
   } catch (error) {
+    const isUnclear = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+    // Only the device knows what became of a change whose answer was lost.
+    const now =
+      isUnclear && client && conversationId !== null
+        ? await keptChoice(client, agentId, conversationId).catch(() => before)
+        : before;
     if (useChatStore.getState().connectorOverridesByConv[key] === choice)
       useChatStore.setState(({ connectorOverridesByConv: { [key]: _refused, ...others } }) => ({
-        connectorOverridesByConv: before ? { ...others, [key]: before } : others,
+        connectorOverridesByConv: now ? { ...others, [key]: now } : others,
       }));
     throw error;
   }

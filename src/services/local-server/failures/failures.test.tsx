@@ -17,7 +17,7 @@ import {
   resolveDeviceErrorFeedback,
 } from "./feedback.ts";
 import { classifyModelStateLoadFailure, ModelStateUnresolvedError } from "./kinds.ts";
-import { AgentCreationOutcomeUnknownError, deviceFailureText } from "./texts.ts";
+import { AgentCreationOutcomeUnknownError, changeFailureText, deviceFailureText } from "./texts.ts";
 
 const client = { deviceSn: "MVT1", baseUrl: "http://10.0.0.2:9090" };
 const transport = (code: ConstructorParameters<typeof LocalTransportError>[1]) =>
@@ -99,6 +99,12 @@ test("failures of a device that the user has left are kept from the user", () =>
   const later = failed(server(500));
   invalidateDeviceSession("device-switch", "MVT2");
   expect(resolveDeviceErrorFeedback(later)).toEqual({ kind: "stale" });
+});
+
+test("only a change that surely didn't happen is told as undone", () => {
+  const unsent = new LocalTransportError("", "connection_refused", "connect", 0, false);
+  for (const certain of [unsent, server(403, 403)]) expect(changeFailureText(certain, "Kept.")).toBe("Kept.");
+  expect(changeFailureText(transport("connection_reset"), "Kept.")).toBe(deviceFailureText(transport("unknown")));
 });
 
 test("an agent that may have been made is to be looked for", () => {

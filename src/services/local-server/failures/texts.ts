@@ -22,6 +22,10 @@ export function deviceFailureText(error: unknown): string | undefined {
   return t(`device:failure.${failureWord(error)}`);
 }
 
+/** What the user reads when a change has failed. `text` says that nothing has changed, which a lost answer can't tell. */
+export const changeFailureText = (error: unknown, text: string): string =>
+  error instanceof LocalTransportError && error.requestMayHaveReachedServer ? t("device:failure.unclear") : text;
+
 function failureWord(error: unknown) {
   if (isSessionDeadError(error) || error instanceof CloudForwardAuthError) return "signIn";
   if (error instanceof DeviceUnboundError) return "unbound";

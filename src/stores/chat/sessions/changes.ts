@@ -1,6 +1,6 @@
 import { Turns } from "#shared/in-turn.ts";
 import { t } from "#src/i18n/index.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { clampSessionTitle, type Conversation } from "../converters/conversation.ts";
@@ -65,7 +65,7 @@ export async function renameChatSession(agentId: string, sessionId: string, titl
     return true;
   } catch (error) {
     console.warn("[chat] renameChatSession failed:", error);
-    tellUser("error", t("chat:session.renameFailed"), { cause: error });
+    tellUser("error", changeFailureText(error, t("chat:session.renameFailed")), { cause: error });
     write(agentId, sessionId, {
       titleRenamePending: undefined,
       ...(before && { title: before.title, titleSource: before.titleSource }),
@@ -89,7 +89,8 @@ export async function setConversationPinned(agentId: string, sessionId: string, 
     return true;
   } catch (error) {
     console.warn("[chat] setChatSessionPinned failed, rolling back:", error);
-    tellUser("error", t(isPinned ? "chat:session.pinFailed" : "chat:session.unpinFailed"), { cause: error });
+    const text = t(isPinned ? "chat:session.pinFailed" : "chat:session.unpinFailed");
+    tellUser("error", changeFailureText(error, text), { cause: error });
     // A later wish may be on its way already.
     if (rowOf(agentId, sessionId)?.isPinned === isPinned) write(agentId, sessionId, { isPinned: !isPinned });
     return false;

@@ -1,4 +1,5 @@
 import { t } from "#src/i18n/index.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { newAgentDraftKey } from "../composer-keys.ts";
@@ -25,7 +26,7 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
     // Somebody else was faster, or the answer to an earlier try got lost.
     if (!isSessionGoneError(error)) {
       console.warn("[chat] deleteChatSession failed:", error);
-      tellUser("error", t("chat:session.deleteFailed"), { cause: error });
+      tellUser("error", changeFailureText(error, t("chat:session.deleteFailed")), { cause: error });
       void chatFlows.fetchSessions(agentId);
       return false;
     }

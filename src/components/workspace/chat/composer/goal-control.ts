@@ -1,6 +1,7 @@
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t, useTranslation } from "#src/i18n/index.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 
@@ -35,7 +36,8 @@ export async function runGoalControl(agentId: string, sessionId: string, action:
     if (action === "clear") useGoalStateStore.getState().clearSession(sessionId);
     return true;
   } catch (cause) {
-    notify.error(t("chat:slashCommands.goalControlFailed"), { id: "chat-goal-control-error", cause });
+    const text = changeFailureText(cause, t("chat:slashCommands.goalControlFailed"));
+    notify.error(text, { id: "chat-goal-control-error", cause });
     return false;
   }
 }

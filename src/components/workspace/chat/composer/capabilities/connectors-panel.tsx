@@ -3,6 +3,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
+import { changeFailureText } from "#src/services/local-server/index.ts";
 import { getRegion } from "#src/utils/session/index.ts";
 import { CapabilityPanel, CapabilityRow } from "./capability-menu.tsx";
 import { type ConnectorItem, selectConnectorQuickEntryItems } from "./connector-quick-entry.ts";
@@ -27,7 +28,7 @@ export function ConnectorsPanel({ panelRef, capabilities, focusProviderId, onKey
   const items = connectors.value && selectConnectorQuickEntryItems(connectors.value, getRegion(), focusProviderId);
   const change = (id: string, enabled: boolean) =>
     switchConnector(id, enabled).catch((cause: unknown) =>
-      notify.error(t("capabilities.connectors.notChanged"), { id: "chat-connectors", cause }),
+      notify.error(changeFailureText(cause, t("capabilities.connectors.notChanged")), { id: "chat-connectors", cause }),
     );
   return (
     <CapabilityPanel panelRef={panelRef} title={t("capabilities.connectors.title")} onKeyDown={onKeyDown}>
