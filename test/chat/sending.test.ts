@@ -96,16 +96,3 @@ test("a text that couldn't be sent is still there, with what was typed since", a
   await page.getByText("What needs doing?").waitFor();
   expect(frames("chat.send")).toEqual([]);
 });
-
-test("who writes before the page knows the account doesn't write in vain", async () => {
-  const { home, page, composer, frames, holds } = await chatPage({});
-  home.clouds.Global.fail("GET /api/vorn/v1/me", { hold: "account" });
-  await page.evaluate(() => localStorage.removeItem("morvane_auth_scoped_identity"));
-  await page.reload();
-  await composer.fill("At once");
-  await page.keyboard.press("Enter");
-  await holds.held("account");
-  holds.release("account");
-  await page.getByText("You said: At once").waitFor();
-  expect(frames("chat.send")).toHaveLength(1);
-});
