@@ -40,7 +40,8 @@ export const useDeviceOtaStore = create<DeviceOtaState>((set, get) => ({
 // What fails meanwhile is put down to the upgrade.
 knowUpgradesFrom((deviceSn) => {
   const upgrade = useDeviceOtaStore.getState().upgradesBySn[canonicalSn(deviceSn) ?? ""];
-  return upgrade && { startedAt: upgrade.updatedAt, receivedAt: Date.now() };
+  // It is looked after as long as it stands here, so it was heard of a moment ago.
+  return upgrade && { startedAt: upgrade.updatedAt, receivedAt: Math.max(upgrade.updatedAt, Date.now() - 1000) };
 });
 signOutSteps.fill("clearFirmwareUpgrade", () => useDeviceOtaStore.setState({ bySn: {}, upgradesBySn: {} }));
 
