@@ -13,9 +13,11 @@ type Notices = Record<"info" | "warning" | "error", (text: string, notice?: Noti
 
 let shown: Notices | undefined;
 
-/** The kit fills this in, so that what ranks below the interface can tell the user something. */
-export function showNoticesWith(notices: Notices): void {
+/** The kit fills this in, so that what ranks below the interface can tell the user something. The result takes it back. */
+export function showNoticesWith(notices: Notices): () => void {
+  const before = shown;
   shown = notices;
+  return () => (shown = before);
 }
 
 export const tellUser = (kind: keyof Notices, text: string, notice?: Notice): void => void shown?.[kind](text, notice);

@@ -114,7 +114,7 @@ test("a device that was unbound elsewhere makes way for the next one, and then f
   const left = vi.fn();
   onTestFinished(deviceLeft.add(left));
   const info = vi.fn<(text: string) => void>();
-  showNoticesWith({ info, warning: info, error: info });
+  onTestFinished(showNoticesWith({ info, warning: info, error: info }));
 
   unbind(study);
   await getCurrentLocalServerClient()

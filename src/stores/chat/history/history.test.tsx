@@ -106,7 +106,7 @@ test("a failure is told to who still looks at the conversation, with another try
   const { device } = await long(1);
   const notices: (Notice & { text: string })[] = [];
   const show = (text: string, notice: Notice = {}) => notices.push({ text, ...notice });
-  showNoticesWith({ info: show, warning: show, error: show });
+  onTestFinished(showNoticesWith({ info: show, warning: show, error: show }));
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
   const open = (): Promise<boolean> =>

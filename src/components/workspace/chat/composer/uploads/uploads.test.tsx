@@ -1,9 +1,8 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import { LocalTransportError, useContractMismatchStore } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
-import { notify } from "#src/components/ui/notify.tsx";
 import { connectionTo } from "#test/support/connection-result.ts";
 import {
   discardUploadsWhenReadOnly,
@@ -14,7 +13,6 @@ import {
 } from "./uploads.ts";
 
 afterEach(() => {
-  showNoticesWith(notify);
   for (const store of [useChatStore, useConnectionStore, useContractMismatchStore])
     (store.setState as (state: unknown, replace: true) => void)(store.getInitialState(), true);
 });
@@ -27,7 +25,7 @@ function device() {
   const waiting = new Map<string, () => void>();
   const refused = new Set(["bad.txt"]);
   const tell = (text: string) => notices.push(text);
-  showNoticesWith({ info: tell, warning: tell, error: tell });
+  onTestFinished(showNoticesWith({ info: tell, warning: tell, error: tell }));
   const client = {
     getFileDetail: () => Promise.resolve({ is_dir: true }),
     getViewUrl: (path: string) => `view:${path}`,
