@@ -5,29 +5,38 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   const { home, page, composer, frames, holds } = await chatPage({
     turns: [{ steps: [{ text: "Done." }, { end: "ok" }] }] as never,
   });
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
+  const press = (key: string) => page.keyboard.press(key);
   const open = () => page.getByRole("button", { name: "Skills and connectors" }).click();
   const row = (name: string) => page.getByRole("menuitemcheckbox", { name });
-  const focused = (name: string) => row(name).and(page.locator(":focus")).waitFor();
+  const focus = page.locator(":focus");
+  /** A key only goes where it should once the menu before it stands. */
+  const focused = (name: string) => row(name).and(focus).waitFor();
+  const onItem = (name: string) => page.getByRole("menuitem", { name }).and(focus).waitFor();
 
   // The user is in the panel before its rows are.
   home.clouds.Global.fail("GET /agent/v1/api/connectors", { hold: "connectors" });
   await open();
-  await page.getByRole("menuitem", { name: "Skills" }).and(page.locator(":focus")).waitFor();
-  await press("ArrowDown", "ArrowRight");
+  await onItem("Skills");
+  await press("ArrowDown");
+  await onItem("Connectors");
+  await press("ArrowRight");
   await holds.held("connectors");
   holds.release("connectors");
   await focused("Gmail");
-  await press("ArrowDown", "Enter");
+  await press("ArrowDown");
+  await focused("Google Calendar");
+  await press("Enter");
   await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");
   // What needs the calendar goes with it.
-  await press("ArrowLeft", "ArrowUp", "ArrowRight");
+  await press("ArrowLeft");
+  await onItem("Connectors");
+  await press("ArrowUp");
+  await onItem("Skills");
+  await press("ArrowRight");
   await focused("Weekly dinners");
   expect([await row("Mail digest").count(), await row("Free evening").count()]).toEqual([1, 0]);
   await press("Enter");
-  await composer.and(page.locator(":focus")).waitFor();
+  await composer.and(focus).waitFor();
   await page.keyboard.type("/letters");
   await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
   await press("Enter");
