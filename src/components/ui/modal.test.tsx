@@ -1,6 +1,6 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { useState } from "react";
+import { createRef, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { Button } from "./button.tsx";
 import { Dropdown } from "./dropdown.tsx";
@@ -58,6 +58,36 @@ test("Escape closes the topmost dialog only, and focus goes back the way it came
   await user.keyboard("{Escape}");
   expect(names()).toEqual([]);
   await waitFor(() => expect(focused()).toBe("open outer"));
+});
+
+test("what got the focus while a dialog was closing keeps it", async () => {
+  const field = createRef<HTMLInputElement>();
+  function Asked() {
+    const [open, setOpen] = useState(false);
+    const agree = () => {
+      setOpen(false);
+      field.current?.focus();
+    };
+    return (
+      <main>
+        <input aria-label="name" ref={field} />
+        <button type="button" onClick={() => setOpen(true)}>
+          ask
+        </button>
+        <Modal open={open} onClose={() => setOpen(false)} title="Agree?">
+          <button type="button" onClick={agree}>
+            agree
+          </button>
+        </Modal>
+      </main>
+    );
+  }
+  const user = userEvent.setup();
+  render(<Asked />);
+  await user.click(screen.getByText("ask"));
+  await user.click(screen.getByText("agree"));
+  await act(async () => {});
+  expect(focused()).toBe("name");
 });
 
 test("Tab stays inside, also in a dialog without anything to focus", async () => {

@@ -24,14 +24,14 @@ export function rememberOrigin(): Origin {
 
 export const setOrigin = (dialog: Element, origin: Origin): unknown => origins.set(dialog, origin);
 
-/** Gives focus back after `dialog` closed, unless it has moved into another dialog meanwhile. */
+/** Gives focus back after `dialog` closed, unless somebody has given it a better place meanwhile. */
 export function restoreFocus(
   dialog: Element | null,
   origin: Origin,
   returnFocus?: () => Element | null | undefined,
 ): void {
-  const holder = document.activeElement?.closest(DIALOG_SELECTOR);
-  if (holder && holder !== dialog) return;
+  const holder = document.activeElement;
+  if (holder && holder !== document.body && !dialog?.contains(holder)) return;
   if (takeFocus(origin.target) || takeFocus(returnFocus?.())) return;
   for (let step: Origin | undefined = origin; step; step = step.before) {
     if (takeFocus(step.target)) return;
