@@ -32,9 +32,11 @@ export function PrivacyPopup({ open, onAccept, onDecline }: PrivacyPopupProps) {
             }}
           />
         </p>
-        <p>{t("privacy.bullet1")}</p>
-        <p>{t("privacy.bullet2")}</p>
-        <p>{t("privacy.bullet3")}</p>
+        <ul className="flex list-[square] flex-col gap-1.5 pl-4 marker:text-rest">
+          <li>{t("privacy.bullet1")}</li>
+          <li>{t("privacy.bullet2")}</li>
+          <li>{t("privacy.bullet3")}</li>
+        </ul>
       </div>
     </AgreementQuestion>
   );
