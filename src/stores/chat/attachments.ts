@@ -1,4 +1,6 @@
 import { t } from "#src/i18n/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isSvg } from "#src/utils/media/image-names.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { CHAT_ENTRY_REGISTRY, type ChatEntryId, type ChatEntrySpec } from "./chat-entry-registry.ts";
 import type { MessageAttachment } from "./timeline/records.ts";
@@ -21,3 +23,16 @@ export const notifyChatAttachmentLimit = (added: number): void =>
 
 /** Whether the composer still sends the file to the device. */
 export const isAttachmentUploading = ({ uploadStatus }: MessageAttachment): boolean => uploadStatus === "uploading";
+
+const THUMBNAIL = 250;
+
+export const isShownAttachment = (type: string): boolean => type === "image" || type === "video";
+
+/** Where the composer gets the picture of a file that is on the device. Empty for files without one. */
+export function attachmentUrl(
+  client: Pick<LocalServerClient, "getViewUrl" | "getThumbnailUrl">,
+  { type, path, name, mimeType = "" }: { type: string; path: string; name: string; mimeType?: string },
+): string {
+  if (type === "image" && isSvg(mimeType, name)) return client.getViewUrl(path);
+  return isShownAttachment(type) ? client.getThumbnailUrl(path, THUMBNAIL) : "";
+}

@@ -1,8 +1,8 @@
 import { FileType } from "#shared/device-files.ts";
 import type { LocalServerClient, UploadedFile } from "#src/services/local-server/index.ts";
+import { attachmentUrl, isShownAttachment } from "#src/stores/chat/attachments.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { inferFileType } from "#src/utils/file-types.ts";
-import { isSvg } from "#src/utils/media/image-names.ts";
 
 export type UploadSource = "clipboard";
 
@@ -20,7 +20,6 @@ export type LocalAttachment = MessageAttachment & {
   ownedByComposer: true;
 };
 
-const THUMBNAIL = 250;
 const MEDIA = { image: FileType.Image, video: FileType.Video, audio: FileType.Audio } as const;
 const isMedia = (word: string | undefined): word is keyof typeof MEDIA => word !== undefined && word in MEDIA;
 
@@ -31,14 +30,12 @@ export function getAttachmentTypeFromFile({ type, name }: File): string {
   return Object.entries(MEDIA).find(([, kind]) => kind === known)?.[0] ?? "file";
 }
 
-const isShown = (type: string) => type === "image" || type === "video";
-
 /** What an attachment is while its file is on the way. */
 export function uploadingFields(file: File) {
   const type = getAttachmentTypeFromFile(file);
   return {
     type,
-    url: isShown(type) ? URL.createObjectURL(file) : "",
+    url: isShownAttachment(type) ? URL.createObjectURL(file) : "",
     size: file.size,
     ...(file.type && { mimeType: file.type }),
     uploadStatus: "uploading",
@@ -76,11 +73,9 @@ export function getUploadedAttachment(
   displayName?: string,
 ) {
   const type = getAttachmentTypeFromFile(file);
-  const isDrawing = type === "image" && isSvg(file.type, file.name);
-  const shown = isShown(type) ? client.getThumbnailUrl(path, THUMBNAIL) : "";
   return {
     type,
-    url: isDrawing ? client.getViewUrl(path) : shown,
+    url: attachmentUrl(client, { type, path, name: file.name, mimeType: file.type }),
     name: displayName ?? filename,
     path,
     size,
