@@ -63,13 +63,17 @@ export function captureHistoryFailureFeedback(
   };
 }
 
-export function recordFailure(convId: string, cause: unknown): void {
+/** True when the page itself tells of the failure and offers another try: it has no messages to show instead. */
+export function recordFailure(convId: string, cause: unknown): boolean {
   const failure: HistoryLoadFailure = {};
-  if (resolveDeviceErrorFeedback(cause).kind === "upgrade") bindDeviceFeedbackCause(failure, cause);
+  const isUpgrade = resolveDeviceErrorFeedback(cause).kind === "upgrade";
+  if (isUpgrade) bindDeviceFeedbackCause(failure, cause);
   useChatStore.setState(({ historyLoadFailureByConv, activeConversationId }) => ({
     historyLoadFailureByConv: putHistoryLoadFailure(historyLoadFailureByConv, convId, failure),
     ...(activeConversationId === convId && { loadingHistory: false }),
   }));
+  const { historyLoadFailureByConv, messagesByConv } = useChatStore.getState();
+  return !isUpgrade && historyLoadFailureByConv[convId] === failure && !messagesByConv[convId]?.length;
 }
 
 /** The conversation is somebody else's: the page leads away from it. */

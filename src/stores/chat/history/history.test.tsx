@@ -102,7 +102,7 @@ test("a conversation that is gone leaves the list, and the page is led away from
   await until(() => chat().conversationsByAgent["main"]?.length === 0);
 });
 
-test("a failure is told to who still looks at the conversation, with another try", async () => {
+test("a failure is told once to who still looks at the conversation, with another try", async () => {
   const { device } = await long(1);
   const notices: (Notice & { text: string })[] = [];
   const show = (text: string, notice: Notice = {}) => notices.push({ text, ...notice });
@@ -110,18 +110,22 @@ test("a failure is told to who still looks at the conversation, with another try
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
   const open = (): Promise<boolean> =>
-    chat().loadChatSessionHistory("main", SESSION, { feedbackIsCurrent: () => true, feedbackRetry: () => void open() });
+    chat().loadChatSessionHistory("main", SESSION, {
+      forceTail: true,
+      feedbackIsCurrent: () => true,
+      feedbackRetry: () => void open(),
+    });
+  const seen = () => [notices.length, chat().loadingHistory, chat().historyLoadFailureByConv];
 
+  // Without any messages the page has room to say it.
   device.fail(HISTORY, { status: 500, json: { code: 500, msg: "broken" } });
-  expect(await open()).toBe(false);
-  expect([notices.length, chat().loadingHistory, chat().historyLoadFailureByConv]).toEqual([
-    1,
-    false,
-    { [SESSION]: {} },
-  ]);
+  expect([await open(), seen()]).toEqual([false, [0, false, { [SESSION]: {} }]]);
+  expect([await open(), seen()]).toEqual([true, [0, false, {}]]);
+  device.fail(HISTORY, { status: 500, json: { code: 500, msg: "broken" } });
+  expect([await open(), seen()]).toEqual([false, [1, false, { [SESSION]: {} }]]);
   notices[0]?.action?.onClick();
-  await until(() => texts().length === 2);
-  expect(chat().historyLoadFailureByConv).toEqual({});
+  await until(() => Object.keys(chat().historyLoadFailureByConv).length === 0);
+  expect(texts()).toHaveLength(2);
 
   device.fail(HISTORY, { status: 500, json: { code: 500, msg: "broken" } });
   const left = load(true);

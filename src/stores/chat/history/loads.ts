@@ -82,8 +82,7 @@ export async function load<Answer>({
     } else {
       console.warn(`[chat] loading history failed (${kind}):`, error);
       if (kind !== "window") return "failed";
-      recordFailure(convId, error);
-      tellUser(error);
+      if (!recordFailure(convId, error)) tellUser(error);
     }
     return "failed";
   } finally {
