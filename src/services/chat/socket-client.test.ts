@@ -85,6 +85,7 @@ test("damaged frames are passed over with a few notes; a failing listener stops 
   for (let nth = 0; nth < 30; nth++) socket.send("{half");
   socket.send(new Uint8Array(3));
   socket.send(" ".repeat(16_777_217));
+  socket.send("[".repeat(100_000) + "]".repeat(100_000));
   socket.send('{"type":"pong"}');
   socket.send("{}");
   expect(await frame).toEqual({});

@@ -28,7 +28,14 @@ const DEFAULTS: SocketOptions = {
 };
 
 const MAX_FRAME_CHARS = 16_777_216;
+/** What handles a frame goes down into it, and would run out of stack. */
+const MAX_FRAME_LEVELS = 200;
 const MAX_NOTES = 20;
+
+const isDeeperThan = (levels: number, value: unknown): boolean =>
+  typeof value === "object" &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
 
 /** A socket of JSON frames that comes back by itself. One attempt at a time stands; what an older one does is void. */
 export class SocketClient {
@@ -160,6 +167,9 @@ export class SocketClient {
     if (typeof data !== "string" || data.length > MAX_FRAME_CHARS) return this.#note("a frame that is too large");
     try {
       const frame: unknown = JSON.parse(data);
+      // Each level takes two characters, so the many small frames needn't be looked through.
+      if (data.length > 2 * MAX_FRAME_LEVELS && isDeeperThan(MAX_FRAME_LEVELS, frame))
+        return this.#note("a frame that is nested too deeply");
       return isRecord(frame) && frame["type"] === "pong" ? undefined : frame;
     } catch {
       return this.#note("a frame that is no JSON");
