@@ -76,7 +76,8 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
         signal: entry.abort.signal,
         onUploadProgress: (share) => {
           entry.hasLeft = share >= 1;
-          showProgress(clientId, share);
+          // Pictures only show that they are on their way, and often come by the dozen.
+          if (attachment.type !== "image") showProgress(clientId, share);
         },
       });
     const uploaded = await send().catch((error: unknown) => {
