@@ -13,6 +13,8 @@ const all: InlineFile[] = ["Bills", "Plan"].map((name) => ({
   contextLibraryType: "folder",
 }));
 
+const places = new Map<string, number>();
+
 function Composer() {
   const [text, setText] = useState("");
   const [files, setFiles] = useState(all.slice(0, Number(location.hash.slice(1))));
@@ -21,6 +23,7 @@ function Composer() {
       <InlineContextEditor
         text={text}
         files={files}
+        places={places}
         placeholder="Write"
         onTextChange={(next) => {
           setText(next);

@@ -202,6 +202,7 @@ export function ChatInput(props: ChatInputProps) {
             key={draftKey}
             files={inline.files}
             startsAt={inline.leftAt}
+            places={inline.places}
             disabled={isReadOnly}
             onTextChange={(value) => {
               handleInput(value);

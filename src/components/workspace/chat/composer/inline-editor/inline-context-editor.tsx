@@ -30,11 +30,19 @@ import { ReferenceContents } from "./reference-contents.tsx";
 
 export type InlineFile = MessageAttachment & { path: string };
 
+/** By path: how much text stands before each reference. */
+export type ReferencePlaces = {
+  get: (path: string) => number | undefined;
+  set: (path: string, offset: number) => void;
+};
+
 type InlineContextEditorProps = {
   text: string;
   files: readonly InlineFile[];
   /** Where the first references go; without it, to the end of the text. */
   startsAt?: number | undefined;
+  /** Outlives the editor. */
+  places: ReferencePlaces;
   placeholder: string;
   disabled?: boolean;
   roomy?: boolean;
@@ -60,7 +68,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
   const { text, files, placeholder, disabled = false, roomy = false, onTextChange, onRemove, onRestore, ref } = props;
   const root = useRef<HTMLDivElement>(null);
   const [chips] = useState(() => new Map<string, HTMLElement>());
-  const [places] = useState(() => new Map<string, number>());
+  const [places] = useState(props.places);
   const caret = useRef(props.startsAt);
   /** Behind what was put in while the focus was elsewhere. */
   const behindNew = useRef<number>(undefined);

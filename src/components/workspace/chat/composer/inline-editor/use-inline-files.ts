@@ -10,12 +10,25 @@ export const isInlineFile = (attachment: MessageAttachment): attachment is Inlin
 export function useInlineFiles(attachments: readonly MessageAttachment[], draftKey: string | undefined) {
   const [removed] = useState(() => new Map<string, MessageAttachment>());
   const [inlineKey, setInlineKey] = useState<string>();
+  const [places] = useState(() => new Map<string, { of: MessageAttachment | undefined; offset: number }>());
   const [left, setLeft] = useState<{ draftKey: string | undefined; caret: number }>();
   const files = attachments.filter(isInlineFile);
+  const fileAt = (path: string) =>
+    useChatStore.getState().pendingAttachments.find((one) => isInlineFile(one) && one.path === path) ??
+    removed.get(path);
   // An editor that once held references keeps its undo history and the caret.
   if (files.length > 0 && inlineKey !== draftKey) setInlineKey(draftKey);
   return {
     files,
+    /** How much text stands before a reference, also when the user comes back from another chat. */
+    places: {
+      get: (path: string) => {
+        const place = places.get(`${draftKey} ${path}`);
+        // The same file in a later message is a new one.
+        return place?.of === fileAt(path) ? place?.offset : undefined;
+      },
+      set: (path: string, offset: number) => void places.set(`${draftKey} ${path}`, { of: fileAt(path), offset }),
+    },
     isInline: files.length > 0 || (inlineKey !== undefined && inlineKey === draftKey),
     /** Where the plain text was left, and what is chosen now belongs. */
     leftAt: left?.draftKey === draftKey ? left?.caret : undefined,
