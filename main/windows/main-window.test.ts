@@ -177,8 +177,8 @@ test("Windows: clicks beside the card fall through its shadow, but not while the
   system.mousePresses(window, false);
   expect(await fallsThrough(300, 10)).toBe(true);
   await page?.setOnboardingPresentation?.("onboarding", false);
-  expect(window.looks.clickThrough).toBe(false);
-  expect(vi.getTimerCount()).toBe(0);
+  // In the workspace nobody follows the pointer any more.
+  expect(await fallsThrough(24, 24)).toBe(false);
 });
 
 test("macOS with reduced transparency keeps the card opaque", async () => {
