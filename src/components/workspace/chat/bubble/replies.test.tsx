@@ -1,4 +1,4 @@
-import { cleanup, render } from "@testing-library/react";
+import { act, cleanup, render } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { isRecord } from "#shared/readers.ts";
@@ -110,4 +110,11 @@ test("what changed the course of a turn stands in that turn, also when only the 
   await chat().loadChatSessionHistory("main", CONV, { forceTail: true });
   await view.findByText("Mind the rain");
   expect(view.container.textContent).toMatch(/Plan.*Mind the rain.*The plan\./s);
+});
+
+test("a turn that was cut off before it said anything says so", async () => {
+  const { view } = await open([]);
+  const cut = { id: "a1", role: "agent" as const, content: "", createdAt: "", turnId: "cut", turnStartedAt: 1 };
+  act(() => useChatStore.setState({ messagesByConv: { [CONV]: [{ ...cut, agentStatus: "done", aborted: true }] } }));
+  expect(view.container.textContent).toBe("Stopped");
 });

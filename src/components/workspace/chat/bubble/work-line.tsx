@@ -74,6 +74,7 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
   const { t } = useTranslation("chat");
   // Of a turn that was cut off nobody knows how long it took, and "0s" says nothing.
   const isTimed = terminal && (turnDurationView(clockOf(message, true), 0).ms ?? 0) >= 500;
+  const untimed = terminal && message.aborted ? "status.aborted" : "activity.worked";
   const content = (
     <>
       {marker}
@@ -82,7 +83,7 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
         <DynamicWorkingLabel label={t("session.working")} />
       ) : (
         <span className="inline-flex gap-1">
-          <ChatShimmerText active={isLit}>{t(isTimed ? "activity.elapsed" : "activity.worked")}</ChatShimmerText>
+          <ChatShimmerText active={isLit}>{t(isTimed ? "activity.elapsed" : untimed)}</ChatShimmerText>
           {(isTimed || !terminal) && <WorkedDuration message={message} terminal={terminal} />}
         </span>
       )}
