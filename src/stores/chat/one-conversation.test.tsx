@@ -172,6 +172,17 @@ test.each<[during: string, drop: object | undefined]>([
   ]);
 });
 
+test("what is written while a turn runs that nobody has announced waits for its end", async () => {
+  const { sent } = await open({});
+  const tell = (type: "text.delta" | "turn.end", data: object) =>
+    chatFlows.applyChatEvent({ type, turn_id: "other", data: { ...data } }, { sessionId: A, by: "server" });
+  tell("text.delta", { text: "News", item_id: "i1", index: 0 });
+  await chat().sendMessage("One", "main");
+  expect([chat().messageQueue[A]?.length, sent("content")]).toEqual([1, []]);
+  tell("turn.end", { reason: "stop", final_text: "News" });
+  await until(() => readable() === "You said: One");
+});
+
 const statusOf = (text: string) => messages().find(({ content }) => content === text)?.userStatus;
 
 test("a message whose proof was lost is found in the device's history, and isn't sent again", async () => {

@@ -56,6 +56,7 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   const known = replyOfTurn(sessionId, turnId);
   if (hasEnded && (!known || !LATE.has(event.type))) return;
   const isEnd = event.type === "turn.end";
+  if (!hasEnded && !isEnd) enterTurn(sessionId, turnId);
   if (ANSWERS.has(event.type)) markUserMessageRead(turnId);
   chatFlows.markTurnActivity(turnId);
 
