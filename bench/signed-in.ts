@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 import type { Scope } from "#shared/scope.ts";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { startHome } from "#sim/home.ts";
-import { signInWithHints } from "#test/support/sign-in.ts";
+import { signIn } from "#test/support/sign-in.ts";
 import { build, root } from "#tools/build.ts";
 import { openBrowser } from "./browser.ts";
 
@@ -24,6 +24,6 @@ export async function openWorkspace(scope: Scope, scenario: Partial<Scenario> = 
   scope.add(() => void home.close());
   const page = await (await openBrowser(scope)).newPage({ baseURL: home.ready.url ?? "" });
   await page.goto("/");
-  await signInWithHints(page);
+  await signIn(page);
   return page;
 }

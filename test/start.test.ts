@@ -7,7 +7,7 @@ import { createInterface } from "node:readline";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { userFolder } from "./support/application.ts";
-import { ask, signInWithHints } from "./support/sign-in.ts";
+import { ask, signIn } from "./support/sign-in.ts";
 import { expectNothingUnknown } from "./support/simulated-home.ts";
 
 type Ready = { url?: string; control?: string; browser?: string; accounts: unknown[]; devices: unknown[] };
@@ -49,7 +49,7 @@ test("the desktop application starts without a display, and leads a newcomer to 
   await page?.waitForURL(/#\/onboarding\/welcome/);
   expect(await page?.evaluate(() => globalThis.desktop?.window?.role)).toBe("main");
   if (!page) throw new Error("no window");
-  await signInWithHints(page);
+  await signIn(page);
   await ask(page, "Good morning");
   await page.getByText("You said: Good morning").waitFor();
   await expectNothingUnknown(ready.control ?? "");

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { startApplication, userFolder } from "../support/application.ts";
-import { ask, signInWithHints } from "../support/sign-in.ts";
+import { ask, signIn } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 
 /** From now on, everything that the page tells the user beside the conversation. */
@@ -38,7 +38,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
     journal.entries.filter((entry) => entry.frame?.type === frame).map(({ route }) => route);
   const application = await startApplication(userFolder(), home.settings);
   const page = await application.page();
-  await signInWithHints(page);
+  await signIn(page);
   await ask(page, "When are the tides?");
   await page.getByText("14:10").waitFor();
   const notices = await listenToNotices(page);

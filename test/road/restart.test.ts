@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { startApplication, userFolder } from "../support/application.ts";
-import { ask, signInWithHints } from "../support/sign-in.ts";
+import { ask, signIn } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 
 const TIDES = "High tide is at 14:10 and low tide at 20:25.";
@@ -22,7 +22,7 @@ test("an application that was killed in the middle of an answer shows all of it 
   const folder = userFolder();
   const first = await startApplication(folder, home.settings);
   const page = await first.page();
-  await signInWithHints(page);
+  await signIn(page);
   await ask(page, "When are the tides?");
   await holds.held("killed");
   await page.getByText("High tide is").waitFor();

@@ -5,7 +5,7 @@ import { parseArgs } from "node:util";
 import { startHome } from "#sim/home.ts";
 import { build } from "#tools/build.ts";
 import { launchApplication } from "../support/launch-application.ts";
-import { ask, signInWithHints } from "../support/sign-in.ts";
+import { ask, signIn } from "../support/sign-in.ts";
 import { rememberHeld } from "./left-over.ts";
 import { checkMessages, open } from "./messages.ts";
 import { HOST_OPTIONS, openReadings } from "./readings.ts";
@@ -81,7 +81,7 @@ async function soak(): Promise<void> {
   const page = application.pages().find((one) => one.url().includes("/index.html"));
   if (!page) throw new Error("the main window shows no page");
   page.setDefaultTimeout(PATIENCE_MS);
-  await signInWithHints(page);
+  await signIn(page);
   const readings = await openReadings(application.browser, page, application.log());
   ends.defer(readings.close);
   await page.reload();

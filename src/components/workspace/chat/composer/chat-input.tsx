@@ -81,6 +81,7 @@ export function ChatInput(props: ChatInputProps) {
   const skills = useChosenSkills(draftKey);
   const send = useSending({
     draftKey,
+    place: `${currentAgent.id} ${conversationId}`,
     state,
     mode,
     // An answer or a word in between belongs to work that has begun.

@@ -29,6 +29,8 @@ type Manner = {
 
 type Sending = {
   draftKey: string | undefined;
+  /** Differs between agents and conversations, also before the draft's key is known. */
+  place: string;
   state: ChatComposerState;
   mode: ChosenMode | undefined;
   onSend: SendFromComposer;
@@ -36,15 +38,15 @@ type Sending = {
 };
 
 /** Messages leave one after the other, however fast they are written. */
-export function useSending({ draftKey, state, mode, onSend, onArrived }: Sending) {
+export function useSending({ draftKey, place, state, mode, onSend, onArrived }: Sending) {
   const [line] = useState(() => new Turns());
-  const early = useRef<Parameters<typeof send>>(undefined);
+  const early = useRef<{ text: string; manner: Manner; place: string }>(undefined);
   const send = async (text: string, manner: Manner = {}): Promise<void> => {
     const { intent = intentOf(state), isWritten = true } = manner;
     if (text.trim() === "") return;
     // Who writes at once after the start doesn't have to know that the page doesn't know the account yet.
     if (!draftKey) {
-      early.current = [text, manner];
+      early.current = { text, manner, place };
       return;
     }
     const options = { ...(intent && { intent }), ...modeOptions(mode, text) };
@@ -61,9 +63,12 @@ export function useSending({ draftKey, state, mode, onSend, onArrived }: Sending
     if (accepted) onArrived(conversationId);
   };
   const sendEarly = useEffectEvent(() => {
-    const [text, manner] = early.current ?? [""];
+    const waiting = early.current;
     early.current = undefined;
-    void send(text && manner?.isWritten !== false ? getComposerText(draftKey) : text, manner);
+    // Who has gone elsewhere since doesn't say it there.
+    if (waiting?.place !== place) return;
+    const { text, manner } = waiting;
+    void send(manner.isWritten === false ? text : getComposerText(draftKey), manner);
   });
   useEffect(() => {
     if (draftKey) sendEarly();
