@@ -8,6 +8,8 @@ const BLOCKS = 255;
 type Claim = { release: () => Promise<void> };
 export type ClaimedAddresses = Claim & {
   block: number;
+  /** The address of the clouds: whoever still asks a home that has ended never meets another one at its old port. */
+  clouds: string;
   /** The loopback addresses that devices may take, each with all its ports free. */
   hosts: string[];
 };
@@ -24,8 +26,10 @@ export async function claimAddresses(preferred?: number): Promise<ClaimedAddress
     const block = (preferred !== undefined && tried === 0 ? preferred : next++) % BLOCKS;
     const claim = await hold(`127.1.${block}.1`, CLAIM_PORT);
     if (claim === "taken") continue;
-    if (claim === "no such address") return { block, hosts: ["127.0.0.1"], release: async () => {} };
-    return { ...claim, block, hosts: [2, 3, 4, 5].map((last) => `127.1.${block}.${last}`) };
+    if (claim === "no such address")
+      return { block, clouds: "127.0.0.1", hosts: ["127.0.0.1"], release: async () => {} };
+    const host = (last: number) => `127.1.${block}.${last}`;
+    return { ...claim, block, clouds: host(1), hosts: [2, 3, 4, 5].map(host) };
   }
   throw new Error("all loopback addresses for simulated devices are taken");
 }

@@ -63,6 +63,7 @@ export async function startHome(options: HomeOptions = {}) {
     const cloud = await startCloud({
       region,
       world,
+      host: addresses.clouds,
       accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }, ...challengedAccounts[region]],
       state,
       onChange: () => kept.save(() => state),

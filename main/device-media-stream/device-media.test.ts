@@ -29,8 +29,11 @@ async function cinema() {
   const pool = new DeviceRoutePool();
   pool.update("lan", at(device.host, device.port));
   pool.update("p2p", at("127.0.0.1", device.tunnel.api));
+  const lifetime = new AbortController();
+  // Whoever still asked for a film then would ask whatever has the device's ports by now.
+  onTestFinished(() => lifetime.abort());
   const handler = createDeviceMediaHandler({
-    deviceOf: (sn) => (sn === device.sn ? { pool, lifetime: new AbortController() } : undefined),
+    deviceOf: (sn) => (sn === device.sn ? { pool, lifetime } : undefined),
     openBudgetMs: 2000,
     resumeBudgetMs: 5000,
     idleTimeoutMs: 500,

@@ -46,6 +46,8 @@ const families: Family[] = [
 export type CloudOptions = {
   region: Region;
   world?: World;
+  /** 127.0.0.1 unless told otherwise. */
+  host?: string;
   port?: number;
   /** Accounts that exist whatever the state says, with the serial numbers of their devices. */
   accounts?: (AccountSeed & { devices?: string[] })[];
@@ -124,7 +126,7 @@ export async function startCloud(options: CloudOptions) {
     return fault === "lost-answer" ? "cut" : reply;
   };
 
-  const listener = await serve({ port: options.port ?? 0, answer });
+  const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });
   return {
     region,
     url: listener.url,

@@ -17,7 +17,10 @@ const reload = () => {
   useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
 };
 
-beforeEach(() => void vi.spyOn(console, "warn").mockReturnValue());
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  reload();
+});
 afterEach(reload);
 
 async function workspacePage() {

@@ -1,5 +1,5 @@
 import { act, cleanup, renderHook } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { fillStorage } from "#test/support/full-storage.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import type { Conversation } from "../converters/conversation.ts";
@@ -36,10 +36,10 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-async function afterRestart() {
-  vi.resetModules();
-  return import("./scroll-memory.ts");
-}
+let windows = 0;
+/** The module as another window or the next start loads it; everything else stays the one that all tests share. */
+const afterRestart = () =>
+  import(/* @vite-ignore */ `./scroll-memory.ts?window=${++windows}`) as Promise<typeof import("./scroll-memory.ts")>;
 
 test("200 reading positions outlast a restart, the oldest leave first", async () => {
   for (let session = 0; session < 201; session++) writeChatScrollMemory(scopeOf(`s${session}`), at(session));
