@@ -9,7 +9,7 @@ declare const stream: (turnId: string, seconds: number) => Promise<number>;
 const SECONDS = 3;
 const MOST_WRITES = SECONDS * 20 + 1;
 /** A busy computer lets the page write less often, and then its work would look small. */
-const FEWEST_WRITES = SECONDS * 7;
+const FEWEST_WRITES = SECONDS * 5;
 
 /** What the processor has done for a page so far, in milliseconds, however busy the computer is with other things. */
 async function clockOf(page: Page): Promise<() => Promise<number>> {

@@ -1,3 +1,4 @@
+import type { CSSProperties } from "react";
 import { cn } from "./class-names.ts";
 
 /** The edge of a four by four grid, clockwise from the upper left corner. */
@@ -25,7 +26,7 @@ export const Mark = ({ state = "rest", size = 15, className }: MarkProps) => (
     aria-hidden
     data-state={state}
     className={cn("relative inline-block shrink-0", state === "away" ? "text-rest" : "text-mark", className)}
-    style={{ width: size, height: size }}
+    style={{ width: size, height: size, "--step": `${(size / 15) * 4}px` } as CSSProperties}
   >
     <svg viewBox="0 0 15 15" className="size-full" fill="currentColor">
       {tiles.map(({ column, row }) => (

@@ -21,7 +21,7 @@ export function holdIncrement(convId: string, host: Message, delta: ActivityDelt
   else held.set(host.id, { convId, host, deltas: [delta] });
   if (isScheduled) return;
   isScheduled = true;
-  const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 2 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
+  const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 3 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
   setTimeout(() => {
     isScheduled = false;
     if (heldLength() > FLOOD * wait) floodedAt = performance.now();

@@ -91,6 +91,8 @@ const FADE = [35, 60, 80, 93].map((part) => ({ color: `color-mix(in srgb, curren
 const stepAfter = ({ text }: RevealFragment): number => (text.length > 40 ? 120 : 65);
 /** Each time that fragments become one text again, it is laid out anew. */
 const FOLDED_AT_ONCE = 8;
+/** Characters in one write. Nobody reads along with text that comes faster, so from then on it stands at once. */
+const FLOOD = 60;
 
 type SoftRevealTextProps = { text: string; scope: string; structure: string; active: boolean; className?: string };
 
@@ -100,8 +102,15 @@ type SoftRevealTextProps = { text: string; scope: string; structure: string; act
  */
 export function SoftRevealText({ text, scope, structure, active, className }: SoftRevealTextProps) {
   const isCalm = active && prefersReducedMotion();
-  const advance = (state?: SoftRevealState) => nextText(state, text, scope, structure, active && !isCalm, isCalm);
+  const [floodedScope, setFloodedScope] = useState(active && text.length > FLOOD ? scope : undefined);
+  let isFlooded = floodedScope === scope;
+  const advance = (state?: SoftRevealState) =>
+    nextText(state, text, scope, structure, active && !isCalm && !isFlooded, isCalm);
   const [state, setState] = useState(() => advance());
+  if (!isFlooded && active && state.scope === scope && text.length - state.text.length > FLOOD) {
+    isFlooded = true;
+    setFloodedScope(scope);
+  }
   const next = advance(state);
   if (next !== state) setState(next);
 

@@ -12,9 +12,9 @@ const TICKS_PER_DOT = 9;
 
 /** The text with one, two and three dots in turn. */
 export function DynamicWorkingLabel({ label }: { label: string }) {
-  const { ticks } = useChatTicker();
-  const [first] = useState(ticks);
-  return <WorkingLabel label={label} dots={1 + (Math.floor((ticks - first) / TICKS_PER_DOT) % 3)} />;
+  const dots = useChatTicker(({ ticks }) => Math.floor(ticks / TICKS_PER_DOT) % 3);
+  const [first] = useState(dots);
+  return <WorkingLabel label={label} dots={1 + ((3 + dots - first) % 3)} />;
 }
 
 const WorkingLabel = ({ label, dots }: { label: string; dots: number }) => (
