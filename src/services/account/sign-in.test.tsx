@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
+import { getSessionEpoch, setRegion, tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import {
@@ -74,6 +74,18 @@ test("a sign-in that answers after another one is dropped", async () => {
   world.holds.release("login");
   await expect(slow).rejects.toMatchObject({ name: "SessionBoundaryError" });
   expect(getSessionEpoch()).toBe(epoch);
+});
+
+test("a sign-in that answers after the region was changed is dropped", async () => {
+  const { cloud, world } = await cloudWith();
+  cloud.fail(LOGIN, { hold: "login" });
+  const slow = loginWithAuthProxy(email, password);
+  await world.holds.held("login");
+  setRegion("CN");
+  world.holds.release("login");
+  await expect(slow).rejects.toMatchObject({ name: "SessionBoundaryError" });
+  expect(tokenStorage.hasSession()).toBe(false);
+  setRegion("Global");
 });
 
 test("a slider lets its user sign in", async () => {

@@ -6,7 +6,7 @@ import { getSessionEpoch, requireSameSession, SessionBoundaryError, tokenStorage
 import { setAiBundle } from "./ai-access.ts";
 import { asAuthProxyError, badAnswer } from "./auth-proxy-error.ts";
 import { authProxyTimeoutSignal } from "./device-tokens.ts";
-import { persistLoginBundle, readAiBundle, readVornBundle } from "./token-bundles.ts";
+import { persistLoginBundle, readAiBundle, readVornBundle, signInStanding } from "./token-bundles.ts";
 
 /** Shows the cloud that its user solved a challenge. */
 export type ChallengePass = { challenge_id: string; challenge_pass: string };
@@ -52,8 +52,8 @@ async function ask<Answer>(answer: Reader<Answer>, path: string, body: Record<st
 
 /** Stores the tokens of the answer as a new sign-in, unless the session changed meanwhile. */
 async function signIn(path: string, body: Record<string, unknown>): Promise<VornTokenBundle> {
-  const epoch = getSessionEpoch();
-  return persistLoginBundle(readVornBundle(await post(path, body)), epoch);
+  const begunUnder = signInStanding();
+  return persistLoginBundle(readVornBundle(await post(path, body)), begunUnder);
 }
 
 // --- challenges and second factors

@@ -1,6 +1,7 @@
 import type { AiTokenBundle, VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { constant, filledText, finite, mapped, optional, or, record, text, type Reader } from "#shared/readers.ts";
-import { requireSameSession, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
+import { sameStanding } from "#shared/while-standing.ts";
+import { getRegion, getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
 import { badAnswer } from "./auth-proxy-error.ts";
 
@@ -46,9 +47,13 @@ export function persistVornAuthBundle(bundle: VornTokenBundle, isSignIn = false)
   if (ai_cloud_token) setAiBundle(ai_cloud_token);
 }
 
-/** Stores a sign-in unless another one, or a sign-out, came first. */
-export function persistLoginBundle(bundle: VornTokenBundle, epoch: SessionEpoch): VornTokenBundle {
-  requireSameSession(epoch);
+/** What a sign-in begins under. One region's tokens are worth nothing to the other's cloud. */
+export const signInStanding = () => ({ epoch: getSessionEpoch(), region: getRegion() });
+type SignInStanding = ReturnType<typeof signInStanding>;
+
+/** Stores a sign-in unless another one, a sign-out or another region came first. */
+export function persistLoginBundle(bundle: VornTokenBundle, begunUnder: SignInStanding): VornTokenBundle {
+  if (!sameStanding(begunUnder, signInStanding())) throw new SessionBoundaryError();
   persistVornAuthBundle(bundle, true);
   return bundle;
 }

@@ -3,9 +3,9 @@ import { filledText, optional, record, type ReadBy } from "#shared/readers.ts";
 import { t } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { QcapEnvelopeError, qcapJSON } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { authProxyTimeoutSignal } from "../device-tokens.ts";
-import { completeBundle, persistLoginBundle } from "../token-bundles.ts";
+import { completeBundle, persistLoginBundle, signInStanding } from "../token-bundles.ts";
 import { sessionFields, SOCIAL_TOKEN_PATH } from "./session-fields.ts";
 
 type SocialAuthCode =
@@ -54,7 +54,7 @@ async function startGoogleAuth(loginHint?: string): Promise<GoogleResult> {
 type Linking = { linkSocialIdentity: boolean; expectedRelatedUserId?: string | undefined };
 
 async function postSocialToken(credential: GoogleResult, linking: Linking): Promise<void> {
-  const epoch = getSessionEpoch();
+  const begunUnder = signInStanding();
   const body = {
     provider: "google",
     authorization_code: credential.authorizationCode,
@@ -73,7 +73,7 @@ async function postSocialToken(credential: GoogleResult, linking: Linking): Prom
   }
   const bundle = completeBundle(answer);
   if (!bundle) throw new SocialAuthError("INVALID_TOKEN", t("auth:errors.googleSignInFailed"));
-  persistLoginBundle(bundle, epoch);
+  persistLoginBundle(bundle, begunUnder);
 }
 
 function normalizeSocialTokenError(cause: unknown): Error {

@@ -108,7 +108,7 @@ function commitWechatSession(attempt: WechatAttempt, answer: unknown): SessionEp
   if (!bundle) throw new WechatAuthError("BUNDLE_INCOMPLETE");
   attempt.end();
   try {
-    persistLoginBundle(bundle, attempt.epoch);
+    persistLoginBundle(bundle, { epoch: attempt.epoch, region: "CN" });
   } catch (cause) {
     if (cause instanceof SessionBoundaryError) throw cause;
     throw new WechatAuthError("SESSION_COMMIT_FAILED", { cause });
