@@ -65,15 +65,18 @@ test("an older device may not say how much it deleted for good", async () => {
   device.fail("DELETE /api/v1/file/recycle", done);
   device.fail("DELETE /api/v1/file/recycle/empty", done);
   expect([await client.purgeRecycle([1, 2, 3]), await client.emptyRecycle()]).toEqual([{ purged: 3 }, {}]);
-  device.fail("GET /api/v1/file/recycle", { status: 404 });
-  device.fail("GET /api/v1/file/recycle", { status: 500 });
-  device.fail("GET /api/v1/file/recycle", "reset");
-  const probes = [
-    await client.probeRecycleSupport(),
-    await client.probeRecycleSupport(),
-    await client.probeRecycleSupport(),
-  ];
-  expect(probes).toEqual(["unsupported", "supported", "unknown"]);
+});
+
+test.each([
+  ["unsupported", { status: 404 }],
+  ["supported", { status: 500 }],
+  // Whatever it says, the address is there.
+  ["supported", { status: 200 }],
+  ["unknown", "reset"],
+] as const)("the recycle bin is %s when the device answers %j", async (support, fault) => {
+  const { client, device } = await clientForTest();
+  device.fail("GET /api/v1/file/recycle", fault);
+  expect(await client.probeRecycleSupport()).toBe(support);
 });
 
 test.each([
