@@ -11,7 +11,8 @@ import { Gate } from "../gate/gate.tsx";
 import { PasswordInput } from "../password-input.tsx";
 import { AUTH_RETURN_SOURCES } from "../return-sources.ts";
 import { CodeStep } from "../sign-in/code-step.tsx";
-import { Step, StepFault, StepLink } from "../sign-in/step.tsx";
+import { SendCodeButton } from "../sign-in/send-code-button.tsx";
+import { Step, StepFault, StepLink, StepLinks } from "../sign-in/step.tsx";
 import { useFaultFocus } from "../sign-in/use-fault-focus.ts";
 import { usePasswordReset } from "./use-password-reset.ts";
 
@@ -64,11 +65,20 @@ export function ForgotPasswordScreen() {
           ) : (
             <p className="text-small text-secondary">{t("forgotPasswordPage.noChannel")}</p>
           )}
-          <StepFault fault={fault} />
-          {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- an address is chosen already */}
-          <Button autoFocus type="submit" size="lg" busy={busy} disabled={!chosen || reset.cooldown > 0}>
-            {reset.cooldown ? t("signIn.sendCodeIn", { seconds: reset.cooldown }) : t("signIn.sendCode")}
-          </Button>
+          <StepFault fault={fault} cooldown={reset.cooldown} />
+          <SendCodeButton
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- an address is chosen already
+            autoFocus
+            cooldown={reset.cooldown}
+            hasCode={reset.hasCode}
+            busy={busy}
+            disabled={!chosen}
+          />
+          <StepLinks>
+            <StepLink onClick={() => reset.setStep("identifier")}>
+              {t(isCN ? "signIn.otherPhone" : "signIn.otherEmail")}
+            </StepLink>
+          </StepLinks>
         </Step>
       )}
       {step === "code" && (

@@ -1,4 +1,5 @@
 import { t } from "#src/i18n/index.ts";
+import { finite } from "#shared/readers.ts";
 import { AuthProxyError } from "#src/services/account/index.ts";
 
 const reasons = {
@@ -31,6 +32,13 @@ export function formatForgotPasswordError(error: unknown, isCN: boolean): string
 
 export const invalidIdentifier = (isCN: boolean): string =>
   t(isCN ? "auth:forgotPasswordPage.errors.invalidPhone" : "auth:forgotPasswordPage.errors.invalidEmail");
+
+/** Seconds until the channel takes another code; 0 when the refusal has another reason or doesn't say. */
+export function rateLimitRetryAfter(error: unknown): number {
+  if (!(error instanceof AuthProxyError) || !["RATE_LIMIT_EXCEEDED", "RATE_LIMITED_IP"].includes(error.reason))
+    return 0;
+  return Math.max(0, Math.ceil(finite(error.meta?.["retry_after"]) ?? 0));
+}
 
 const LEAST_LENGTH = 8;
 

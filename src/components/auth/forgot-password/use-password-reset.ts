@@ -2,7 +2,6 @@ import { useRef, useState } from "react";
 import { t } from "#src/i18n/index.ts";
 import {
   initForgotPassword,
-  isRateLimitedError,
   resetForgotPassword,
   type ResetChannel,
   sendForgotPasswordCode,
@@ -10,10 +9,10 @@ import {
 } from "#src/services/account/index.ts";
 import { runWithAuthChallenge } from "#src/stores/auth/index.ts";
 import { isCnPhone, isEmail, normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
-import { retryAfterSeconds } from "../sign-in/failure-texts.ts";
+import type { Fault } from "../sign-in/failure-texts.ts";
 import { useCodeSendState } from "../sign-in/use-code-send-state.ts";
-import { type Fault, isQuiet } from "../sign-in/use-sign-in.ts";
-import { formatForgotPasswordError, invalidIdentifier, validatePassword } from "./reset-texts.ts";
+import { isQuiet } from "../sign-in/use-sign-in.ts";
+import { formatForgotPasswordError, invalidIdentifier, rateLimitRetryAfter, validatePassword } from "./reset-texts.ts";
 
 export type ResetStep = "identifier" | "channel" | "code" | "password" | "success";
 
@@ -33,8 +32,10 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
   const [busy, setBusy] = useState(false);
   const running = useRef(false);
   const codes = useCodeSendState();
+  // Another account can have a channel of the same id.
+  const to = `${flow.id} ${channelId}`;
 
-  const run = async (at: Fault["at"], action: () => Promise<void>): Promise<void> => {
+  const run = async (at: Exclude<Fault["at"], "pause">, action: () => Promise<void>): Promise<void> => {
     if (running.current) return;
     running.current = true;
     setFault(undefined);
@@ -65,23 +66,22 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
 
   const sendSelectedChannel = () =>
     run("all", async () => {
-      if (!flow.id || !channelId || !codes.tryStart(channelId)) return;
-      let pause = 0;
+      if (!flow.id || !channelId) return;
+      if (!codes.tryStart(to)) return codes.hasCode(to) ? setStep("code") : undefined;
       try {
         const sent = await runWithAuthChallenge({
           action: "forgot_password_send_code",
           flow_id: flow.id,
           operation: (pass) => sendForgotPasswordCode(flow.id, channelId, pass),
         });
-        pause = Math.ceil(sent.cooldown);
+        codes.sent(to, Math.ceil(sent.cooldown));
         setCode("");
         setStep("code");
       } catch (error) {
-        pause = isRateLimitedError(error) ? retryAfterSeconds(error) : 0;
+        const pause = rateLimitRetryAfter(error);
+        codes.finish(to, pause);
         if (!pause) throw error;
-        setFault({ at: "all", text: t("auth:errors.sendCodeRetryAfter", { seconds: pause }) });
-      } finally {
-        codes.finish(channelId, pause);
+        setFault({ at: "pause" });
       }
     });
 
@@ -121,7 +121,8 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
     setRepeated,
     fault,
     busy,
-    cooldown: codes.cooldownFor(channelId),
+    cooldown: codes.cooldownFor(to),
+    hasCode: codes.hasCode(to),
     startFlow,
     sendSelectedChannel,
     verifyCode,

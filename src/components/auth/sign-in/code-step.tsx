@@ -3,9 +3,9 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { CodeField } from "./code-field.tsx";
+import type { Fault } from "./failure-texts.ts";
 import { Step, StepFault, StepLink, StepLinks } from "./step.tsx";
 import { useFaultFocus } from "./use-fault-focus.ts";
-import type { Fault } from "./use-sign-in.ts";
 
 type CodeStepProps = {
   /** Whom the code was sent to, in readable form. */
@@ -58,7 +58,7 @@ export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps
           </p>
         )}
       </div>
-      <StepFault fault={fault} />
+      <StepFault fault={fault} cooldown={cooldown} />
       <Button type="submit" size="lg" busy={busy === "verifying"} disabled={code.length < CODE_LENGTH}>
         {step.submit}
       </Button>

@@ -8,6 +8,12 @@ import {
 } from "#src/services/account/index.ts";
 import { CloudMissingError } from "#src/utils/session/index.ts";
 
+/** What went wrong, and where the user can mend it. */
+export type Fault =
+  | { at: "identifier" | "password" | "code" | "all"; text: string }
+  /** The cloud wants a while to pass before the next code; its countdown tells how long. */
+  | { at: "pause" };
+
 /** What can be wrong with what was typed, found without asking the cloud. */
 export type Mistake = "noIdentifier" | "badIdentifier" | "otherRegion" | "noPassword" | "noCodeSent" | "badCode";
 
@@ -119,10 +125,9 @@ export function failureText(place: SignInPlace, error: unknown): string {
 }
 
 /** The same for a code that couldn't be sent. */
-export function sendFailureText(place: SignInPlace, error: unknown): string {
-  if (!isRateLimitedError(error)) return failureText(place, error);
-  const seconds = retryAfterSeconds(error);
-  return seconds ? t("auth:errors.sendCodeRetryAfter", { seconds }) : t("auth:errors.sendCodeTooFrequent");
+export function sendFault(place: SignInPlace, error: unknown): Fault {
+  if (!isRateLimitedError(error)) return { at: "all", text: failureText(place, error) };
+  return retryAfterSeconds(error) ? { at: "pause" } : { at: "all", text: t("auth:errors.sendCodeTooFrequent") };
 }
 
 /** How long the cloud wants nobody to ask again; 0 when it doesn't say. */

@@ -3,6 +3,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { PasswordInput } from "../password-input.tsx";
+import { SendCodeButton } from "./send-code-button.tsx";
 import { Step, StepFault, StepLink, StepLinks } from "./step.tsx";
 import { useFaultFocus } from "./use-fault-focus.ts";
 import type { SignIn } from "./use-sign-in.ts";
@@ -62,22 +63,14 @@ export function IdentifierStep({ signIn, onForgotPassword, providers, submitRef 
           )}
         </Field>
       )}
-      <StepFault fault={fault} />
-      <Button
-        ref={submitRef}
-        type="submit"
-        size="lg"
-        busy={work === "password" || work === "sending"}
-        disabled={!withPassword && cooldown > 0 && !signIn.hasCode}
-      >
-        {withPassword
-          ? t("signIn.submit")
-          : signIn.hasCode
-            ? t("signIn.enterCode")
-            : cooldown
-              ? t("signIn.sendCodeIn", { seconds: cooldown })
-              : t("signIn.sendCode")}
-      </Button>
+      <StepFault fault={fault} cooldown={cooldown} />
+      {withPassword ? (
+        <Button ref={submitRef} type="submit" size="lg" busy={work === "password"}>
+          {t("signIn.submit")}
+        </Button>
+      ) : (
+        <SendCodeButton ref={submitRef} cooldown={cooldown} hasCode={signIn.hasCode} busy={work === "sending"} />
+      )}
       {providers}
       <StepLinks>
         <StepLink onClick={changeMode}>{t(withPassword ? "signIn.useCode" : "signIn.usePassword")}</StepLink>

@@ -7,7 +7,8 @@ import type { LoginConsent } from "../consent/use-login-consent.ts";
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
 import { CodeStep } from "./code-step.tsx";
-import { failureText, sendFailureText, type SignInPlace } from "./failure-texts.ts";
+import { failureText, retryAfterSeconds, sendFault, type SignInPlace } from "./failure-texts.ts";
+import { StepFault } from "./step.tsx";
 import { useSignIn } from "./use-sign-in.ts";
 
 afterEach(cleanup);
@@ -97,17 +98,28 @@ test.each<[SignInPlace, unknown, string]>([
 });
 
 test.each([
-  [12.1, "13"],
-  ["30", "30"],
+  [12.1, 13],
+  ["30", 30],
   [0, undefined],
   ["soon", undefined],
 ])("a code that was refused for %j seconds", (given, seconds) => {
-  const text = sendFailureText("email", refused("RATE_LIMIT_EXCEEDED", 429, { retry_after: given }));
-  expect(text).toBe(
+  const refusal = refused("RATE_LIMIT_EXCEEDED", 429, { retry_after: given });
+  expect([retryAfterSeconds(refusal), sendFault("email", refusal)]).toEqual(
     seconds
-      ? `Codes were sent too quickly. You can send the next one in ${seconds} s.`
-      : "Codes were sent too quickly. Please wait a few minutes.",
+      ? [seconds, { at: "pause" }]
+      : [0, { at: "all", text: "Codes were sent too quickly. Please wait a few minutes." }],
   );
+});
+
+test("the pause before the next code counts down to its end, and is read out once", () => {
+  const at = (cooldown: number) => <StepFault fault={{ at: "pause" }} cooldown={cooldown} />;
+  const { rerender, container } = render(at(55));
+  const said = screen.getByRole("alert").textContent;
+  rerender(at(54));
+  expect(screen.getByRole("alert").textContent).toBe(said);
+  screen.getByText("Codes were sent too quickly. You can send the next one in 54 s.");
+  rerender(at(0));
+  expect(container.textContent).toBe("");
 });
 
 test.each([
@@ -119,5 +131,5 @@ test.each([
   const card = { region, place, consent, start: { identifier, mode: "code" as const }, onSignedIn: async () => {} };
   const { result } = renderHook(() => useSignIn(card));
   await act(() => result.current.sendCode());
-  expect([result.current.fault?.at, result.current.fault?.text]).toEqual(["identifier", expect.stringContaining(text)]);
+  expect(result.current.fault).toEqual({ at: "identifier", text: expect.stringContaining(text) });
 });

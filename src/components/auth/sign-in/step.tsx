@@ -1,6 +1,7 @@
-import type { ComponentProps, FormEvent, ReactNode } from "react";
+import { type ComponentProps, type FormEvent, type ReactNode, useState } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import type { Fault } from "./use-sign-in.ts";
+import type { Fault } from "./failure-texts.ts";
 
 type StepProps = {
   title: string;
@@ -26,13 +27,37 @@ export function Step({ title, text, onSubmit, children }: StepProps) {
   );
 }
 
+type StepFaultProps = {
+  fault: Fault | undefined;
+  /** Seconds until the next code can be sent. */
+  cooldown?: number;
+};
+
 /** What went wrong with the whole step. */
-export const StepFault = ({ fault }: { fault: Fault | undefined }) =>
-  fault?.at === "all" && (
-    <p role="alert" className="text-footnote text-error">
-      {fault.text}
-    </p>
+export function StepFault({ fault, cooldown = 0 }: StepFaultProps) {
+  if (fault?.at === "pause") return cooldown > 0 && <Pause seconds={cooldown} />;
+  return (
+    fault?.at === "all" && (
+      <p role="alert" className="text-footnote text-error">
+        {fault.text}
+      </p>
+    )
   );
+}
+
+/** Counts down on the screen. A screen reader says it once, not every second. */
+function Pause({ seconds }: { seconds: number }) {
+  const { t } = useTranslation("auth");
+  const [atFirst] = useState(seconds);
+  return (
+    <div className="text-footnote text-error tabular-nums">
+      <p role="alert" className="sr-only">
+        {t("errors.sendCodeRetryAfter", { seconds: atFirst })}
+      </p>
+      <p aria-hidden>{t("errors.sendCodeRetryAfter", { seconds })}</p>
+    </div>
+  );
+}
 
 /** The quieter ways on, below the button. */
 export const StepLinks = ({ children }: { children: ReactNode }) => (

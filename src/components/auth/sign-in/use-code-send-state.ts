@@ -6,6 +6,8 @@ export function useCodeSendState() {
   /** When each address may get its next code. */
   const [until, setUntil] = useState<Record<string, number>>({});
   const [now, setNow] = useState(0);
+  /** Who got the newest code. It takes the place of all before it. */
+  const [holder, setHolder] = useState<string>();
 
   const last = Math.max(0, ...Object.values(until));
   const isCoolingDown = last > now;
@@ -15,19 +17,28 @@ export function useCodeSendState() {
     return () => clearInterval(timer);
   }, [isCoolingDown]);
 
+  /** Seconds until this address may get another code. */
+  const cooldownFor = (to: string): number => Math.max(0, Math.ceil(((until[to] ?? 0) - now) / 1000));
+  const finish = (to: string, seconds = 0): void => {
+    const ended = Date.now();
+    inFlight.current = false;
+    setUntil((others) => ({ ...others, [to]: ended + seconds * 1000 }));
+    setNow(ended);
+  };
   return {
-    /** Seconds until this address may get another code. */
-    cooldownFor: (to: string): number => Math.max(0, Math.ceil(((until[to] ?? 0) - now) / 1000)),
+    cooldownFor,
+    /** Instead of waiting for another code, the one that this address got can be entered. */
+    hasCode: (to: string): boolean => holder === to && cooldownFor(to) > 0,
     tryStart: (to: string): boolean => {
       if (inFlight.current || Date.now() < (until[to] ?? 0)) return false;
       inFlight.current = true;
       return true;
     },
-    finish: (to: string, seconds = 0): void => {
-      const ended = Date.now();
-      inFlight.current = false;
-      setUntil((others) => ({ ...others, [to]: ended + seconds * 1000 }));
-      setNow(ended);
+    sent: (to: string, seconds: number): void => {
+      finish(to, seconds);
+      setHolder(to);
     },
+    /** No code has come about, or none that is still good. */
+    finish,
   };
 }

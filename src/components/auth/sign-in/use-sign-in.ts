@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import { AuthProxyError } from "#src/services/account/index.ts";
@@ -29,10 +29,11 @@ import {
 } from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
 import {
+  type Fault,
   failureText,
   mistakeText,
   retryAfterSeconds,
-  sendFailureText,
+  sendFault,
   type Mistake,
   type SignInPlace,
 } from "./failure-texts.ts";
@@ -40,8 +41,6 @@ import { useCodeSendState } from "./use-code-send-state.ts";
 
 export type SignInStart = { identifier: string; mode: "password" | "code" };
 export type SignInWork = "password" | "sending" | "verifying" | "google" | "wechat";
-/** Where the user can mend it. */
-export type Fault = { at: "identifier" | "password" | "code" | "all"; text: string };
 
 type SignInCard = {
   region: Region;
@@ -52,7 +51,7 @@ type SignInCard = {
   onSignedIn: (method: LoginMethod, identifier: string) => Promise<void>;
 };
 
-const whereIs: Record<Mistake, Fault["at"]> = {
+const whereIs: Record<Mistake, "identifier" | "password" | "code"> = {
   noIdentifier: "identifier",
   badIdentifier: "identifier",
   otherRegion: "identifier",
@@ -77,6 +76,8 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   );
   const codes = useCodeSendState();
   const running = useRef<{ ended: Promise<void>; cancel: (() => void) | undefined }>(undefined);
+  // An answer that is given elsewhere once this card is gone would sign in where nobody expects it.
+  useEffect(() => () => running.current?.cancel?.(), []);
 
   const isPhone = region === "CN";
   const typed = identifier.trim();
@@ -137,20 +138,16 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     runLoginAction("sending", async () => {
       const to = validatedIdentifier();
       if (to === undefined) return;
-      // The code that is under way is still good.
-      if (!codes.tryStart(to)) return setEntersCode(flow?.identifier === to);
-      let pause = 0;
+      if (!codes.tryStart(to)) return setEntersCode(codes.hasCode(to));
       try {
         const sent = await sendSignInCode(to, region);
-        pause = sent.cooldown;
+        codes.sent(to, sent.cooldown);
         setFlow(sent.flow);
         setCode("");
         setEntersCode(true);
       } catch (error) {
-        pause = retryAfterSeconds(error);
-        if (!isQuiet(error)) setFault({ at: "all", text: sendFailureText(place, error) });
-      } finally {
-        codes.finish(to, pause);
+        codes.finish(to, retryAfterSeconds(error));
+        if (!isQuiet(error)) setFault(sendFault(place, error));
       }
     });
 
@@ -179,8 +176,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     work,
     fault,
     cooldown: codes.cooldownFor(normalized),
-    /** The code that this address got can still be entered. */
-    hasCode: flow?.identifier === normalized && codes.cooldownFor(normalized) > 0,
+    hasCode: codes.hasCode(normalized),
     isPhone,
     setIdentifier: change(setIdentifier),
     setPassword: change(setPassword),

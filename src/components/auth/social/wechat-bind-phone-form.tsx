@@ -1,6 +1,5 @@
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
-import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import {
   completeWechatSignIn,
@@ -8,11 +7,14 @@ import {
   sendWechatPhoneCode,
   WechatAuthError,
 } from "#src/services/account/index.ts";
-import { formatCnPhone, isCnPhone } from "#src/utils/account-identifiers.ts";
+import { formatCnPhone, isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { CodeStep } from "../sign-in/code-step.tsx";
+import type { Fault } from "../sign-in/failure-texts.ts";
+import { SendCodeButton } from "../sign-in/send-code-button.tsx";
 import { Step, StepFault, StepLink, StepLinks } from "../sign-in/step.tsx";
 import { useCodeSendState } from "../sign-in/use-code-send-state.ts";
-import { type Fault, isQuiet } from "../sign-in/use-sign-in.ts";
+import { useFaultFocus } from "../sign-in/use-fault-focus.ts";
+import { isQuiet } from "../sign-in/use-sign-in.ts";
 
 type WechatBindPhoneFormProps = {
   /** Undefined when the sign-in is over already. */
@@ -20,6 +22,12 @@ type WechatBindPhoneFormProps = {
   onBusy: (busy: boolean) => void;
   onSuccess: (phone: string) => Promise<void>;
   onRestart: () => void;
+};
+
+/** Where the user can mend it; elsewhere it concerns the whole step. */
+const places: Partial<Record<WechatAuthError["code"], "identifier" | "code">> = {
+  PHONE_INVALID: "identifier",
+  SMS_CODE_INVALID: "code",
 };
 
 export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: WechatBindPhoneFormProps) {
@@ -32,7 +40,9 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
   );
   const [busy, setBusy] = useState(false);
   const codes = useCodeSendState();
-  const cooldown = codes.cooldownFor(phone);
+  const to = normalizeCnPhone(phone);
+  const cooldown = codes.cooldownFor(to);
+  const field = useFaultFocus(fault, "identifier");
 
   const run = async (action: (pending: PendingWechatSignIn) => Promise<void>) => {
     if (busy || !pending) return;
@@ -43,8 +53,8 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
       await action(pending);
     } catch (failure) {
       const text = failure instanceof Error ? failure.message : t("wechat.errors.failed");
-      const isWrongCode = failure instanceof WechatAuthError && failure.code === "SMS_CODE_INVALID";
-      if (!isQuiet(failure)) setFault({ at: isWrongCode ? "code" : "all", text });
+      const at = failure instanceof WechatAuthError ? places[failure.code] : undefined;
+      if (!isQuiet(failure)) setFault({ at: at ?? "all", text });
     } finally {
       mark(false);
     }
@@ -52,17 +62,16 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
   const send = () =>
     run(async (current) => {
       if (!isCnPhone(phone)) throw new WechatAuthError("PHONE_INVALID");
-      if (!codes.tryStart(phone)) return;
-      let pause = 0;
+      if (!codes.tryStart(to)) return codes.hasCode(to) ? setSentTo(to) : undefined;
       try {
-        pause = (await sendWechatPhoneCode(current, phone)).cooldownSeconds;
+        codes.sent(to, (await sendWechatPhoneCode(current, to)).cooldownSeconds);
         setCode("");
-        setSentTo(phone);
+        setSentTo(to);
       } catch (failure) {
-        if (failure instanceof WechatAuthError) pause = failure.retryAfterSeconds;
-        throw failure;
-      } finally {
-        codes.finish(phone, pause);
+        const pause = failure instanceof WechatAuthError ? failure.retryAfterSeconds : 0;
+        codes.finish(to, pause);
+        if (!pause) throw failure;
+        setFault({ at: "pause" });
       }
     });
   const complete = (entered: string) =>
@@ -89,10 +98,11 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
   }
   return (
     <Step title={t("wechat.phoneTitle")} text={t("wechat.phoneText")} onSubmit={() => void send()}>
-      <Field label={t("signIn.phone")}>
+      <Field label={t("signIn.phone")} error={fault?.at === "identifier" && fault.text}>
         {(control) => (
           <Input
             {...control}
+            ref={field}
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- the page is there for this field
             autoFocus
             type="tel"
@@ -102,10 +112,8 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
           />
         )}
       </Field>
-      <StepFault fault={fault} />
-      <Button type="submit" size="lg" busy={busy} disabled={!pending || cooldown > 0}>
-        {cooldown ? t("signIn.sendCodeIn", { seconds: cooldown }) : t("signIn.sendCode")}
-      </Button>
+      <StepFault fault={fault} cooldown={cooldown} />
+      <SendCodeButton cooldown={cooldown} hasCode={codes.hasCode(to)} busy={busy} disabled={!pending} />
       <StepLinks>
         <StepLink onClick={onRestart}>{t("wechat.startAgain")}</StepLink>
       </StepLinks>
