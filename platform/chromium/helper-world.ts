@@ -42,6 +42,9 @@ declare const chrome: {
     queryState(seconds: number): Promise<"active" | "idle" | "locked">;
     onStateChanged: Event<(state: string) => void>;
   };
+  privacy: {
+    services: Record<"autofillAddressEnabled" | "passwordSavingEnabled", { set(to: { value: boolean }): void }>;
+  };
   power: { requestKeepAwake(level: "system" | "display"): void; releaseKeepAwake(): void };
   downloads: {
     download(options: { url: string; filename: string; saveAs: true }): Promise<number>;
@@ -73,6 +76,9 @@ export function reportEvents(): void {
   chrome.notifications.onButtonClicked.addListener((id, button) => tell({ kind: "notification-pressed", id, button }));
   chrome.notifications.onClosed.addListener((id) => tell({ kind: "notification-closed", id }));
   chrome.idle.onStateChanged.addListener((state) => tell({ kind: "locked", locked: state === "locked" }));
+  // The browser would offer to the next account what the one before has typed.
+  chrome.privacy.services.autofillAddressEnabled.set({ value: false });
+  chrome.privacy.services.passwordSavingEnabled.set({ value: false });
   tell({ kind: "ready" });
 }
 

@@ -7,7 +7,7 @@ const manifest = {
   manifest_version: 3,
   version: "1",
   background: { service_worker: "worker.js" },
-  permissions: ["downloads", "idle", "notifications", "power", "system.display"],
+  permissions: ["downloads", "idle", "notifications", "power", "privacy", "system.display"],
 };
 
 type Evaluated = { result: { value?: unknown }; exceptionDetails?: { exception?: { description?: string } } };

@@ -27,7 +27,12 @@ async function desktopApplication() {
     rmSync(opened);
     return outside;
   };
-  return { home, page, application, inBrowser, startAgain };
+  /** Whether the browser beneath the application remembers what was typed. */
+  const remembers = async (typed: string) => {
+    await application.end();
+    return readFileSync(join(folder, "browser", "Default", "Web Data")).includes(typed);
+  };
+  return { home, page, application, inBrowser, startAgain, remembers };
 }
 
 test("Google signs in through the system's browser, and a restart keeps the sign-in", async () => {
@@ -57,8 +62,8 @@ test("an address that has an account already is merged with its owner's word", a
   expect(home.clouds.Global.outbox).toEqual([]);
 });
 
-test("WeChat signs in through a window of its own", async () => {
-  const { page, application, home } = await desktopApplication();
+test("WeChat signs in through a window of its own, and no form remembers the number", async () => {
+  const { page, application, home, remembers } = await desktopApplication();
   await page.getByRole("button", { name: /^Region/ }).click();
   await page.getByRole("option", { name: /Mainland China/ }).click();
   await page.getByRole("button", { name: "Continue with WeChat" }).click();
@@ -79,4 +84,5 @@ test("WeChat signs in through a window of its own", async () => {
   await page.getByText("This code isn’t right").waitFor();
   await page.keyboard.type(home.clouds.CN.outbox[1]?.code ?? "");
   await page.waitForURL(/#\/onboarding\/setup$/);
+  expect(await remembers("0000 0000")).toBe(false);
 });
