@@ -1,16 +1,19 @@
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import type { DemoAccount } from "#shared/demo-accounts.ts";
-import { normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
 import type { SignIn } from "./use-sign-in.ts";
 
 type DemoHintProps = { signIn: SignIn; account: DemoAccount; onFilled: () => void };
+
+const isSame = (...identifiers: [string, string]) =>
+  new Set(identifiers.map((typed) => normalizeCnPhone(normalizeEmail(typed)))).size === 1;
 
 /** Lets a stranger into a simulated home: says what the current step needs, and fills it in. */
 export function DemoHint({ signIn, account, onFilled }: DemoHintProps) {
   const { t } = useTranslation("auth");
   const entersCode = signIn.sentTo !== undefined;
-  if (entersCode && normalizeCnPhone(signIn.identifier) !== normalizeCnPhone(account.identifier)) {
+  if (entersCode && !isSame(signIn.identifier, account.identifier)) {
     return <p className="mt-8 text-footnote text-tertiary">{t("demo.otherCode")}</p>;
   }
   const fill = () => {
