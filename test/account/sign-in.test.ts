@@ -14,11 +14,13 @@ async function welcomePage() {
   return { home, page };
 }
 
-test("a stranger gets into the workspace by code with the keyboard alone", async () => {
+test("a stranger gets into the workspace by code with the keyboard alone, over a reload", async () => {
   const { page } = await welcomePage();
   await page.keyboard.type("demo@example.com");
   await page.keyboard.press("Enter");
   await agree(page);
+  await page.getByRole("textbox", { name: "Code" }).waitFor();
+  await page.reload();
   await page.getByRole("textbox", { name: "Code" }).waitFor();
   await page.keyboard.type("246810");
   await inWorkspace(page);

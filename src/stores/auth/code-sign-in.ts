@@ -10,9 +10,7 @@ import {
 } from "#src/services/account/index.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { runWithAuthChallenge } from "./challenge.ts";
-
-/** A code that was sent, and to whom. */
-export type CodeFlow = { id: string; kind: keyof typeof kinds; identifier: string };
+import type { CodeFlow } from "./code-under-way.ts";
 
 const kinds = {
   "sign-in-or-up": {

@@ -3,5 +3,6 @@ export { consumeExplicitSignOut } from "./sign-out.ts";
 export { initAuthStore } from "./start.ts";
 export { persistUserInfo, useAuthStore, type AuthState, type LoginMethod } from "./store.ts";
 export { isAuthChallengeCancelled, runWithAuthChallenge, useAuthChallenge, type AskedChallenge } from "./challenge.ts";
-export { isTerminalCodeFlowError, sendSignInCode, verifySignInCode, type CodeFlow } from "./code-sign-in.ts";
+export { isTerminalCodeFlowError, sendSignInCode, verifySignInCode } from "./code-sign-in.ts";
+export { forgetSentCode, keepSentCode, keptSentCode, type CodeFlow } from "./code-under-way.ts";
 export { signInWithPassword } from "./password-sign-in.ts";

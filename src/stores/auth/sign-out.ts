@@ -2,6 +2,7 @@ import { logoutViaAuthProxy } from "#src/services/account/index.ts";
 import { clearSectionCache } from "#src/utils/section-cache.ts";
 import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
+import { forgetSentCode } from "./code-under-way.ts";
 import { forgetAuthIdentifiers } from "./remembered-identifiers.ts";
 import { otherWindows } from "./other-windows.ts";
 
@@ -35,6 +36,7 @@ signOutSteps.fill("reload", () => location.reload());
 export function clearAccountHere(): Promise<void> {
   sessionStorage.setItem(EXPLICIT, "1");
   forgetAuthIdentifiers();
+  forgetSentCode();
   return signOutSteps.run("memory", "connection", "account", "rememberedDevices", "showSignedOut");
 }
 

@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from "react";
 
-/** Lets one code be sent at a time, and to the same address only after the cloud's pause. */
-export function useCodeSendState() {
+/** Lets one code be sent at a time, and to the same address only after the cloud's pause. `sent` is under way already. */
+export function useCodeSendState(sent?: { to: string; until: number }) {
   const inFlight = useRef(false);
   /** When each address may get its next code. */
-  const [until, setUntil] = useState<Record<string, number>>({});
-  const [now, setNow] = useState(0);
+  const [until, setUntil] = useState<Record<string, number>>(sent ? { [sent.to]: sent.until } : {});
+  const [now, setNow] = useState(Date.now);
   /** Who got the newest code. It takes the place of all before it. */
-  const [holder, setHolder] = useState<string>();
+  const [holder, setHolder] = useState(sent?.to);
 
   const last = Math.max(0, ...Object.values(until));
   const isCoolingDown = last > now;

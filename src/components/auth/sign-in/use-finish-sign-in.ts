@@ -3,13 +3,14 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { t } from "#src/i18n/index.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { pickPostLoginRoute } from "#src/services/devices/index.ts";
-import { type LoginMethod, rememberAuthIdentifier, useAuthStore } from "#src/stores/auth/index.ts";
+import { forgetSentCode, type LoginMethod, rememberAuthIdentifier, useAuthStore } from "#src/stores/auth/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 
 /** Completes a sign-in whose tokens are stored, and leads to the page that was asked for or that fits the account. */
 export function useFinishSignIn(region: Region, redirectTo: string | undefined) {
   const router = useRouter();
   return async (method: LoginMethod, identifier = ""): Promise<void> => {
+    forgetSentCode();
     if (identifier) rememberAuthIdentifier(region, identifier);
     useAuthStore.getState().login(method);
     if (redirectTo === undefined) await router.navigate({ ...(await pickPostLoginRoute()), replace: true });

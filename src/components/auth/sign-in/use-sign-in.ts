@@ -3,8 +3,11 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import { AuthProxyError } from "#src/services/account/index.ts";
 import {
+  forgetSentCode,
   isAuthChallengeCancelled,
   isTerminalCodeFlowError,
+  keepSentCode,
+  keptSentCode,
   sendSignInCode,
   signInWithPassword,
   verifySignInCode,
@@ -64,24 +67,31 @@ const standing = () => ({ epoch: getSessionEpoch(), region: getRegion() });
 
 /** What one card of signing in holds and does. */
 export function useSignIn({ region, place, start, consent, onSignedIn }: SignInCard) {
+  const isPhone = region === "CN";
+  const normal = isPhone ? normalizeCnPhone : normalizeEmail;
+  const readable = (normalized: string) => (isPhone ? formatCnPhone(normalized) : normalized);
+  const [kept] = useState(() => {
+    const code = keptSentCode(region);
+    const isWanted = start.mode === "code" && [code?.flow.identifier, ""].includes(normal(start.identifier));
+    return isWanted ? code : undefined;
+  });
   const [mode, setMode] = useState(start.mode);
-  const [identifier, setIdentifier] = useState(start.identifier);
+  const [identifier, setIdentifier] = useState(start.identifier || readable(kept?.flow.identifier ?? ""));
   const [password, setPassword] = useState("");
   const [code, setCode] = useState("");
-  const [flow, setFlow] = useState<CodeFlow>();
-  const [entersCode, setEntersCode] = useState(false);
+  const [flow, setFlow] = useState<CodeFlow | undefined>(kept?.flow);
+  const [entersCode, setEntersCode] = useState(kept !== undefined);
   const [work, setWork] = useState<SignInWork>();
   const [fault, setFault] = useState<Fault | undefined>(() =>
     cloudOf(region) ? undefined : { at: "all", text: failureText(place, new CloudMissingError()) },
   );
-  const codes = useCodeSendState();
+  const codes = useCodeSendState(kept && { to: kept.flow.identifier, until: kept.sentAt + kept.cooldown * 1000 });
   const running = useRef<{ ended: Promise<void>; cancel: (() => void) | undefined }>(undefined);
   // An answer that is given elsewhere once this card is gone would sign in where nobody expects it.
   useEffect(() => () => running.current?.cancel?.(), []);
 
-  const isPhone = region === "CN";
   const typed = identifier.trim();
-  const normalized = isPhone ? normalizeCnPhone(typed) : normalizeEmail(typed);
+  const normalized = normal(typed);
   const wrong = (mistake: Mistake) => setFault({ at: whereIs[mistake], text: mistakeText(place, mistake) });
 
   const validatedIdentifier = (): string | undefined => {
@@ -142,6 +152,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
       try {
         const sent = await sendSignInCode(to, region);
         codes.sent(to, sent.cooldown);
+        keepSentCode({ region, ...sent, sentAt: Date.now() });
         setFlow(sent.flow);
         setCode("");
         setEntersCode(true);
@@ -172,7 +183,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     password,
     code,
     /** Where the code went that is to be entered now. */
-    sentTo: entersCode && flow ? (isPhone ? formatCnPhone(flow.identifier) : flow.identifier) : undefined,
+    sentTo: entersCode && flow ? readable(flow.identifier) : undefined,
     work,
     fault,
     cooldown: codes.cooldownFor(normalized),
@@ -182,7 +193,10 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     setPassword: change(setPassword),
     setCode: change(setCode),
     setMode: change(setMode),
-    changeIdentifier: change(() => setEntersCode(false)),
+    changeIdentifier: change(() => {
+      forgetSentCode();
+      setEntersCode(false);
+    }),
     passwordLogin,
     sendCode,
     verifyCode,
