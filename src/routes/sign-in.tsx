@@ -79,6 +79,10 @@ export const forgotPasswordRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/forgot-password",
   validateSearch: (search) => readForgotPassword(search) ?? {},
+  beforeLoad: ({ location }) => {
+    const region = readForgotPassword(location.search)?.region;
+    if (region) setRegion(region);
+  },
   component: lazyRouteComponent(
     () => import("#src/components/auth/forgot-password/forgot-password-screen.tsx"),
     "ForgotPasswordScreen",

@@ -21,7 +21,7 @@ export function ForgotPasswordScreen() {
   useOnboardingPresentation("intro");
   const { t } = useTranslation(["auth", "common"]);
   const search = useSearch({ from: "/forgot-password" });
-  const isCN = (search.region ?? getRegion()) === "CN";
+  const isCN = getRegion() === "CN";
   const reset = usePasswordReset(isCN, search.identifier ?? "");
   const { step, fault, busy } = reset;
   const goBackToSignIn = useWayBack(isCN, step === "success" ? reset.identifier : search.identifier);

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { AuthProxyError } from "#src/services/account/index.ts";
 import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { getRegion, setRegion } from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
@@ -11,7 +12,10 @@ import { failureText, retryAfterSeconds, sendFault, type SignInPlace } from "./f
 import { StepFault } from "./step.tsx";
 import { useSignIn } from "./use-sign-in.ts";
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
 
 function Field({ start }: { start: string }) {
   const [code, setCode] = useState(start);
@@ -130,6 +134,9 @@ test.each([
   const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
   const card = { region, place, consent, start: { identifier, mode: "code" as const }, onSignedIn: async () => {} };
   const { result } = renderHook(() => useSignIn(card));
+  // As another window leaves it.
+  setRegion(region === "CN" ? "Global" : "CN");
   await act(() => result.current.sendCode());
+  expect(getRegion()).toBe(region);
   expect(result.current.fault).toEqual({ at: "identifier", text: expect.stringContaining(text) });
 });

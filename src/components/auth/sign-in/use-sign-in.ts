@@ -29,6 +29,7 @@ import {
   getSessionEpoch,
   isRegionSelectionLocked,
   SessionBoundaryError,
+  setRegion,
 } from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
 import {
@@ -107,6 +108,8 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
    * that only waits for an answer elsewhere gives way; `cancel` ends its wait.
    */
   const runLoginAction = async (name: SignInWork, action: () => Promise<void>, cancel?: () => void): Promise<void> => {
+    // Another window may have turned to the other region's cloud, which knows nobody from here.
+    setRegion(region);
     const asked = standing();
     if (running.current) {
       if (!running.current.cancel) return;
