@@ -1,5 +1,6 @@
-import { useSearch } from "@tanstack/react-router";
+import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useState } from "react";
+import type { Region } from "#shared/cloud-protocol.ts";
 import { RegionMenu } from "#src/components/auth/gate/region-menu.tsx";
 import { changeRegion, useRegion } from "#src/components/auth/gate/use-region.ts";
 import { AUTH_RETURN_SOURCES } from "#src/components/auth/return-sources.ts";
@@ -14,7 +15,13 @@ export const WelcomeRoute = () => <DesktopWelcomeOnboarding search={useSearch({ 
 function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
   useOnboardingPresentation("intro");
   const region = useRegion();
+  const navigate = useNavigate();
   const [asked] = useState(() => ({ region, ...startOf(search) }));
+  const choose = (choice: Region) => {
+    changeRegion(choice);
+    // The address may name the other region, and would bring it back with the next reload.
+    void navigate({ to: "/onboarding/welcome", search: {}, replace: true });
+  };
   // What was typed belongs to the region that it was typed for.
   const identifier = (asked.region === region && asked.identifier) || rememberedAuthIdentifier(region);
   return (
@@ -23,7 +30,7 @@ function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
       region={region}
       place={region === "CN" ? "welcomePhone" : "welcomeEmail"}
       start={{ identifier, mode: asked.mode }}
-      corner={<RegionMenu region={region} onChange={changeRegion} />}
+      corner={<RegionMenu region={region} onChange={choose} />}
       source={AUTH_RETURN_SOURCES.welcome}
     />
   );
