@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { signOutSteps } from "#src/utils/session/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { selectCurrentAgent, selectShownModel, startWorkspace, useWorkspaceStore } from "./index.ts";
@@ -111,6 +112,13 @@ test("of quick choices the last one counts, and only its own failure takes it ba
     "local-8b",
     "Couldn’t switch the model. The chat keeps the one it had.",
   ]);
+
+  const said: string[] = [];
+  const say = (text: string) => said.push(text);
+  onTestFinished(showNoticesWith({ info: say, warning: say, error: say }));
+  device.fail(change, refused);
+  await state().setSelectedModel("max", "main");
+  expect([shownModel(CHAT), said]).toEqual(["local-8b", [state().modelsError]]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import type { StoreApi } from "zustand";
 import { Turns } from "#shared/in-turn.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { clearLastSelectedModel, writeLastSelectedModel } from "./last-selected.ts";
 import type { SessionModels } from "./session-models.ts";
@@ -31,7 +32,12 @@ export class ModelChoices {
     const sessionId = isShown ? state.modelSelectionSessionId : null;
     if (sessionId === null)
       this.#prepare(agentId, isDefault ? null : modelId, isShown ? modelId : state.selectedModelId);
-    else if (!(await this.#sessions.change(agentId, sessionId, isDefault ? null : modelId))) return;
+    else if (!(await this.#sessions.change(agentId, sessionId, isDefault ? null : modelId))) {
+      const { modelsError } = this.#store.getState();
+      // Else the name would jump back without a word.
+      if (modelsError) tellUser("error", modelsError, { id: "switchSessionModelFailed" });
+      return;
+    }
 
     if (choice < (this.#remembered.get(agentId) ?? 0)) return;
     this.#remembered.set(agentId, choice);
