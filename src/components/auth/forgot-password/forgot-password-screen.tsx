@@ -75,7 +75,7 @@ export function ForgotPasswordScreen() {
             disabled={!chosen}
           />
           <StepLinks>
-            <StepLink onClick={() => reset.setStep("identifier")}>
+            <StepLink onClick={() => reset.goTo("identifier")}>
               {t(isCN ? "signIn.otherPhone" : "signIn.otherEmail")}
             </StepLink>
           </StepLinks>
@@ -92,7 +92,7 @@ export function ForgotPasswordScreen() {
           busy={busy ? "verifying" : undefined}
           fault={fault}
           submit={t("forgotPasswordPage.continue")}
-          other={<StepLink onClick={() => reset.setStep("channel")}>{t("forgotPasswordPage.otherChannel")}</StepLink>}
+          other={<StepLink onClick={() => reset.goTo("channel")}>{t("forgotPasswordPage.otherChannel")}</StepLink>}
         />
       )}
       {step === "password" && <PasswordStep reset={reset} />}

@@ -107,7 +107,11 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
 
   return {
     step,
-    setStep,
+    /** A fault of the step that is left would say nothing true about the next one. */
+    goTo: (next: "identifier" | "channel") => {
+      setFault(undefined);
+      setStep(next);
+    },
     identifier,
     setIdentifier,
     channels: flow.channels,
