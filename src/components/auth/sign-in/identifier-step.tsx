@@ -21,6 +21,8 @@ export function IdentifierStep({ signIn, onForgotPassword, providers, submitRef 
   const { t } = useTranslation("auth");
   const { fault, isPhone, work, cooldown } = signIn;
   const withPassword = signIn.mode === "password";
+  // Whoever turns to the password while a code is being sent has to wait for that.
+  const busy = work === "password" || work === "sending";
   const [identifier, password] = [useFaultFocus(fault, "identifier"), useFaultFocus(fault, "password")];
   const changeMode = () => {
     signIn.setMode(withPassword ? "code" : "password");
@@ -65,11 +67,11 @@ export function IdentifierStep({ signIn, onForgotPassword, providers, submitRef 
       )}
       <StepFault fault={fault} cooldown={cooldown} />
       {withPassword ? (
-        <Button ref={submitRef} type="submit" size="lg" busy={work === "password"}>
+        <Button ref={submitRef} type="submit" size="lg" busy={busy}>
           {t("signIn.submit")}
         </Button>
       ) : (
-        <SendCodeButton ref={submitRef} cooldown={cooldown} hasCode={signIn.hasCode} busy={work === "sending"} />
+        <SendCodeButton ref={submitRef} cooldown={cooldown} hasCode={signIn.hasCode} busy={busy} />
       )}
       {providers}
       <StepLinks>

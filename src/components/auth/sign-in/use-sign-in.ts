@@ -186,7 +186,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     password,
     code,
     /** Where the code went that is to be entered now. */
-    sentTo: entersCode && flow ? readable(flow.identifier) : undefined,
+    sentTo: mode === "code" && entersCode && flow ? readable(flow.identifier) : undefined,
     work,
     fault,
     cooldown: codes.cooldownFor(normalized),
