@@ -21,9 +21,9 @@ let state = idle;
 let choose: (action: ApplicationMenuAction) => void;
 let tell: (snapshot: UpdatesSnapshot) => void;
 const asked: string[] = [];
-const become = (change: Partial<DesktopUpdateSnapshot>) => {
+const become = (change: Partial<DesktopUpdateSnapshot>, renderer: UpdatesSnapshot["renderer"] = { pending: false }) => {
   state = { ...state, ...change };
-  act(() => tell({ app: state, renderer: { pending: false } }));
+  act(() => tell({ app: state, renderer }));
 };
 
 beforeEach(async () => {
@@ -72,6 +72,14 @@ test.each<[Partial<DesktopUpdateSnapshot>, string, string[]]>([
   });
   await screen.findByText(text, { exact: false });
   expect(asked).toEqual(calls);
+});
+
+test("pages that are ready are offered where the application can't look for updates", async () => {
+  await renderInRouter(<RailUser expanded />);
+  become({ phase: "unsupported" }, { pending: true, version: "2" });
+  act(() => choose("check-for-updates"));
+  await screen.findByRole("button", { name: "Restart" });
+  expect(screen.getByRole("status").textContent).toContain("2");
 });
 
 test("an update is offered until it is being loaded, and a failure is offered again", async () => {

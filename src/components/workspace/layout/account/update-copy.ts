@@ -9,11 +9,15 @@ export function desktopUpdateDialogCopy({ app, renderer }: ShownUpdates, t: TFun
   const title = t("desktopUpdate.title");
   const detail = app.error ?? undefined;
   const ofApp = (copy: Omit<UpdateCopy, "icon">): UpdateCopy => ({ icon: "app", ...copy });
+  if (app.phase === "unsupported" || (app.phase === "error" && !app.update)) {
+    // Pages that are ready are news, whether or not the application itself can look for any.
+    return renderer.pending
+      ? ofPages(renderer, t)
+      : ofApp({ title, description: t("desktopUpdate.checkFailed"), detail });
+  }
   switch (app.phase) {
     case "checking":
       return ofApp({ title, description: t("desktopUpdate.checking") });
-    case "unsupported":
-      return ofApp({ title, description: t("desktopUpdate.checkFailed"), detail });
     case "downloading":
       return ofApp({
         title: t("desktopUpdate.appDownloadingTitle"),
@@ -38,7 +42,6 @@ export function desktopUpdateDialogCopy({ app, renderer }: ShownUpdates, t: TFun
     case "restarting":
       return ofApp({ title, description: t("desktopUpdate.restarting") });
     case "error":
-      if (!app.update) return ofApp({ title, description: t("desktopUpdate.checkFailed"), detail });
       return ofApp({
         title: t("desktopUpdate.appDownloadFailedTitle"),
         description: t("desktopUpdate.appDownloadFailedDescription", { version }),
@@ -47,12 +50,14 @@ export function desktopUpdateDialogCopy({ app, renderer }: ShownUpdates, t: TFun
     default:
       break;
   }
-  if (!renderer.pending) return { icon: "renderer", title, description: t("desktopUpdate.upToDate") };
+  return ofPages(renderer, t);
+}
+
+function ofPages({ pending, version }: ShownUpdates["renderer"], t: TFunction<"profile">): UpdateCopy {
+  if (!pending) return { icon: "renderer", title: t("desktopUpdate.title"), description: t("desktopUpdate.upToDate") };
   return {
     icon: "renderer",
     title: t("desktopUpdate.rendererReadyTitle"),
-    description: renderer.version
-      ? t("desktopUpdate.rendererReadyVersion", { version: renderer.version })
-      : t("desktopUpdate.rendererReady"),
+    description: version ? t("desktopUpdate.rendererReadyVersion", { version }) : t("desktopUpdate.rendererReady"),
   };
 }

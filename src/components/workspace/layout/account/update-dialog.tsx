@@ -6,17 +6,18 @@ import { getCurrentResolvedLanguage, useTranslation } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { isRetryable } from "./desktop-update.ts";
 import { desktopUpdateDialogCopy } from "./update-copy.ts";
-import type { UpdateFlow } from "./use-update-flow.ts";
+import type { ManualCheck, UpdateFlow } from "./use-update-flow.ts";
 
 /** How the application's updates stand, and the next step. */
 export function UpdateDialog({ flow }: { flow: UpdateFlow }) {
   const { t } = useTranslation(["profile", "common"]);
-  const { updates, manualCheck, isDialogOpen, closeDialog } = flow;
+  const { updates, isDialogOpen, closeDialog } = flow;
   const { app } = updates;
+  const check = shownCheck(flow);
   const copy =
-    manualCheck === "checking"
+    check === "checking"
       ? { title: t("profile:desktopUpdate.title"), description: t("profile:desktopUpdate.checking") }
-      : manualCheck === "error"
+      : check === "error"
         ? { title: t("profile:desktopUpdate.title"), description: t("profile:desktopUpdate.checkFailed") }
         : desktopUpdateDialogCopy(updates, t);
   return (
@@ -49,12 +50,17 @@ export function UpdateDialog({ flow }: { flow: UpdateFlow }) {
   );
 }
 
+/** A check that failed hides nothing that is ready. */
+const shownCheck = ({ manualCheck, updates }: UpdateFlow): ManualCheck =>
+  manualCheck === "error" && updates.renderer.pending ? "idle" : manualCheck;
+
 /** What can be done about the update now, if anything. */
-function NextStep({ flow: { updates, manualCheck, handleStartUpdate } }: { flow: UpdateFlow }) {
+function NextStep({ flow }: { flow: UpdateFlow }) {
+  const { updates, handleStartUpdate } = flow;
   const { t } = useTranslation("profile");
   const [isRefused, setRefused] = useState(false);
   const { app, renderer } = updates;
-  if (manualCheck !== "idle") return null;
+  if (shownCheck(flow) !== "idle") return null;
   const step = (label: string, onClick: () => unknown) => (
     <Button size="dialog" onClick={onClick}>
       {label}
