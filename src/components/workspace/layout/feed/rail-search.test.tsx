@@ -6,6 +6,18 @@ import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { RailSearch } from "./rail-search.tsx";
 
+function Rail() {
+  const isSearching = useConversationSearchStore(({ open }) => open);
+  if (isSearching) return <RailSearch />;
+  return (
+    <nav>
+      <button type="button" aria-current="page">
+        The chat on show
+      </button>
+    </nav>
+  );
+}
+
 test("finds words in conversations that the rail never loaded, and opens them at the message", async () => {
   await connectedPage();
   onTestFinished(() => {
@@ -13,7 +25,7 @@ test("finds words in conversations that the rail never loaded, and opens them at
     useConversationSearchStore.getState().hide();
   });
   useConversationSearchStore.getState().show();
-  const router = await renderInRouter(<RailSearch />);
+  const router = await renderInRouter(<Rail />);
   await userEvent.keyboard("longtails");
   // Rows for the first letters may show before the device has the whole word.
   await waitFor(() => {
@@ -24,4 +36,5 @@ test("finds words in conversations that the rail never loaded, and opens them at
   expect(router.state.location.href).toMatch(/^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/);
   await userEvent.keyboard("{Escape}");
   expect(useConversationSearchStore.getState()).toMatchObject({ open: false, query: "" });
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("The chat on show"));
 });

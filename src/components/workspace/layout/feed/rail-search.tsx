@@ -10,6 +10,7 @@ import type { SessionHit } from "#src/services/local-server/domains/chat.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { scheduleRouteFocusHandoff } from "../route-focus.ts";
 import { moveAlongConversations } from "./move-along.ts";
 import { SearchSnippet } from "./search-snippet.tsx";
 import { useOpenConversation } from "./use-open-conversation.ts";
@@ -23,6 +24,8 @@ export function RailSearch() {
   const field = useRef<HTMLInputElement>(null);
   const search = useRef<HTMLDivElement>(null);
   useFocusReturn(search);
+  // Who came from a row of the rail finds it drawn anew.
+  useEffect(() => () => void scheduleRouteFocusHandoff(), []);
   useEffect(() => {
     if (!asked) return;
     field.current?.focus();
