@@ -47,7 +47,12 @@ export function WorkspaceTab({ view, isActive, icon, label, title, onActivate, o
   const { t } = useTranslation();
   const tab = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (isActive) tab.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    const strip = tab.current?.closest("[role=tablist]");
+    if (!isActive || !strip) return;
+    // Also when the strip becomes narrower.
+    const sizes = new ResizeObserver(() => tab.current?.scrollIntoView({ block: "nearest", inline: "nearest" }));
+    sizes.observe(strip);
+    return () => sizes.disconnect();
   }, [isActive]);
   return (
     <div
