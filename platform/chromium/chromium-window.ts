@@ -14,6 +14,8 @@ import { answerStandstill } from "./standstill.ts";
 
 /** A page that hangs can't be asked; its window must close all the same. */
 const PATIENCE_WITH_PAGE = 1500;
+/** A page that says nothing for this long won't make way for the next by itself. */
+const PATIENCE_WITH_OLD_PAGE = 3000;
 /** A page that paints nothing is ready all the same. */
 const PATIENCE_WITH_PAINT = 1000;
 
@@ -44,6 +46,9 @@ export class ChromiumWindow implements WindowDriver {
   #ordered: string | undefined;
   #leaving = false;
   #failed = false;
+  #crashed = false;
+  /** Set while the host itself ends the page's process. */
+  #whenEnded: (() => void) | undefined;
   #hidden = false;
   #arrivals: ((arrived: boolean) => void)[] = [];
 
@@ -141,8 +146,30 @@ export class ChromiumWindow implements WindowDriver {
   }
 
   reload(): void {
-    this.#ordered = this.address;
-    this.#do(async () => this.#send("Page.reload"));
+    const address = this.address;
+    this.#ordered = address;
+    this.#do(async () => {
+      const reloading = this.#send("Page.reload");
+      if (this.#crashed || !(await this.#hangs())) return reloading;
+      // The next page would have to wait for this one, in the same process.
+      await this.#endProcess();
+      this.#ordered = address;
+      return this.#send("Page.reload");
+    });
+  }
+
+  async #endProcess(): Promise<void> {
+    const { promise: ended, resolve } = Promise.withResolvers<void>();
+    this.#whenEnded = resolve;
+    // While something is loading the browser refuses.
+    this.#quietly(this.#send("Page.stopLoading"));
+    // Nobody is left to answer, so only a refusal comes back.
+    await Promise.race([ended, this.#send("Page.crash")]).finally(() => (this.#whenEnded = undefined));
+  }
+
+  async #hangs(): Promise<boolean> {
+    const answers = this.#evaluate("true").catch(() => true);
+    return (await inTime(answers, PATIENCE_WITH_OLD_PAGE)) === undefined;
   }
 
   place(state: WindowState): void {
@@ -172,8 +199,7 @@ export class ChromiumWindow implements WindowDriver {
   async wantsToStay(): Promise<boolean> {
     if (!this.model.page) return false;
     const asked = this.#evaluate(`(${wantsToStay.toString()})()`).catch(() => false);
-    const late = new Promise<false>((resolve) => setTimeout(resolve, PATIENCE_WITH_PAGE, false).unref());
-    return (await Promise.race([asked, late])) === true;
+    return (await inTime(asked, PATIENCE_WITH_PAGE)) === true;
   }
 
   destroy(): void {
@@ -240,8 +266,10 @@ export class ChromiumWindow implements WindowDriver {
         this.#around.refuses(params["url"] as string, "new-window", this.model);
         return;
       case "Inspector.targetCrashed":
+        this.#crashed = true;
         this.#arrive(false);
-        this.model.pageLost("crashed");
+        if (this.#whenEnded) this.#whenEnded();
+        else this.model.pageLost("crashed");
         return;
       case "Debugger.paused":
         this.#quietly(
@@ -264,6 +292,7 @@ export class ChromiumWindow implements WindowDriver {
   #navigated({ id, url, urlFragment = "", unreachableUrl }: Frame): void {
     if (id !== this.target || !this.#channel) return;
     this.#leaving = false;
+    this.#crashed = false;
     this.#failed = unreachableUrl !== undefined;
     this.#channel.address = (unreachableUrl ?? url) + urlFragment;
     if (unreachableUrl === undefined) return;
@@ -327,6 +356,12 @@ export class ChromiumWindow implements WindowDriver {
     });
     return result.value;
   }
+}
+
+/** Undefined when the answer is late. */
+async function inTime<Answer>(answer: Promise<Answer>, patience: number): Promise<Answer | undefined> {
+  const late = new Promise<undefined>((resolve) => setTimeout(resolve, patience, undefined).unref());
+  return Promise.race([answer, late]);
 }
 
 const withoutHash = (address: string): string => address.split("#", 1)[0] ?? "";

@@ -71,6 +71,20 @@ test("20 MB go both ways, and a stream ends when its page goes", async () => {
   expect(await ended.promise).toBe("ended");
 });
 
+test("a page that hangs gives way to a reload, and nobody is told that it crashed", async () => {
+  const { inPage } = desk;
+  const window = await desk.open();
+  let lost = 0;
+  window.on("page-lost", () => lost++);
+  void inPage(window, () => {
+    for (;;);
+  });
+  const loaded = new Promise((resolve) => window.on("loaded", resolve));
+  window.reload();
+  await loaded;
+  expect([await inPage(window, () => document.readyState), lost]).toEqual(["complete", 0]);
+});
+
 test("embedded frames get neither a port nor what the host serves to pages", async () => {
   const { shell, inPage } = desk;
   const served: string[] = [];
