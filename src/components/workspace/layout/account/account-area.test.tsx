@@ -49,8 +49,11 @@ afterEach(() => {
 test("the application menu's commands work while the account area is there", async () => {
   const router = await renderInRouter(<RailUser expanded />);
   const isReady = [useApplicationMenuStore.getState().ready];
+  act(() => choose("check-for-updates"));
+  await screen.findByRole("dialog");
   act(() => choose("settings"));
   await waitFor(() => expect(router.latestLocation.search).toEqual({ settings: "settings" }));
+  expect(screen.queryByRole("dialog")).toBeNull();
   act(() => choose("logout"));
   await screen.findByText("Sign out?");
   cleanup();

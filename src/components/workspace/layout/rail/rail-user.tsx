@@ -12,7 +12,7 @@ import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { UpdateButton } from "../account/update-button.tsx";
-import { useUpdateFlow } from "../account/use-update-flow.ts";
+import { type UpdateFlow, useUpdateFlow } from "../account/use-update-flow.ts";
 
 const UpdateDialog = lazy(async () => ({ default: (await import("../account/update-dialog.tsx")).UpdateDialog }));
 
@@ -21,7 +21,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const { t } = useTranslation(["profile", "auth"]);
   const { name, avatar } = useAccountDisplay();
   const flow = useUpdateFlow();
-  const act = useAccountActions(flow.checkForUpdates, flow.updates.app.phase === "restarting");
+  const act = useAccountActions(flow);
   if (!name) return <div className="h-3 shrink-0" />;
   return (
     <div className="relative flex h-14 shrink-0 items-center gap-1">
@@ -61,15 +61,17 @@ export function RailUser({ expanded }: { expanded: boolean }) {
 }
 
 /** The account menu and the system's application menu do the same three things. */
-function useAccountActions(checkForUpdates: () => void, isRestarting: boolean) {
+function useAccountActions({ updates, checkForUpdates, closeDialog }: UpdateFlow) {
   const { openSettings } = useSettingsNav();
   const signOut = useSignOut();
   const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
   const act = (action: ApplicationMenuAction) => {
-    if (!isLoggedIn || isRestarting) return;
+    if (!isLoggedIn || updates.app.phase === "restarting") return;
+    if (action === "check-for-updates") return checkForUpdates();
+    // The system's menu can be used while the dialog is open.
+    closeDialog();
     if (action === "settings") openSettings("settings");
-    else if (action === "logout") void signOut();
-    else checkForUpdates();
+    else void signOut();
   };
   const fromMenu = useEffectEvent(act);
   useEffect(() => {
