@@ -63,7 +63,8 @@ export function ChatLayout() {
   const newSession = () => void openNewSession(agent.id);
   const header =
     around &&
-    (isWide ? (
+    // A window of its own, however narrow, has no page to go back to.
+    (isWide || isDetached ? (
       <around.DesktopChatHeader
         agent={agent}
         conversationId={conversationId}
