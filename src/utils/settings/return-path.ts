@@ -10,7 +10,7 @@ export function safeConnectorReturnTo(value: unknown): string | undefined {
   if (address.length > 2048 || /[\\#\u0000-\u001f\u007f]/.test(address)) return undefined;
   const queryAt = address.indexOf("?");
   const path = queryAt < 0 ? address : address.slice(0, queryAt);
-  if (!/^\/workspace(\/|$)/.test(path)) return undefined;
+  if (!/^\/workspace(\/|$)/.test(address)) return undefined;
   if (queryAt >= 0 && new URLSearchParams(address.slice(queryAt)).has("settings")) return undefined;
   const decoded = decodedPart(path);
   if (decoded === undefined || decoded.includes("\\") || CONNECTORS.test(decoded)) return undefined;

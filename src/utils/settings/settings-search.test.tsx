@@ -44,6 +44,7 @@ test.each([
   [" /workspace/chat/main?conversationId=c ", "/workspace/chat/main?conversationId=c"],
   ["/workspace", "/workspace"],
   ["/workspaces", undefined],
+  ["/workspace?a=1", undefined],
   ["/workspace/connectors/", undefined],
   ["/workspace/%63onnectors/x", undefined],
   ["/workspace/a/%2e%2e/b", undefined],

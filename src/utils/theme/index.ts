@@ -40,19 +40,21 @@ function applyTheme(theme: Theme, scheme = schemeNow()): void {
 export function getStoredTheme(): Theme {
   const stored = storage.getString(STORAGE_KEYS.theme);
   const theme = readTheme(stored) ?? "system";
-  if (stored !== theme) {
-    try {
-      storage.setString(STORAGE_KEYS.theme, theme);
-    } catch {
-      // The next page reads the same.
-    }
-  }
+  if (stored !== theme) storeTheme(theme);
   return theme;
+}
+
+function storeTheme(theme: Theme): void {
+  try {
+    storage.setString(STORAGE_KEYS.theme, theme);
+  } catch {
+    // Without room for it the theme holds for this page.
+  }
 }
 
 export function setTheme(wanted: Theme): void {
   const theme = readTheme(wanted) ?? "system";
-  storage.setString(STORAGE_KEYS.theme, theme);
+  storeTheme(theme);
   applyTheme(theme);
   dispatchEvent(new CustomEvent(THEME_CHANGED_EVENT, { detail: theme }));
 }

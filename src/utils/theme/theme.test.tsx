@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { fillStorage } from "#test/support/full-storage.ts";
 import { getStoredTheme, initTheme, setTheme, type Theme, THEME_CHANGED_EVENT } from "./index.ts";
 
 type Resolved = { resolved?: "dark" | "light" } | null;
@@ -44,6 +45,13 @@ test.each<[string, string | null, () => Promise<Resolved>, boolean, string, stri
     kept,
     told: calls,
   });
+});
+
+test("a choice holds for its page also when nothing more can be stored", () => {
+  const makeRoom = fillStorage();
+  setTheme("dark");
+  makeRoom();
+  expect(root.classList.contains("dark")).toBe(true);
 });
 
 test("a late answer for system doesn't change a newer choice", async () => {

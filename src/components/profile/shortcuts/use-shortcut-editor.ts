@@ -51,6 +51,18 @@ export function useShortcutEditor() {
     setFeedback({ actionId, message, tone: "error" });
   };
 
+  /** Answers whether the action has these keys now. */
+  const assign = (id: ShortcutAction, binding: ShortcutBinding | null): boolean => {
+    try {
+      if (setBinding(id, binding)) return true;
+      refuseTaken(id, binding);
+    } catch {
+      // There is no room to keep them.
+      fail(id, "desktopSaveFailed");
+    }
+    return false;
+  };
+
   useEffect(() => {
     let isShown = true;
     const load = async (id: ShortcutAction) => {
@@ -101,8 +113,7 @@ export function useShortcutEditor() {
     const fault = validateBinding(binding, definitionOf(id));
     if (fault) return fail(id, fault);
     const before = getBinding(id);
-    if (!setBinding(id, binding)) return refuseTaken(id, binding);
-    if (isGlobal(id) && !(await write(id, binding, before))) return;
+    if (!assign(id, binding) || (isGlobal(id) && !(await write(id, binding, before)))) return;
     setRecorded(undefined);
     succeed(id, "updated");
   };
@@ -129,15 +140,14 @@ export function useShortcutEditor() {
     stopRecording: () => setRecorded(undefined),
     async clearBinding(id: ShortcutAction) {
       if (isWriting.current) return;
-      if (!isGlobal(id)) setBinding(id, null);
-      else if (!(await write(id, null))) return;
+      if (!(isGlobal(id) ? await write(id, null) : assign(id, null))) return;
       succeed(id, definitionOf(id).scope === "collector-global" ? "restored" : "cleared");
     },
     async restoreBinding(id: ShortcutAction) {
       if (isWriting.current) return;
       const before = getBinding(id);
       const binding = getDefaultShortcutBinding(id);
-      if (!setBinding(id, binding)) return refuseTaken(id, binding);
+      if (!assign(id, binding)) return;
       if (!isGlobal(id) || (await write(id, binding, before))) succeed(id, "restored");
     },
     /** The keys outside the pages first: when one of them fails, everything else stays as it was. */

@@ -10,7 +10,11 @@ export function useRailMemory(isWide: boolean): void {
     if (!isWide) return;
     return useWorkspaceStore.subscribe((now, before) => {
       if (now.railExpanded === before.railExpanded) return;
-      storage.setObject(STORAGE_KEYS.workspaceRailCollapsed, !now.railExpanded);
+      try {
+        storage.setObject(STORAGE_KEYS.workspaceRailCollapsed, !now.railExpanded);
+      } catch {
+        // It stays as it is until the next start.
+      }
     });
   }, [isWide]);
 }

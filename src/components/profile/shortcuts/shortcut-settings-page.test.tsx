@@ -1,0 +1,39 @@
+import { cleanup, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { ShortcutSettingsPage } from "./shortcut-settings-page.tsx";
+
+afterEach(() => {
+  cleanup();
+  useShortcutStore.getState().resetAll();
+  localStorage.clear();
+});
+
+const newChat = () => useShortcutStore.getState().getBinding("new-session")?.code;
+
+test.each([
+  ["{Control>}[KeyL]{/Control}", "Changed", "KeyL"],
+  ["{Control>}[Comma]{/Control}", "“Open settings” has these keys", "KeyN"],
+  ["{Control>}[KeyC]{/Control}", "The system needs these keys", "KeyN"],
+  ["[ArrowUp]", "These keys can’t be used", "KeyN"],
+  ["{Escape}", "Nothing changed", "KeyN"],
+])("%s for a new chat reads: %s", async (keys, message, code) => {
+  await renderInRouter(<ShortcutSettingsPage />);
+  await userEvent.click(screen.getByRole("button", { name: "Change keys: New chat" }));
+  await userEvent.keyboard(keys);
+  expect([screen.getByRole("status").textContent, newChat()]).toEqual([message, code]);
+});
+
+test("keys that can't be kept are refused, and those before still work", async () => {
+  await renderInRouter(<ShortcutSettingsPage />);
+  const makeRoom = fillStorage();
+  await userEvent.click(screen.getByRole("button", { name: "Remove keys: New chat" }));
+  makeRoom();
+  expect([screen.getByRole("status").textContent, newChat()]).toEqual([
+    "Couldn’t save this. The keys before still work.",
+    "KeyN",
+  ]);
+});
