@@ -42,7 +42,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
           type="button"
           aria-label={name}
           className={cn(
-            "flex h-9 min-w-0 flex-1 cursor-pointer items-center gap-1.5 rounded-control transition-colors hover:bg-fill-hover",
+            "flex h-9 min-w-0 flex-1 cursor-pointer items-center gap-1.5 rounded-control transition-colors select-none hover:bg-fill-hover",
             expanded ? "px-2" : "justify-center",
           )}
         >
