@@ -223,7 +223,7 @@ export class ChromiumWindow implements WindowDriver {
   systemReports(windows: readonly SystemWindow[]): void {
     this.#do(async ({ placement }) => {
       const now = windows.find(({ id }) => id === placement.id);
-      if (now) placement.reported(now);
+      if (now) await placement.reported(now);
     });
   }
 

@@ -8,7 +8,7 @@ const style = `
   @media (prefers-color-scheme: dark) { :root { --text: #eeede8; --soft: #b1b9bb; --paper: #1e2629; --fill: #2a3337; --fill-hover: #333d41;
     --brand: #216d84; --brand-hover: #287992; --ring: rgb(124 203 228 / 0.55); --warning: #f2b95a; --error: #fa897b; } }
   body { margin: 0; padding: 24px; box-sizing: border-box; background: var(--paper); color: var(--text); cursor: default; user-select: none;
-    font: 400 14px/20px -apple-system, "Segoe UI Variable Text", "Segoe UI", Inter, "Noto Sans", "PingFang SC", "Microsoft YaHei UI", "Noto Sans CJK SC", sans-serif; }
+    font: 400 14px/20px -apple-system, "Segoe UI Variable Text", "Segoe UI", Inter, "Noto Sans", "Liberation Sans", "PingFang SC", "Microsoft YaHei UI", "Noto Sans CJK SC", sans-serif; }
   main { display: flex; gap: 16px; }
   svg { flex: none; width: 24px; height: 24px; fill: none; stroke: var(--brand); stroke-width: 1.75; stroke-linecap: round; stroke-linejoin: round; }
   .warning svg { stroke: var(--warning); }

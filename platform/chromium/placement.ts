@@ -57,7 +57,7 @@ export class Placement {
   }
 
   /** The system's window as it stands now. */
-  reported(now: SystemWindow): void {
+  async reported(now: SystemWindow): Promise<void> {
     if (this.#moving || performance.now() < this.#settled) return;
     this.#state = now.state;
     const { visible, mode } = this.#window.state;
@@ -65,7 +65,11 @@ export class Placement {
       this.#window.reported({ focused: false, mode: visible ? "minimized" : mode });
       return;
     }
-    this.#window.reported({ visible: true, focused: now.focused, mode: modes[now.state], bounds: boundsOf(now) });
+    const shown = { visible: true, focused: now.focused, mode: modes[now.state] };
+    if (visible) return this.#window.reported({ ...shown, bounds: boundsOf(now) });
+    // The system gives a window that begins hidden a place of its own, and may not be able to hide it at all.
+    this.#window.reported(shown);
+    await this.place(this.#window.state);
   }
 
   async #move({ visible, mode, bounds }: WindowState): Promise<void> {

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { plainLooks, WindowModel } from "../common/window-model.ts";
+import type { Helper } from "./helper.ts";
+import type { SystemWindow, WindowChange } from "./helper-world.ts";
+import { Placement } from "./placement.ts";
+
+test("a window that the system shows by itself gets the place that it was to have", async () => {
+  const bounds = { x: 100, y: 80, width: 440, height: 180 };
+  const window = new WindowModel({
+    id: 1,
+    role: "question",
+    bounds,
+    visible: false,
+    looks: plainLooks,
+    origin: "http://app.test",
+    displays: () => [],
+    log: () => {},
+  });
+  const changes: WindowChange[] = [];
+  const helper = { call: async (_run: unknown, _id: number, change: WindowChange) => void changes.push(change) };
+  const placement = new Placement(window, helper as unknown as Helper, 1, "minimized");
+  const itsOwn: SystemWindow = { id: 1, state: "normal", left: 10, top: 10, width: 1050, height: 700, focused: false };
+  // What is told right after the start is still on the way.
+  await expect
+    .poll(async () => {
+      await placement.reported(itsOwn);
+      return changes;
+    })
+    .toEqual([{ left: 100, top: 80, width: 440, height: 180 }]);
+  expect(window.state).toMatchObject({ visible: true, bounds });
+});
