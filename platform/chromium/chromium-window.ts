@@ -149,12 +149,12 @@ export class ChromiumWindow implements WindowDriver {
     const address = this.address;
     this.#ordered = address;
     this.#do(async () => {
-      const reloading = this.#send("Page.reload");
-      if (this.#crashed || !(await this.#hangs())) return reloading;
+      this.#quietly(this.#send("Page.reload"));
+      if (this.#crashed || !(await this.#hangs())) return;
       // The next page would have to wait for this one, in the same process.
       await this.#endProcess();
       this.#ordered = address;
-      return this.#send("Page.reload");
+      await this.#send("Page.reload");
     });
   }
 
