@@ -32,8 +32,10 @@ export async function runGoalControl(agentId: string, sessionId: string, action:
   try {
     const client = getCurrentLocalServerClient();
     if (!client) throw new Error("no device is connected");
-    await client.goalControl(agentId, sessionId, action);
-    if (action === "clear") useGoalStateStore.getState().clearSession(sessionId);
+    const goal = await client.goalControl(agentId, sessionId, action);
+    const { applyGoalStatus, clearSession } = useGoalStateStore.getState();
+    if (goal) applyGoalStatus({ ...goal, session_id: goal["session_id"] || sessionId });
+    else if (action === "clear") clearSession(sessionId);
     return true;
   } catch (cause) {
     const text = changeFailureText(cause, t("chat:slashCommands.goalControlFailed"));
