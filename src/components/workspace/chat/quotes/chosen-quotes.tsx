@@ -43,10 +43,9 @@ export function ChosenQuotes({ conversationId }: { conversationId: string }) {
 }
 
 async function jumpTo(conversationId: string, { sourceMessageId, localMsgId }: QuotedRef): Promise<void> {
-  const messageId = sourceMessageId ?? localMsgId;
-  const isThere =
-    messageId !== undefined && (await useChatStore.getState().loadAroundMessage(conversationId, messageId));
-  if (!isThere) tellUser("info", t("chat:quote.gone"));
+  for (const messageId of new Set([sourceMessageId, localMsgId]))
+    if (messageId && (await useChatStore.getState().loadAroundMessage(conversationId, messageId))) return;
+  tellUser("info", t("chat:quote.gone"));
 }
 
 type PassagesProps = { conversationId: string; passages: readonly Placed[]; onRemove: (at: number) => void };
