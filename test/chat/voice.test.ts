@@ -26,4 +26,5 @@ test("what is said follows what is written; a refused microphone says what to do
   await page.getByRole("status").getByText("Listening").waitFor();
   await page.getByRole("button", { name: "Stop listening" }).click();
   await expect.poll(() => composer.inputValue()).toBe("For Friday: Put milk on the shopping list.");
+  await page.locator("[data-chat-composer]:focus").waitFor();
 });

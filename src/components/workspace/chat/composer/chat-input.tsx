@@ -240,7 +240,7 @@ export function ChatInput(props: ChatInputProps) {
             landing={landing}
           />
         )}
-        {!isReadOnly && <VoiceButton key={draftKey} draftKey={draftKey} />}
+        {!isReadOnly && <VoiceButton key={draftKey} draftKey={draftKey} focusEditor={focusEditor} />}
         <SendButtons
           conversationId={conversationId}
           turnId={state.mode === "send" ? undefined : (state.turnId ?? "pending")}

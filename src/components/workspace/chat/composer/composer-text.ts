@@ -18,8 +18,11 @@ subscribeSessionEpochBoundary(() => useComposerTexts.setState(nothing));
 const NOWHERE = "";
 const NONE: readonly string[] = [];
 
-const textIn = (texts: ComposerTexts, drafts: Readonly<Record<string, string>>, key: string): string =>
-  texts.loose[key] ?? withoutLeaving(drafts[key] ?? "", texts.leaving[key] ?? NONE);
+function textIn(texts: ComposerTexts, drafts: Readonly<Record<string, string>>, key: string): string {
+  const loose = texts.loose[key] ?? "";
+  // A blank mustn't hide what others have put into the draft since: dictated words, or a message that came back.
+  return loose.trim() === "" ? withoutLeaving(drafts[key] ?? "", texts.leaving[key] ?? NONE) || loose : loose;
+}
 
 /** What a composer shows. */
 export const getComposerText = (key = NOWHERE): string =>

@@ -13,12 +13,12 @@ const REFUSALS: Readonly<Record<string, "notAllowed" | "noMicrophone">> = {
 };
 
 /** Puts the words where they were meant to go. A recording that can't be read yet stays at hand. */
-async function write(blob: Blob, target: VoiceDraftTarget): Promise<void> {
-  if (!target.isCurrent()) return;
+async function write(blob: Blob, target: VoiceDraftTarget): Promise<boolean> {
+  if (!target.isCurrent()) return false;
   try {
     const { transcribeChatAudio } = await import("#src/services/speech/transcribe.ts");
     const { text } = await transcribeChatAudio({ blob });
-    target.append(text);
+    return target.append(text);
   } catch (error) {
     console.warn("[voice-input] transcription failed:", error);
     notify.error(t("chat:voice.notWritten"), {
@@ -26,11 +26,12 @@ async function write(blob: Blob, target: VoiceDraftTarget): Promise<void> {
       closeButton: true,
       action: { label: t("common:retry"), onClick: () => void write(blob, target) },
     });
+    return false;
   }
 }
 
 /** Dictating into a composer. Whoever leaves it while it listens finds the words there later. */
-export function useVoiceInput(draftKey: string | undefined) {
+export function useVoiceInput(draftKey: string | undefined, onWritten: () => void) {
   const [state, setState] = useState<VoiceState>("off");
   const [recording, setRecording] = useState<VoiceRecording>();
   const attempt = useRef<{ isOver: boolean }>(null);
@@ -60,7 +61,9 @@ export function useVoiceInput(draftKey: string | undefined) {
         const blob = await started.finished;
         setRecording(undefined);
         setState("writing");
-        await write(blob, target);
+        const isWritten = await write(blob, target);
+        // The words have to be there first.
+        if (isWritten && !own.isOver) requestAnimationFrame(onWritten);
       }
     } catch (error) {
       console.warn("[voice-input] no recording:", error);

@@ -7,10 +7,12 @@ import { useVoiceInput } from "./use-voice-input.ts";
 
 const VoiceGlow = lazy(async () => ({ default: (await import("./glow/voice-glow.tsx")).VoiceGlow }));
 
+type VoiceButtonProps = { draftKey: string | undefined; focusEditor: () => void };
+
 /** Dictates into the composer: one press to begin, one to end. */
-export function VoiceButton({ draftKey }: { draftKey: string | undefined }) {
+export function VoiceButton({ draftKey, focusEditor }: VoiceButtonProps) {
   const { t } = useTranslation("chat");
-  const { state, level, toggle } = useVoiceInput(draftKey);
+  const { state, level, toggle } = useVoiceInput(draftKey, focusEditor);
   const isBusy = state === "starting" || state === "writing";
   const Icon = isBusy ? LoaderCircle : state === "listening" ? Square : Mic;
   return (
