@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
 import { scrolled, view } from "./view.ts";
 
@@ -32,21 +35,31 @@ test("a device of another version can be read, and the way to write again is off
 });
 
 test("an answer goes to the question that was asked, and Enter that ends a composed word sends nothing", async () => {
-  const { page, composer, frames } = await chatPage({
+  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
+  onTestFinished(() => rm(keep, { recursive: true }));
+  const scenario = {
     turns: [
       {
         when: "copies",
         steps: [{ approve: "Delete 312 copies?", on: { yes: [{ say: "Done." }], else: [{ say: "Kept." }] } }],
       },
     ],
-  });
+  };
+  const { page, composer, frames } = await chatPage(scenario, {}, { keep });
   await composer.fill("tidy the copies");
   await composer.dispatchEvent("keydown", { key: "Enter", code: "Enter", isComposing: true });
   await page.keyboard.press("Enter");
+  // An answer is only a text, so files and a chosen mode wait for the next message.
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Attach files" }).click();
+  await (await chooser).setFiles([{ name: "List.txt", mimeType: "text/plain", buffer: Buffer.from("copies") }]);
   await page.getByPlaceholder("Answer Tolv").fill("yes");
   await page.keyboard.press("Enter");
   await page.getByText("Done.", { exact: true }).waitFor();
   expect([frames("chat.send").length, frames("chat.answer").length]).toEqual([1, 1]);
+  await composer.fill("What is in it?");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => frames("chat.send")[1]).toMatchObject({ attachments: [{ name: "List.txt" }] });
 });
 
 test("a conversation opens at its newest message, and after a restart where one was reading", async () => {

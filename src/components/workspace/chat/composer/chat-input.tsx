@@ -3,6 +3,7 @@ import { type KeyboardEvent, type MouseEvent, type Ref, lazy, Suspense, useImper
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { CapabilityButton } from "./capabilities/capability-button.tsx";
@@ -26,7 +27,7 @@ import { removeFromComposer, retryUpload } from "./uploads/uploads.ts";
 import { useComposerFiles } from "./uploads/use-composer-files.ts";
 import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
 import { VoiceButton } from "./voice/voice-button.tsx";
-import { type SendFromComposer, useSending } from "./use-sending.ts";
+import { intentOf, isReply, type SendFromComposer, useSending } from "./use-sending.ts";
 import { useSlashCommands } from "./use-slash-commands.ts";
 
 const InlineContextEditor = lazy(async () => ({
@@ -84,12 +85,13 @@ export function ChatInput(props: ChatInputProps) {
     place: `${currentAgent.id} ${conversationId}`,
     state,
     mode,
-    // An answer or a word in between belongs to work that has begun.
-    onSend: (words, options) =>
-      onSend(options.intent && options.intent.kind !== "queue" ? words : withSkills(words, skills), options),
-    onArrived: (sentTo) => {
-      clearMode();
-      composerSkills.clear(draftKey);
+    onSend: (words, options) => onSend(isReply(options.intent) ? words : withSkills(words, skills), options),
+    onArrived: (sentTo, options) => {
+      if (!isReply(options.intent)) {
+        clearMode();
+        composerSkills.clear(draftKey);
+      } else if (useChatStore.getState().pendingAttachments.length > 0)
+        notify.info(t("composer.filesStay"), { id: "chat-files-stay" });
       if (sentTo && sentTo !== draftKey) carryOnIn(sentTo);
       onSent(sentTo);
     },
@@ -124,13 +126,13 @@ export function ChatInput(props: ChatInputProps) {
   };
   const steer = () => {
     if (!steerEntryAllowed({ awaiting: state.mode === "answer" })) notify.info(t("turnIntent.awaitingInteraction"));
-    else if (canSteer && state.mode === "queue" && state.turnId && files.areReady())
+    else if (canSteer && state.mode === "queue" && state.turnId)
       void send(text, { intent: { kind: "steer", turnId: state.turnId } });
   };
   const submit = () => {
     const [first] = commands.suggestions;
     if (first) first.run();
-    else if (!isReadOnly && text.trim() !== "" && files.areReady()) void send(text);
+    else if (!isReadOnly && text.trim() !== "" && (isReply(intentOf(state)) || files.areReady())) void send(text);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const action = composerKeyAction(event.nativeEvent, {

@@ -12,11 +12,14 @@ export type ComposerSendOptions = Pick<SendOptions, "intent" | "responseMode" | 
 export type SendFromComposer = (text: string, options: ComposerSendOptions) => Promise<ChatInputSendResult>;
 
 /** Where Send takes a message now. */
-function intentOf(state: ChatComposerState): TurnIntent | undefined {
+export function intentOf(state: ChatComposerState): TurnIntent | undefined {
   if (state.mode === "send") return undefined;
   const { turnId, questionItemId } = state.mode === "answer" ? state : {};
   return turnId && questionItemId ? { kind: "answer", turnId, questionItemId } : { kind: "queue" };
 }
+
+/** An answer or a word in between belongs to work that has begun. The device takes nothing but its text. */
+export const isReply = (intent: TurnIntent | undefined): boolean => intent !== undefined && intent.kind !== "queue";
 
 const modeOptions = (mode: ChosenMode | undefined, text: string): ComposerSendOptions =>
   mode === "plan" ? { responseMode: "plan" } : mode === "goal" ? { goal: { text } } : {};
@@ -34,7 +37,7 @@ type Sending = {
   state: ChatComposerState;
   mode: ChosenMode | undefined;
   onSend: SendFromComposer;
-  onArrived: (conversationId: string | undefined) => void;
+  onArrived: (conversationId: string | undefined, options: ComposerSendOptions) => void;
 };
 
 /** Messages leave one after the other, however fast they are written. */
@@ -49,7 +52,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
       early.current = { text, manner, place };
       return;
     }
-    const options = { ...(intent && { intent }), ...modeOptions(mode, text) };
+    const options = { ...(intent && { intent }), ...(!isReply(intent) && modeOptions(mode, text)) };
     const settle = sendFromComposer(draftKey, text, isWritten);
     const result = await line
       .take("", () => onSend(text, options))
@@ -60,7 +63,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
       });
     const { accepted, conversationId } = parseChatInputSendResult(result);
     settle(accepted);
-    if (accepted) onArrived(conversationId);
+    if (accepted) onArrived(conversationId, options);
   };
   const sendEarly = useEffectEvent(() => {
     const waiting = early.current;

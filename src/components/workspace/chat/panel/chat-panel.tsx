@@ -20,7 +20,7 @@ import type { ChatSendContext } from "#src/stores/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
-import type { SendFromComposer } from "../composer/use-sending.ts";
+import { isReply, type SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AnswerNotice } from "./answer-notice.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
@@ -193,7 +193,8 @@ function useSend(
         ...(conversationId !== null && { targetConversationId: conversationId }),
         ...(entryId && { entryId }),
         ...(context && { context: context() }),
-        includePendingAttachments: true,
+        // Files and quotes wait for the next message that can take them along.
+        ...(isReply(options.intent) ? { quotes: null } : { includePendingAttachments: true }),
         sourceIsCurrent,
         onAccepted,
       })
