@@ -26,7 +26,8 @@ function Composer() {
         places={places}
         placeholder="Write"
         onTextChange={(next) => {
-          setText(next);
+          // The composer takes what is no text, but an order.
+          setText(next.replace(/^\/plan /, ""));
           return true;
         }}
         onRemove={(path) => setFiles((now) => now.filter((one) => one.path !== path))}

@@ -47,22 +47,30 @@ test("a reference in the text behaves like one character", async () => {
       ["Sum up Bills now", ["Sum up  now", ["Bills"]]],
     ],
     [
+      "an order before it",
+      async () => {
+        await keyboard.press("Home");
+        await keyboard.type("/plan Do ");
+      },
+      ["Do Sum up Bills now", ["Do Sum up  now", ["Bills"]]],
+    ],
+    [
       "a new line",
       async () => {
         await keyboard.press("End");
         await keyboard.press("Shift+Enter");
         await keyboard.type("x");
       },
-      ["Sum up Bills now\nx", ["Sum up  now\nx", ["Bills"]]],
+      ["Do Sum up Bills now\nx", ["Do Sum up  now\nx", ["Bills"]]],
     ],
     [
       "deleting it",
       async () => {
         for (let at = 0; at < 7; at++) await keyboard.press("Backspace");
       },
-      ["Sum up ", ["Sum up ", []]],
+      ["Do Sum up ", ["Do Sum up ", []]],
     ],
-    ["undo", () => keyboard.press("Control+z"), ["Sum up Bills", ["Sum up ", ["Bills"]]]],
+    ["undo", () => keyboard.press("Control+z"), ["Do Sum up Bills", ["Do Sum up ", ["Bills"]]]],
     [
       "cutting and pasting",
       async () => {
@@ -71,7 +79,7 @@ test("a reference in the text behaves like one character", async () => {
         await keyboard.type("Please ");
         await keyboard.press("Control+v");
       },
-      ["Please Sum up Bills", ["Please Sum up ", ["Bills"]]],
+      ["Please Do Sum up Bills", ["Please Do Sum up ", ["Bills"]]],
     ],
   ]);
 });

@@ -88,13 +88,19 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     if (!isSame) {
       const had = document.activeElement === editor ? readCaret(editor) : undefined;
       const added = files.filter(({ path }) => !shown.has(path));
-      const offsetOf = (path: string) => Math.min(places.get(path) ?? caret.current ?? text.length, text.length);
+      // A mode is taken off the beginning, and a message that comes back is put there.
+      const isMoved = text.endsWith(now.text) || now.text.endsWith(text);
+      const shift = isMoved ? text.length - now.text.length : 0;
+      const offsetOf = (path: string) => {
+        const place = places.get(path) ?? caret.current ?? text.length;
+        return Math.min(Math.max(place + (shown.has(path) ? shift : 0), 0), text.length);
+      };
       const references = files
         .map(({ path }) => ({ path, offset: offsetOf(path) }))
         .toSorted((one, other) => one.offset - other.offset);
       for (const { path, offset } of references) places.set(path, offset);
       writeEditor(editor, { text, references }, (path) => chips.get(path) ?? createReference(path));
-      if (had) placeCaret(editor, had.offset + had.referencesBefore + added.length);
+      if (had) placeCaret(editor, Math.max(had.offset + shift, 0) + had.referencesBefore + added.length);
       const last = references.findLastIndex(({ path }) => path === added.at(-1)?.path);
       if (!had && last >= 0) behindNew.current = (references[last]?.offset ?? 0) + last + 1;
       return;
