@@ -66,3 +66,43 @@ test("a file goes on its way while the user looks at another chat", async () => 
   await page.getByText("New chat").first().click();
   await page.getByText("1000 B").waitFor();
 });
+
+test("what was chosen for a message outlives its page, also a file that was on its way", async () => {
+  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
+  onTestFinished(() => rm(keep, { recursive: true }));
+  const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
+  const { page, composer, home, frames } = await chatPage(
+    { sessions: [{ agent: "main", title: "Earlier", turns }] },
+    {},
+    { keep },
+  );
+  await page.getByRole("button", { name: "Earlier" }).first().click();
+  await page.getByText("Earlier answer").hover();
+  await page.getByRole("button", { name: "Quote" }).last().click();
+  const attach = async (name: string) => {
+    const chooser = page.waitForEvent("filechooser");
+    await page.getByRole("button", { name: "Attach files" }).click();
+    await (await chooser).setFiles([{ name, mimeType: "text/plain", buffer: Buffer.from(name.repeat(100)) }]);
+  };
+  await attach("Bill.txt");
+  await page.getByText("800 B").waitFor();
+  home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
+  await attach("Tax.txt");
+  await composer.fill("Is that right?");
+  await home.world.holds.held("upload");
+
+  const address = page.url();
+  const next = await page.context().newPage();
+  await page.close();
+  home.world.holds.release("upload");
+  await next.goto(address);
+  await next.getByText("700 B").waitFor();
+  await next.locator("[data-chat-composer]").press("Enter");
+  await expect
+    .poll(() => frames("chat.send")[0])
+    .toMatchObject({
+      content: "Is that right?",
+      attachments: [{ name: "Bill.txt" }, { name: expect.stringMatching(/^Tax/) }],
+      quotes: [{ text: "Earlier answer" }],
+    });
+});

@@ -23,6 +23,8 @@ test("files of the device stand in the text where it was left, and go with the m
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("role"))).toBe("textbox");
   await page.keyboard.type(" ");
   await expect.poll(async () => (await composer.textContent())?.replaceAll("\uFEFF", "")).toBe("Is Gas.txt right?");
+  await page.reload();
+  await expect.poll(async () => (await composer.textContent())?.replaceAll("\uFEFF", "")).toBe("Is Gas.txt right?");
 
   await page.keyboard.press("Enter");
   await expect.poll(() => frames("chat.send").length).toBe(1);

@@ -56,6 +56,13 @@ export function composerActions(set: SetChat, get: () => ChatState) {
     return taken;
   }
 
+  /** What was chosen in one composer goes on in another one, however much it is. */
+  function moveComposerAttachments(from: string, to: string): void {
+    const moved = from === to ? [] : takeComposerAttachments(from);
+    if (moved.length === 0) return;
+    set((state) => withComposerAttachments(state, to, [...composerAttachmentsOf(state, to), ...moved]).patch);
+  }
+
   /** Puts a file into a composer that needn't be shown. */
   function stageComposerAttachment(
     key: string,
@@ -103,6 +110,7 @@ export function composerActions(set: SetChat, get: () => ChatState) {
     removePendingAttachment,
     swapComposerAttachments,
     takeComposerAttachments,
+    moveComposerAttachments,
     stageComposerAttachment,
     requestComposerFocus,
     addPendingQuote,

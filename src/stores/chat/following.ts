@@ -2,7 +2,7 @@ import { startEventsConnection } from "./account-events/index.ts";
 import { startChatDraftScopeLifecycle } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
 import { followDevice } from "./follow-device.ts";
-import { keepComposerFiles } from "./kept-composer-files.ts";
+import { keepComposers } from "./kept-composers.ts";
 import { followOtherWindows } from "./sessions/other-windows.ts";
 import { startStreamLivenessSupervisor } from "./liveness.ts";
 
@@ -13,7 +13,7 @@ export function startFollowing(): void {
   followOtherWindows();
   chatFlows.startChatConnection();
   chatFlows.startKeepingUnsent();
-  keepComposerFiles();
+  keepComposers();
   chatFlows.startBackgroundLines();
   chatFlows.sendQueuesOnConnection();
   startEventsConnection();

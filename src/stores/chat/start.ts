@@ -12,6 +12,8 @@ export async function startChat(): Promise<void> {
     const { scrub, clearUnsent } = await chatFlowsFilled;
     clearUnsent(owner);
     scrub();
+    const { forgetComposers } = await import("./kept-composers.ts");
+    await forgetComposers();
   });
   signOutSteps.fill("forgetRetractedTurns", async () => (await chatFlowsFilled).clearAllRetractedTurns());
   busySources.set("turns", () => useChatStore.getState().turnIdBySession.size > 0);

@@ -27,7 +27,15 @@ async function writing() {
 
 test("what was still to be sent in a chat that another client deletes goes into the agent's next chat", async () => {
   const { sn } = await writing();
+  const next = newAgentDraftKey("u1", sn, "main");
+  const files = Array.from({ length: 9 }, (_, at) => ({ type: "file", name: `${at}.txt` }));
+  useChatStore.setState({ composerAttachmentKey: SESSION, pendingAttachments: files });
   acceptDeletion(SESSION);
-  expect([getDraft(newAgentDraftKey("u1", sn, "main")), getDraft(SESSION)]).toEqual(["Text 2\nText 3\ntyped", ""]);
-  expect(useChatStore.getState()).toMatchObject({ activeConversationId: null, locallyDeletedSessionIds: [SESSION] });
+  expect([getDraft(next), getDraft(SESSION)]).toEqual(["Text 2\nText 3\ntyped", ""]);
+  expect(useChatStore.getState()).toMatchObject({
+    activeConversationId: null,
+    locallyDeletedSessionIds: [SESSION],
+    composerAttachmentsByKey: { [next]: files },
+    pendingAttachments: [],
+  });
 });

@@ -43,6 +43,7 @@ export const STORAGE_KEYS = {
   cliAuthFence: "morvane_cli_auth_fence",
   managedBYORequests: "morvane_managed_byo_requests",
   chatDrafts: "morvane_chat_drafts",
+  composerReferences: "morvane_composer_references",
   chatScrollMemory: "morvane_chat_scroll_memory",
   retractedTurns: "morvane_retracted_turns",
   unsentMessages: "morvane_unsent_messages",

@@ -5,6 +5,7 @@ import { listen } from "#src/services/page/listen.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
+import { openWindows, standOpen, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { asNextTurn, hasQueueRoom, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
@@ -28,7 +29,6 @@ const MOST_KEPT = 100;
 /** Nobody misses it any more by then. */
 const KEPT_MS = 7 * 24 * 3_600_000;
 const SETTLE_MS = 1000;
-const WINDOW = `morvane-window:${crypto.randomUUID()}`;
 
 const stored = list(
   record({
@@ -108,13 +108,6 @@ function settle(): void {
   );
 }
 
-/** The windows that are open now, or undefined where a browser doesn't tell. */
-async function openWindows(): Promise<Set<string | undefined> | undefined> {
-  const locks = globalThis.navigator?.locks as LockManager | undefined;
-  const held = (await locks?.query())?.held;
-  return held && new Set(held.map(({ name }) => name));
-}
-
 /** Shows what windows have left behind that aren't there any more. */
 async function restoreUnsent(): Promise<void> {
   const open = await openWindows();
@@ -177,9 +170,7 @@ export function startKeepingUnsent(): () => void {
       if (phase !== before.phase && phase === "connected") restore();
     }),
   );
-  const locks = globalThis.navigator?.locks as LockManager | undefined;
-  const ended = new Promise<void>((resolve) => scope.add(resolve));
-  locks?.request(WINDOW, () => ended).catch(() => {});
+  standOpen(scope);
   restore();
   return () => scope.end();
 }

@@ -49,9 +49,10 @@ export function acceptDeletion(sessionId: string): void {
   const scope = captureDraftScope();
   const { sub } = currentChatPrincipal() ?? {};
   const left = [...unsentTexts(sessionId), getDraft(sessionId)].filter(Boolean).join("\n");
-  if (agentId && sub && left) {
+  if (agentId && sub) {
     const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
-    useDraftStore.getState().setDraft(composer, mergeDraftText(left, getDraft(composer)), scope);
+    useChatStore.getState().moveComposerAttachments(sessionId, composer);
+    if (left) useDraftStore.getState().setDraft(composer, mergeDraftText(left, getDraft(composer)), scope);
     useDraftStore.getState().setDraft(sessionId, "", scope);
   }
   useChatStore.setState((state) => deletionPatch(state, sessionId));

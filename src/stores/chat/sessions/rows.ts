@@ -1,4 +1,5 @@
 import { conversationActivationPatch } from "../activation.ts";
+import { withComposerAttachments } from "../composer-attachments.ts";
 import type { Conversation } from "../converters/conversation.ts";
 import type { ChatState } from "../state.ts";
 import { mapChanged } from "../timeline/changes.ts";
@@ -37,6 +38,8 @@ export function deletionPatch(state: ChatState, sessionId: string): Partial<Chat
     messagesByConv: without(state.messagesByConv, sessionId),
     messageQueue: without(state.messageQueue, sessionId),
     pendingCronBySession: without(state.pendingCronBySession, sessionId),
+    pendingQuotesByConv: without(state.pendingQuotesByConv, sessionId),
+    ...withComposerAttachments(state, sessionId, []).patch,
     ...(!failure?.unavailable && {
       historyLoadFailureByConv: without(state.historyLoadFailureByConv, sessionId),
     }),

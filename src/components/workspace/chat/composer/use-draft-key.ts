@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { moveComposerText } from "./composer-text.ts";
-import { moveComposerFiles } from "./uploads/use-composer-files.ts";
 
 /**
  * The draft that the composer shows. When the first message has made a chat, what was typed and chosen since goes on in that
@@ -16,7 +15,7 @@ export function useDraftKey(given: string | undefined) {
   }, [draftKey]);
   const carryOnIn = (key: string) => {
     moveComposerText(draftKey, key);
-    moveComposerFiles(draftKey, key);
+    if (draftKey) useChatStore.getState().moveComposerAttachments(draftKey, key);
     setSuccessor({ of: given, key });
   };
   return { draftKey, carryOnIn };

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { referencePlaces } from "#src/stores/chat/reference-places.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import type { InlineFile } from "./inline-context-editor.tsx";
@@ -10,7 +11,6 @@ export const isInlineFile = (attachment: MessageAttachment): attachment is Inlin
 export function useInlineFiles(attachments: readonly MessageAttachment[], draftKey: string | undefined) {
   const [removed] = useState(() => new Map<string, MessageAttachment>());
   const [inlineKey, setInlineKey] = useState<string>();
-  const [places] = useState(() => new Map<string, { of: MessageAttachment | undefined; offset: number }>());
   const [left, setLeft] = useState<{ draftKey: string | undefined; caret: number }>();
   const files = attachments.filter(isInlineFile);
   const fileAt = (path: string) =>
@@ -23,11 +23,13 @@ export function useInlineFiles(attachments: readonly MessageAttachment[], draftK
     /** How much text stands before a reference, also when the user comes back from another chat. */
     places: {
       get: (path: string) => {
-        const place = places.get(`${draftKey} ${path}`);
-        // The same file in a later message is a new one.
-        return place?.of === fileAt(path) ? place?.offset : undefined;
+        const file = fileAt(path);
+        return file && referencePlaces.get(file);
       },
-      set: (path: string, offset: number) => void places.set(`${draftKey} ${path}`, { of: fileAt(path), offset }),
+      set: (path: string, offset: number) => {
+        const file = fileAt(path);
+        if (file) referencePlaces.set(file, offset);
+      },
     },
     isInline: files.length > 0 || (inlineKey !== undefined && inlineKey === draftKey),
     /** Where the plain text was left, and what is chosen now belongs. */

@@ -14,6 +14,8 @@ export type LocalAttachment = MessageAttachment & {
   uploadSource?: UploadSource;
   uploadStatus: "uploading" | "uploaded" | "failed";
   uploadError?: string | undefined;
+  /** The page that sent it has ended before; this one goes on by itself. */
+  isInterrupted?: boolean | undefined;
   /** From 0 to 1. */
   uploadProgress?: number | undefined;
   /** Nobody else knows the file on the device, so it goes with the attachment. */

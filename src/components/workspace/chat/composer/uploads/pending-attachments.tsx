@@ -39,7 +39,7 @@ export function PendingAttachments({ attachments, onRemove, onRetry }: PendingAt
                 <PendingAttachmentItem
                   attachment={attachment}
                   onRemove={() => onRemove(index)}
-                  onRetry={onRetry && (() => onRetry(attachment))}
+                  onRetry={onRetry && attachment["file"] ? () => onRetry(attachment) : undefined}
                   onPreview={(url) => setPreview(previewOf(attachment, url))}
                 />
               </li>

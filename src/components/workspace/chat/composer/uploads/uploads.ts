@@ -56,7 +56,7 @@ export async function uploadToComposer(agentId: string, given: readonly File[], 
 export async function retryUpload(agentId: string, attachment: MessageAttachment): Promise<void> {
   const target = targetOf(agentId);
   if (!target || !isLocalAttachment(attachment) || !attachment.file || running.has(attachment.clientId)) return;
-  const again = { ...attachment, ...uploadingFields(attachment.file) };
+  const again = { ...attachment, ...uploadingFields(attachment.file), isInterrupted: undefined };
   composerList.update(attachment.clientId, again);
   const outcome = await upload(target.client, again, ensureAgentUploadsDir(target.client, agentId));
   if (outcome === "failed") tellUser("error", t("chat:pending.uploadFailed"));

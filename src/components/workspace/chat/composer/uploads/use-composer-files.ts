@@ -5,7 +5,7 @@ import { isAttachmentUploading } from "#src/stores/chat/attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { discardComposerAttachments } from "./discard.ts";
-import { discardUploadsWhenReadOnly, uploadToComposer } from "./uploads.ts";
+import { discardUploadsWhenReadOnly, retryUpload, uploadToComposer } from "./uploads.ts";
 import { useFileDrop } from "./use-file-drop.ts";
 
 type ComposerFiles = {
@@ -38,6 +38,10 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
     const evicted = useChatStore.getState().swapComposerAttachments(draftKey);
     discardComposerAttachments(getCurrentLocalServerClient(), evicted);
   }, [draftKey]);
+
+  useEffect(() => {
+    for (const one of attachments) if (one["isInterrupted"]) void retryUpload(agentId, one);
+  }, [attachments, agentId]);
 
   /** Whether a message can take the files along. One that `wait`s goes out as soon as they have arrived. */
   const areReady = ({ wait = true } = {}): boolean => {
@@ -76,10 +80,4 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
       void uploadToComposer(agentId, filesIn(event.clipboardData), "clipboard");
     },
   };
-}
-
-/** What was chosen since goes on in the chat that a first message has made. */
-export function moveComposerFiles(from: string | undefined, to: string): void {
-  const { takeComposerAttachments, stageComposerAttachment } = useChatStore.getState();
-  if (from && from !== to) for (const one of takeComposerAttachments(from)) stageComposerAttachment(to, one);
 }

@@ -1,0 +1,20 @@
+import type { Scope } from "#shared/scope.ts";
+
+/** Names this page among those that share its storage. */
+export const WINDOW = `morvane-window:${crypto.randomUUID()}`;
+
+const locks = () => globalThis.navigator?.locks as LockManager | undefined;
+
+/** Lets others see that this page is open, until the scope ends. */
+export function standOpen(scope: Scope): void {
+  const ended = new Promise<void>((resolve) => scope.add(resolve));
+  locks()
+    ?.request(WINDOW, () => ended)
+    .catch(() => {});
+}
+
+/** The pages that are open now, or undefined where a browser doesn't tell. */
+export async function openWindows(): Promise<Set<string | undefined> | undefined> {
+  const held = (await locks()?.query())?.held;
+  return held && new Set(held.map(({ name }) => name));
+}
