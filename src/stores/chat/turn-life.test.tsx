@@ -92,11 +92,15 @@ test("a waiting message goes into the running turn, once; one that comes too lat
   await world.holds.held("end");
   chat().steerQueuedMessage(A, late?.id ?? "");
   await until(() => messagesOf().find(({ id }) => id === late?.id)?.steerAckedAt);
+  await send("at last");
+  // Straight from the composer.
+  await send("how deep?", { intent: { kind: "steer", turnId: chat().currentTurnId } });
+  await until(() => messagesOf().find(({ content }) => content === "how deep?")?.steerAckedAt);
   world.holds.release("end");
   await until(() => isIdle());
   expect([texts("chat.steer"), texts("chat.send")]).toEqual([
-    ["at the lake", "and the wind?"],
-    ["tides", "and the wind?"],
+    ["at the lake", "and the wind?", "how deep?"],
+    ["tides", "and the wind?", "how deep?", "at last"],
   ]);
 });
 

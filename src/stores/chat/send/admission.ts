@@ -27,7 +27,8 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
   const state = useChatStore.getState();
   const queue = state.messageQueue[convId] ?? [];
   // An answer or a steer belongs to the turn that runs.
-  const isReply = message.outboundIntent !== undefined;
+  const { outboundIntent: intent } = message;
+  const isReply = intent !== undefined;
   const waits = !isReply && (state.turnIdBySession.has(convId) || queue.length > 0);
   if (waits && !hasQueueRoom(state, convId)) {
     tellUser("warning", t("chat:queueFull"));
@@ -38,6 +39,8 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
     ...message,
     ...(attachments && { attachments }),
     userStatus: waits ? "queued" : "sending",
+    // A turn that ends before it has taken a steer up leaves it to the queue, as the next message.
+    ...(intent?.kind === "steer" && { steerPendingAt: Date.now(), steerTurnId: intent.turnId }),
   };
   useChatStore.setState({
     messagesByConv: {
@@ -45,12 +48,20 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
       [convId]: [...withoutFailedWelcome(state.messagesByConv[convId] ?? [], message), admitted],
     },
     ...(waits && queuePatch(state, convId, message.id)),
+    ...(intent?.kind === "steer" && withSteer(state, convId, message.id)),
     ...(!waits && !isReply && turnPatch(state, convId, pendingTurnId(message.id))),
     ...consumedAttachments(state, message, sourceKey),
     ...(!preserveActive && state.activeConversationId !== convId && conversationActivationPatch(state, convId)),
   });
   keepUnsent(convId, admitted);
   return admitted;
+}
+
+/** Behind what was put into the turn before it, and before what still waits. */
+function withSteer(state: ChatState, convId: string, msgId: string): Partial<ChatState> {
+  const isSteered = (id: string) =>
+    state.messagesByConv[convId]?.some((one) => one.id === id && one.steerTurnId !== undefined);
+  return withQueue(state, convId, (ids) => ids.toSpliced(ids.findLastIndex(isSteered) + 1, 0, msgId));
 }
 
 /** Someone who writes again wants the queue to go on, if nothing stands in it. */

@@ -46,7 +46,11 @@ export function SlashSuggestions({ suggestions, landing, focused, onFocus, onDis
           key={`${group} ${name}`}
           type="button"
           tabIndex={-1}
-          className="flex h-9 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small first:not-focus:bg-fill hover:bg-fill focus:bg-fill focus:outline-none"
+          className={cn(
+            "flex h-9 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small hover:bg-fill focus:bg-fill focus:outline-none",
+            // From the text, Enter means the first one.
+            focused === undefined && "first:bg-fill",
+          )}
           onKeyDown={(event) => onKeyDown(event, index)}
           onClick={run}
         >
