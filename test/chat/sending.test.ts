@@ -18,7 +18,12 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   expect(await element?.evaluate((one) => one === document.activeElement && one.isConnected)).toBe(true);
 
   // The hands never leave the keyboard.
-  await page.keyboard.type("And later?");
+  await page.keyboard.type("/plan And later?");
+  await page.keyboard.press("Enter");
+  await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
+  // Taken back, it is as it was written.
+  await page.getByRole("button", { name: "Back to the input box" }).click();
+  await page.getByText("Plan first").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
   await page.keyboard.type("a draft");
@@ -32,7 +37,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   await page.reload();
   await page.getByText("Low tide is at eight.").waitFor();
   expect(await composer.inputValue()).toBe("a draft");
-  expect(frames("chat.send")).toHaveLength(2);
+  expect(frames("chat.send")).toMatchObject([{}, { response_mode: "plan" }]);
 });
 
 test("two messages that are written faster than their chat can be made go into one, in their order", async () => {

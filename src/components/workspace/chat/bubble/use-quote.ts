@@ -18,7 +18,8 @@ export function useQuote(message: Message, content: string): (() => void) | unde
       localMsgId: message.id,
       ...(message.turnId && { turnId: message.turnId }),
     });
-    if (outcome === "limit" || outcome === "unsupported") tellUser("warning", t("chat:quote.noMore"));
+    if (outcome === "limit" || outcome === "unsupported")
+      tellUser("warning", t("chat:quote.noMore"), { id: "chat-quotes" });
     else requestComposerFocus(conversationId);
   };
 }

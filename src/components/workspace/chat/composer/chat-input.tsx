@@ -16,7 +16,7 @@ import { openChatFilePicker } from "./file-picker.ts";
 import { composerKeyAction } from "./key-map.ts";
 import { useInlineFiles } from "./inline-editor/use-inline-files.ts";
 import { ModeChip } from "./mode-chip.tsx";
-import { useCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
+import { type ChosenMode, useCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
 import { ComposerModel } from "./pickers/composer-model.tsx";
 import { SendButtons } from "./send-buttons.tsx";
 import { typedMode } from "./slash-commands.ts";
@@ -41,6 +41,8 @@ export type ChatInputHandle = {
   /** False when the composer takes no text now. */
   setText: (text: string) => boolean;
   focus: () => void;
+  /** Without one the mode stays as it is. */
+  chooseMode: (mode: ChosenMode | undefined) => void;
   /** Opens the choice of what answers. */
   chooseModel: () => void;
 };
@@ -132,7 +134,10 @@ export function ChatInput(props: ChatInputProps) {
   const submit = () => {
     const [first] = commands.suggestions;
     if (first) first.run();
-    else if (!isReadOnly && text.trim() !== "" && (isReply(intentOf(state)) || files.areReady())) void send(text);
+    else if (isReadOnly) return;
+    else if (text.trim() !== "") {
+      if (isReply(intentOf(state)) || files.areReady()) void send(text);
+    } else if (files.attachments.length > 0) notify.info(t("composer.needsText"), { id: "chat-needs-text" });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const action = composerKeyAction(event.nativeEvent, {
@@ -157,6 +162,7 @@ export function ChatInput(props: ChatInputProps) {
       return !isReadOnly;
     },
     focus: focusEditor,
+    chooseMode: (next) => void (next && selectComposerMode(next)),
     chooseModel: () => modelButton.current?.click(),
   }));
 

@@ -2,10 +2,15 @@ import { useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useContractMismatchStore } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { type ChatComposerState, getChatComposerState } from "#src/stores/chat/turn-intent.ts";
 
 /** How the agent is to take the next message: plan first, or work on it until it is reached. */
 export type ChosenMode = "plan" | "goal";
+
+/** The mode that a message was written in. */
+export const modeOf = ({ goal, responseMode }: Message): ChosenMode | undefined =>
+  goal ? "goal" : responseMode === "plan" ? "plan" : undefined;
 
 export const useComposerState = (conversationId: string | null): ChatComposerState =>
   useChatStore(

@@ -18,11 +18,12 @@ type AboveComposerProps = {
   agent: { id: string; name: string };
   conversationId: string | null;
   waiting: readonly Message[];
-  focusComposer: () => void;
+  /** A waiting message is back in the composer. */
+  onEdit: (message: Message) => void;
 };
 
 /** What the user should know before writing, tucked under the composer's upper edge. */
-export function AboveComposer({ agent, conversationId, waiting, focusComposer }: AboveComposerProps) {
+export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveComposerProps) {
   const { t } = useTranslation("chat");
   const isReadOnly = useIsReadOnly();
   const state = useComposerState(conversationId);
@@ -52,7 +53,7 @@ export function AboveComposer({ agent, conversationId, waiting, focusComposer }:
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {conversationId && waiting.length > 0 && (
-        <WaitingMessages conversationId={conversationId} messages={waiting} onEdit={focusComposer} />
+        <WaitingMessages conversationId={conversationId} messages={waiting} onEdit={onEdit} />
       )}
     </>
   );

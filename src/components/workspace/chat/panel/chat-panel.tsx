@@ -20,6 +20,7 @@ import type { ChatSendContext } from "#src/stores/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
+import { modeOf } from "../composer/modes.ts";
 import { isReply, type SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AnswerNotice } from "./answer-notice.tsx";
@@ -129,7 +130,10 @@ export function ChatPanel(props: ChatPanelProps) {
               agent={agent}
               conversationId={conversationId}
               waiting={history.queuedMessages}
-              focusComposer={() => composer.current?.focus()}
+              onEdit={(message) => {
+                composer.current?.chooseMode(modeOf(message));
+                composer.current?.focus();
+              }}
             />
           )}
           <ChatInput

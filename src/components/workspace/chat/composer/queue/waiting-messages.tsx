@@ -11,7 +11,11 @@ import { useCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
 import { singleClick } from "../../single-click.ts";
 import { useQueuedMessageReorder } from "./use-queued-message-reorder.ts";
 
-type WaitingMessagesProps = { conversationId: string; messages: readonly Message[]; onEdit: () => void };
+type WaitingMessagesProps = {
+  conversationId: string;
+  messages: readonly Message[];
+  onEdit: (message: Message) => void;
+};
 
 /** The messages that leave when the running turn has ended, tucked under the composer's upper edge. */
 export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMessagesProps) {
@@ -63,7 +67,7 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
   );
 }
 
-type RowActionsProps = { conversationId: string; message: Message; onEdit: () => void };
+type RowActionsProps = { conversationId: string; message: Message; onEdit: (message: Message) => void };
 
 function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
   const { t } = useTranslation("chat");
@@ -91,7 +95,7 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
         className={action}
         onClick={singleClick(() => {
           useChatStore.getState().cancelQueuedMessage(conversationId, message.id, { edit: true });
-          onEdit();
+          onEdit(message);
         })}
       >
         <Pencil className="size-3.5" strokeWidth={1.75} aria-hidden />
