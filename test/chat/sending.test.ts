@@ -18,7 +18,9 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   expect(await element?.evaluate((one) => one === document.activeElement && one.isConnected)).toBe(true);
 
   // The hands never leave the keyboard.
-  await page.keyboard.type("/plan And later?");
+  await page.keyboard.type("later?");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("/plan And ");
   await page.keyboard.press("Enter");
   await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
   // Taken back, it is as it was written.

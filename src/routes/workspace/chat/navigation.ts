@@ -44,7 +44,9 @@ export function useChatNavigation() {
           preserveLastConversation: true,
         });
         // The user went elsewhere meanwhile.
-        if (window.location.href === place) await openConversation(agentId, created, { replace: true });
+        if (window.location.href !== place) return;
+        await openConversation(agentId, created, { replace: true });
+        useChatStore.getState().requestComposerFocus(created);
       } catch (error) {
         console.warn("[chat] new session createSession failed:", error);
       }

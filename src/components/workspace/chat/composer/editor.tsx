@@ -1,4 +1,11 @@
-import type { ChangeEvent, ClipboardEvent, KeyboardEvent, RefCallback } from "react";
+import {
+  type ChangeEvent,
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefCallback,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 
 type EditorProps = {
@@ -16,33 +23,37 @@ type EditorProps = {
 };
 
 /** Where the message is written. It grows with the text. */
-export const Editor = ({
-  text,
-  placeholder,
-  readOnly,
-  roomy,
-  onText,
-  onKeyDown,
-  onPaste,
-  onLeave,
-  ref,
-}: EditorProps) => (
-  <textarea
-    ref={ref}
-    data-chat-composer=""
-    data-route-focus-anchor=""
-    aria-label={placeholder}
-    rows={1}
-    className={cn(
-      "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none [unicode-bidi:plaintext]",
-      roomy ? "min-h-[2lh]" : "min-h-[1lh]",
-    )}
-    placeholder={placeholder}
-    readOnly={readOnly}
-    value={text}
-    onChange={({ target }: ChangeEvent<HTMLTextAreaElement>) => onText(target.value)}
-    onKeyDown={onKeyDown}
-    onPaste={onPaste}
-    onBlur={({ target }) => onLeave?.(target.selectionStart)}
-  />
-);
+export function Editor(props: EditorProps) {
+  const { text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, onLeave, ref } = props;
+  const typed = useRef<{ element: HTMLTextAreaElement; length: number; caret: number }>(null);
+  useLayoutEffect(() => {
+    const { current } = typed;
+    typed.current = null;
+    const cut = (current?.length ?? 0) - text.length;
+    // An order was taken off the beginning. The browser would go on at the end.
+    if (current && cut > 0) current.element.setSelectionRange(current.caret - cut, current.caret - cut);
+  }, [text]);
+  return (
+    <textarea
+      ref={ref}
+      data-chat-composer=""
+      data-route-focus-anchor=""
+      aria-label={placeholder}
+      rows={1}
+      className={cn(
+        "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none [unicode-bidi:plaintext]",
+        roomy ? "min-h-[2lh]" : "min-h-[1lh]",
+      )}
+      placeholder={placeholder}
+      readOnly={readOnly}
+      value={text}
+      onChange={({ target }: ChangeEvent<HTMLTextAreaElement>) => {
+        typed.current = { element: target, length: target.value.length, caret: target.selectionEnd };
+        onText(target.value);
+      }}
+      onKeyDown={onKeyDown}
+      onPaste={onPaste}
+      onBlur={({ target }) => onLeave?.(target.selectionStart)}
+    />
+  );
+}

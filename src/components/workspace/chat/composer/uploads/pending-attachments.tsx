@@ -30,7 +30,7 @@ export function PendingAttachments({ attachments, onRemove, onRetry }: PendingAt
     <>
       <ul
         aria-label={t("pending.title")}
-        className="flex max-h-34 flex-wrap gap-2 overflow-y-auto px-2 pt-1.5 pb-2.5 [&>li]:max-w-full"
+        className="mb-2 flex max-h-34 flex-wrap gap-2 overflow-y-auto px-2 pt-1.5 pb-0.5 [&>li]:max-w-full"
       >
         {attachments.map(
           (attachment, index) =>
