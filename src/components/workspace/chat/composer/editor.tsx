@@ -7,6 +7,7 @@ import {
   useRef,
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { isComposing } from "#src/utils/composing.ts";
 
 type EditorProps = {
   text: string;
@@ -51,7 +52,13 @@ export function Editor(props: EditorProps) {
         typed.current = { element: target, length: target.value.length, caret: target.selectionEnd };
         onText(target.value);
       }}
-      onKeyDown={onKeyDown}
+      onKeyDown={(event) => {
+        onKeyDown(event);
+        const { key, ctrlKey, altKey, metaKey } = event;
+        if (event.defaultPrevented || isComposing(event.nativeEvent) || key !== "Enter") return;
+        // By itself the browser knows only Enter and Shift with Enter.
+        if ((ctrlKey || altKey || metaKey) && document.execCommand("insertText", false, "\n")) event.preventDefault();
+      }}
       onPaste={onPaste}
       onBlur={({ target }) => onLeave?.(target.selectionStart)}
     />

@@ -3,12 +3,12 @@ import { expect, onTestFinished, test } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { SendButtons } from "./send-buttons.tsx";
 
-test("a double click on Send doesn't stop what it has sent", () => {
+test("a double click on Send doesn't stop what it has sent; a click and Escape do", () => {
   const { cancelCurrentTurn } = useChatStore.getState();
   const stopped: (string | undefined)[] = [];
   useChatStore.setState({ cancelCurrentTurn: async (convId) => void stopped.push(convId) });
   const shared = { conversationId: "a", canSend: false, willWait: false, isAwaitingFiles: false, onSend: () => {} };
-  const { getByRole, unmount } = render(<SendButtons {...shared} turnId="t" />);
+  const { getByRole, rerender, unmount } = render(<SendButtons {...shared} turnId="t" />);
   onTestFinished(() => {
     unmount();
     useChatStore.setState({ cancelCurrentTurn });
@@ -17,4 +17,13 @@ test("a double click on Send doesn't stop what it has sent", () => {
   expect(stopped).toEqual([]);
   fireEvent.click(getByRole("button"), { detail: 1 });
   expect(stopped).toEqual(["a"]);
+
+  rerender(<SendButtons {...shared} conversationId="b" turnId="next" />);
+  const escape = { key: "Escape", code: "Escape" };
+  const elsewhere = document.body.appendChild(document.createElement("input"));
+  fireEvent.keyDown(elsewhere, escape);
+  elsewhere.remove();
+  expect(stopped).toEqual(["a"]);
+  fireEvent.keyDown(document.body, escape);
+  expect(stopped).toEqual(["a", "b"]);
 });

@@ -5,6 +5,7 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { singleClick } from "../single-click.ts";
+import { useStopKey } from "./use-stop-key.ts";
 
 const shape = "grid size-8 shrink-0 cursor-pointer place-items-center rounded-[10px] transition-colors";
 
@@ -55,6 +56,7 @@ function StopButton({ conversationId }: { conversationId: string }) {
     setStopping(true);
     void useChatStore.getState().cancelCurrentTurn(conversationId);
   };
+  useStopKey(stop);
   return (
     <IconTooltipButton
       label={t(isStopping ? "composer.stopping" : "composer.stop")}

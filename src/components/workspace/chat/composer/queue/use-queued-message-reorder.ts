@@ -75,7 +75,13 @@ export function useQueuedMessageReorder(convId: string, ids: readonly string[], 
       },
       options,
     );
-    window.addEventListener("keydown", ({ key }) => key === "Escape" && end(), options);
+    const onKey = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      // It isn't the answer that is to be stopped.
+      event.preventDefault();
+      end();
+    };
+    window.addEventListener("keydown", onKey, { ...options, capture: true });
     drag.current = { from: ids, convId, end };
     setPreview({ id, order: ids });
     frame = requestAnimationFrame(follow);
