@@ -37,7 +37,12 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   expect([await row("Mail digest").count(), await row("Free evening").count()]).toEqual([1, 0]);
   await press("Enter");
   await composer.and(focus).waitFor();
-  await page.keyboard.type("/letters");
+  await page.keyboard.type("/");
+  await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
+  // Who looked through the list and types on is back in the text.
+  await press("ArrowDown");
+  await page.keyboard.type("letters");
+  await expect.poll(() => composer.inputValue()).toBe("/letters");
   await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
   await press("Enter");
   await page.getByRole("button", { name: "Remove Letters in short" }).waitFor();

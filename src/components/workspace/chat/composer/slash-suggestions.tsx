@@ -23,11 +23,14 @@ export function SlashSuggestions({ suggestions, landing, focused, onFocus, onDis
   }, [focused]);
 
   const onKeyDown = (event: KeyboardEvent, index: number) => {
-    if (isComposing(event.nativeEvent)) return;
+    const { key, ctrlKey, altKey, metaKey } = event;
+    if (isComposing(event.nativeEvent) || ctrlKey || altKey || metaKey) return;
     const { length } = suggestions;
-    if (event.key === "ArrowDown") onFocus((index + 1) % length);
-    else if (event.key === "ArrowUp") onFocus(index === 0 ? undefined : index - 1);
-    else if (event.key === "Escape") onDismiss();
+    // Who types on means the text, where the character goes with the focus.
+    if ((key.length === 1 && key !== " ") || key === "Backspace") return onFocus(undefined);
+    if (key === "ArrowDown") onFocus((index + 1) % length);
+    else if (key === "ArrowUp") onFocus(index === 0 ? undefined : index - 1);
+    else if (key === "Escape") onDismiss();
     else return;
     event.preventDefault();
   };
