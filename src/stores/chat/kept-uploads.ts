@@ -1,6 +1,8 @@
+import { Scope } from "#shared/scope.ts";
 import { t } from "#src/i18n/index.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "./composer-attachments.ts";
-import { openWindows, WINDOW } from "./page-windows.ts";
+import { whenClosed, WINDOW } from "./page-windows.ts";
 import type { ChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
 import type { MessageAttachment } from "./timeline/records.ts";
@@ -77,51 +79,71 @@ const leftBehind = ({ id, attachment, file }: KeptUpload): MessageAttachment => 
 export function keepUploads(owner: string): () => void {
   /** By attachment: the composer that it is kept for. */
   let kept: ReadonlyMap<string, string> = new Map();
+  const life = new Scope();
   let isOver = false;
-
-  const keep = (state: ChatState) => {
-    const now = unfinishedIn(state);
-    for (const [id, { composer, attachment }] of now) {
-      if (kept.get(id) === composer) continue;
-      const { file, url: _url, ...known } = attachment;
-      const entry: KeptUpload = { id, owner, composer, window: WINDOW, attachment: known };
-      // The user hears of a file also if there is no room for it.
-      void inFiles((files) => files.put(entry));
-      if (file instanceof File && file.size <= LARGEST) void inFiles((files) => files.put({ ...entry, file }));
-    }
-    for (const id of kept.keys()) if (!now.has(id)) void inFiles((files) => files.delete(id));
-    kept = new Map([...now].map(([id, { composer }]) => [id, composer]));
-  };
-
-  const takeOver = async () => {
-    const open = await openWindows();
-    const all = ((await inFiles((files) => files.getAll())) ?? []) as KeptUpload[];
-    if (isOver) return;
-    const isLeft = ({ id, window }: KeptUpload) => (window === WINDOW ? !kept.has(id) : !open?.has(window));
-    const left = all.filter((one) => one.owner === owner && isLeft(one));
-    kept = new Map([...kept, ...left.map(({ id, composer }) => [id, composer] as const)]);
-    for (const one of left) {
-      void inFiles((files) => files.put({ ...one, window: WINDOW }));
-      useChatStore.setState(
-        (state) =>
-          withComposerAttachments(state, one.composer, [...composerAttachmentsOf(state, one.composer), leftBehind(one)])
-            .patch,
-      );
-    }
-  };
-
-  const end = useChatStore.subscribe((state, before) => {
-    const isSame =
-      state.pendingAttachments === before.pendingAttachments &&
-      state.composerAttachmentsByKey === before.composerAttachmentsByKey;
-    if (!isSame) keep(state);
-  });
-  keep(useChatStore.getState());
-  takeOver().catch((error: unknown) => console.warn("[chat-upload] unfinished files can't be taken over:", error));
-  return () => {
+  life.add(() => {
     isOver = true;
-    end();
+  });
+
+  const keepFile = async (id: string, { composer, attachment }: Unfinished) => {
+    const { file, url: _url, ...known } = attachment;
+    const entry: KeptUpload = { id, owner, composer, window: WINDOW, attachment: known };
+    const hasRoom =
+      file instanceof File &&
+      file.size <= LARGEST &&
+      (await inFiles((files) => files.put({ ...entry, file }))) !== undefined;
+    // The user hears of the others, too.
+    if (!hasRoom && kept.get(id) === composer) await inFiles((files) => files.put(entry));
   };
+  const keep = (state: ChatState) => {
+    const [before, now] = [kept, unfinishedIn(state)];
+    kept = new Map([...now].map(([id, { composer }]) => [id, composer]));
+    for (const [id, one] of now) if (before.get(id) !== one.composer) void keepFile(id, one);
+    for (const id of before.keys()) if (!now.has(id)) void inFiles((files) => files.delete(id));
+  };
+
+  const ofOwner = async () =>
+    (((await inFiles((files) => files.getAll())) ?? []) as KeptUpload[]).filter((one) => one.owner === owner);
+  const takeOverFrom = async (closed: string) => {
+    const all = await ofOwner();
+    if (isOver) return;
+    const left = all.filter(({ id, window }) => window === closed && !kept.has(id));
+    // With this they are kept anew, in the name of this page.
+    useChatStore.setState((state) =>
+      left.reduce((changed, one) => {
+        const attachments = [...composerAttachmentsOf(changed, one.composer), leftBehind(one)];
+        return { ...changed, ...withComposerAttachments(changed, one.composer, attachments).patch };
+      }, state),
+    );
+    // Nobody else may look before that is done.
+    await inFiles((files) => files.count());
+  };
+  /** The pages whose end is awaited. */
+  const awaited = new Set<string>();
+  const look = async () => {
+    for (const { window } of await ofOwner()) {
+      if (awaited.has(window)) continue;
+      awaited.add(window);
+      const takeOver = () => takeOverFrom(window);
+      (window === WINDOW ? takeOver() : whenClosed(window, takeOver))
+        .catch((error: unknown) => console.warn("[chat-upload] unfinished files can't be taken over:", error))
+        .finally(() => awaited.delete(window));
+    }
+  };
+
+  life.add(
+    useChatStore.subscribe((state, before) => {
+      const isSame =
+        state.pendingAttachments === before.pendingAttachments &&
+        state.composerAttachmentsByKey === before.composerAttachmentsByKey;
+      if (!isSame) keep(state);
+    }),
+  );
+  keep(useChatStore.getState());
+  void look();
+  // Other windows may have begun to send files, and be closed before they have sent them.
+  listen(life, window, "focus", () => void look());
+  return () => life.end();
 }
 
 export const forgetUploads = (): Promise<unknown> => inFiles((files) => files.clear());

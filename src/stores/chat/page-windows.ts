@@ -18,3 +18,8 @@ export async function openWindows(): Promise<Set<string | undefined> | undefined
   const held = (await locks()?.query())?.held;
   return held && new Set(held.map(({ name }) => name));
 }
+
+/** Does it as soon as the page isn't open any more; of several pages that want to, one after the other. */
+export async function whenClosed(name: string, act: () => Promise<void>): Promise<void> {
+  await (locks()?.request(name, act) ?? act());
+}
