@@ -72,6 +72,8 @@ export function ChatInput(props: ChatInputProps) {
   const editor = useRef<Pick<HTMLElement, "focus">>(null);
   const modelButton = useRef<HTMLButtonElement>(null);
   const focusEditor = () => editor.current?.focus();
+  /** What had the focus is gone with what it removed. */
+  const goOnInText = () => requestAnimationFrame(() => document.activeElement === document.body && focusEditor());
   const { draftKey, carryOnIn } = useDraftKey(props.draftKey);
   const text = useComposerText(draftKey);
   const isReadOnly = useIsReadOnly();
@@ -200,10 +202,13 @@ export function ChatInput(props: ChatInputProps) {
       )}
       <PendingAttachments
         attachments={files.attachments}
-        onRemove={removeFromComposer}
+        onRemove={(index) => {
+          removeFromComposer(index);
+          goOnInText();
+        }}
         onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
       />
-      <SkillChips draftKey={draftKey} />
+      <SkillChips draftKey={draftKey} onRemoved={goOnInText} />
       {inline.isInline ? (
         <Suspense fallback={<Editor {...editing} />}>
           <InlineContextEditor
@@ -238,7 +243,15 @@ export function ChatInput(props: ChatInputProps) {
             focusEditor={focusEditor}
           />
         )}
-        {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
+        {mode && (
+          <ModeChip
+            mode={mode}
+            onRemove={() => {
+              selectComposerMode(mode, false);
+              goOnInText();
+            }}
+          />
+        )}
         <span className="flex-1" />
         {!isReadOnly && (
           <ComposerModel

@@ -20,6 +20,10 @@ const strip =
 export function ChosenQuotes({ conversationId }: { conversationId: string }) {
   const quotes = useChatStore(({ pendingQuotesByConv }) => pendingQuotesByConv[conversationId]) ?? NONE;
   const remove = (at: number) => useChatStore.getState().removePendingQuote(conversationId, at);
+  const removeAndGoOn = (at: number) => {
+    remove(at);
+    useChatStore.getState().requestComposerFocus(conversationId);
+  };
   const placed = quotes.map((quote, at) => ({ quote, at }));
   const meetings = placed.filter(({ quote }) => quote.meetingId);
   const passages = placed.filter(({ quote }) => !quote.meetingId);
@@ -32,12 +36,14 @@ export function ChosenQuotes({ conversationId }: { conversationId: string }) {
               key={meetingId}
               title={meetingTitle ?? quotePreview(text)}
               durationLabel={meetingDuration}
-              onRemove={() => remove(at)}
+              onRemove={() => removeAndGoOn(at)}
             />
           ))}
         </div>
       )}
-      {passages.length > 0 && <Passages conversationId={conversationId} passages={passages} onRemove={remove} />}
+      {passages.length > 0 && (
+        <Passages conversationId={conversationId} passages={passages} onRemove={remove} onRemoveLast={removeAndGoOn} />
+      )}
     </>
   );
 }
@@ -48,9 +54,15 @@ async function jumpTo(conversationId: string, { sourceMessageId, localMsgId }: Q
   tellUser("info", t("chat:quote.gone"));
 }
 
-type PassagesProps = { conversationId: string; passages: readonly Placed[]; onRemove: (at: number) => void };
+type PassagesProps = {
+  conversationId: string;
+  passages: readonly Placed[];
+  onRemove: (at: number) => void;
+  /** The whole strip goes with it. */
+  onRemoveLast: (at: number) => void;
+};
 
-function Passages({ conversationId, passages, onRemove }: PassagesProps) {
+function Passages({ conversationId, passages, onRemove, onRemoveLast }: PassagesProps) {
   const { t } = useTranslation("chat");
   const [isOpen, setOpen] = useState(false);
   const list = useRef<HTMLUListElement>(null);
@@ -104,7 +116,7 @@ function Passages({ conversationId, passages, onRemove }: PassagesProps) {
           aria-label={t("quote.remove")}
           title={t("quote.remove")}
           className="grid size-6 shrink-0 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-hover hover:text-primary"
-          onClick={() => onRemove(first!.at)}
+          onClick={() => onRemoveLast(first!.at)}
         >
           <X className="size-3.5" strokeWidth={1.75} aria-hidden />
         </button>

@@ -3,8 +3,10 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { composerSkills, useChosenSkills } from "./use-composer-skills.ts";
 
+type SkillChipsProps = { draftKey: string | undefined; onRemoved: () => void };
+
 /** The skills that go with the next message. */
-export function SkillChips({ draftKey }: { draftKey: string | undefined }) {
+export function SkillChips({ draftKey, onRemoved }: SkillChipsProps) {
   const { t } = useTranslation("chat");
   const skills = useChosenSkills(draftKey);
   if (skills.length === 0) return null;
@@ -20,7 +22,10 @@ export function SkillChips({ draftKey }: { draftKey: string | undefined }) {
           <IconTooltipButton
             label={t("capabilities.skills.remove", { name })}
             className="grid size-5 shrink-0 cursor-pointer place-items-center rounded-chip hover:bg-fill-active"
-            onClick={() => composerSkills.remove(draftKey, slug)}
+            onClick={() => {
+              composerSkills.remove(draftKey, slug);
+              onRemoved();
+            }}
           >
             <X className="size-3.5" strokeWidth={1.75} aria-hidden />
           </IconTooltipButton>
