@@ -23,10 +23,9 @@ afterEach(() => {
   localStorage.clear();
 });
 
-const client = { getViewUrl: (path: string) => `view:${path}`, getThumbnailUrl: (path: string) => `small:${path}` };
 const connect = (sub: string, deviceSn: string) => {
   useAuthStore.setState({ userInfo: { sub } as never });
-  useConnectionStore.setState({ targetSn: deviceSn, result: connectionTo(deviceSn, client), phase: "connected" });
+  useConnectionStore.setState({ targetSn: deviceSn, result: connectionTo(deviceSn), phase: "connected" });
 };
 /** Begins a page in which the composer "one" is shown. */
 function beginPage(sub = "me", deviceSn = "SN1") {
@@ -56,7 +55,7 @@ async function choose() {
   chat().addPendingQuote("one", quote);
   await Promise.resolve();
 }
-const chosen = { one: ["small:/a.png", "Button"], two: ["view:/c.svg"], quotes: { one: [quote] } };
+const chosen = { one: ["a.png", "Button"], two: ["c.svg"], quotes: { one: [quote] } };
 
 test("what stands beside the text is there again in the next page, for the same account and device only", async () => {
   await choose();

@@ -14,8 +14,7 @@ import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../auth/index.ts";
-import { getCurrentLocalServerClient, useConnectionStore } from "../connection/index.ts";
-import { attachmentUrl } from "./attachments.ts";
+import { useConnectionStore } from "../connection/index.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "./composer-attachments.ts";
 import { normalizeQuotedRefs } from "./converters/quotes.ts";
 import { captureDraftScope, useDraftStore } from "./drafts/index.ts";
@@ -109,11 +108,8 @@ function store(owner: string, keys: readonly string[], now: Composers): void {
 
 /** Puts back what was kept, with what of the composer's own `stays`. */
 function show(key: string, kept: string | undefined, stays: { files: typeof isComplete; quotes: boolean }): void {
-  const client = getCurrentLocalServerClient();
   const { files = [], quotes = [] } = readJson(kept ?? "", composer) ?? {};
-  const attachments = files.map(({ textBefore, ...one }): MessageAttachment => {
-    const { path } = one;
-    const attachment = { ...one, ...(client && path && { url: attachmentUrl(client, { ...one, path }) }) };
+  const attachments = files.map(({ textBefore, ...attachment }): MessageAttachment => {
     if (textBefore !== undefined) referencePlaces.set(attachment, textBefore);
     return attachment;
   });
@@ -156,7 +152,7 @@ export function keepComposers(): () => void {
   };
   const restore = () => {
     const scope = scopeKey(captureDraftScope());
-    if (owner !== undefined || scope === undefined || !getCurrentLocalServerClient()) return;
+    if (owner !== undefined || scope === undefined) return;
     owner = scope;
     for (const [key, kept] of storedBy(scope, storage.getString(KEY)))
       show(key, kept, { files: () => true, quotes: true });

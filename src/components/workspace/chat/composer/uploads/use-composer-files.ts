@@ -1,9 +1,10 @@
-import { type ClipboardEvent, type RefObject, useEffect, useEffectEvent, useState } from "react";
+import { type ClipboardEvent, type RefObject, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
-import { isAttachmentUploading } from "#src/stores/chat/attachments.ts";
+import { attachmentUrl, isAttachmentUploading } from "#src/stores/chat/attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { discardComposerAttachments } from "./discard.ts";
 import { discardUploadsWhenReadOnly, retryUpload, uploadToComposer } from "./uploads.ts";
 import { useFileDrop } from "./use-file-drop.ts";
@@ -28,7 +29,17 @@ function filesIn({ items, files }: DataTransfer): File[] {
 
 /** The files of a composer, and the ways that they come into it. */
 export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady }: ComposerFiles) {
-  const attachments = useChatStore(({ pendingAttachments }) => pendingAttachments);
+  const chosen = useChatStore(({ pendingAttachments }) => pendingAttachments);
+  const client = useLocalServerClient();
+  // What an earlier page has left here knows its file, but no address of a picture.
+  const attachments = useMemo(
+    () =>
+      chosen.map((one): MessageAttachment => {
+        const { path, url } = one;
+        return url === undefined && path && client ? { ...one, url: attachmentUrl(client, { ...one, path }) } : one;
+      }),
+    [chosen, client],
+  );
   const [awaitedIn, setAwaitedIn] = useState<string>();
   // Whoever turns to another chat has changed their mind.
   if (awaitedIn !== undefined && awaitedIn !== draftKey) setAwaitedIn(undefined);
@@ -40,8 +51,8 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
   }, [draftKey]);
 
   useEffect(() => {
-    for (const one of attachments) if (one["isInterrupted"]) void retryUpload(agentId, one);
-  }, [attachments, agentId]);
+    if (client) for (const one of chosen) if (one["isInterrupted"]) void retryUpload(agentId, one);
+  }, [client, chosen, agentId]);
 
   /** Whether a message can take the files along. One that `wait`s goes out as soon as they have arrived. */
   const areReady = ({ wait = true } = {}): boolean => {
