@@ -164,7 +164,9 @@ export function ChatInput(props: ChatInputProps) {
       return !isReadOnly;
     },
     focus: focusEditor,
-    chooseMode: (next) => void (next && selectComposerMode(next)),
+    chooseMode: (next) => {
+      if (next) selectComposerMode(next);
+    },
     chooseModel: () => modelButton.current?.click(),
   }));
 
