@@ -13,8 +13,12 @@ export type Device = RoutedDevice & {
   readonly direct: Pick<DirectRoute, "triedLan" | "report">;
 };
 
-/** Brings the ways through tunnels to a device into its pool, until the function that it returns is called. */
-export type OpenTunnels = (device: { sn: string; peerId: string; pool: DeviceRoutePool }) => () => void;
+/** Brings the ways through tunnels to a device into its pool, until they are closed. */
+export type OpenTunnels = (device: { sn: string; peerId: string; pool: DeviceRoutePool }) => {
+  /** They are in use now, or in doubt. */
+  lookAfter: () => void;
+  close: () => void;
+};
 
 export type RegistryOptions = Omit<DirectRouteOptions, "sn" | "pool"> & {
   openTunnels?: OpenTunnels | undefined;
@@ -138,7 +142,8 @@ class KeptDevice implements Device {
   peerId: string | null = null;
 
   readonly #options: RegistryOptions;
-  #closeTunnels: (() => void) | undefined;
+  #tunnels: ReturnType<OpenTunnels> | undefined;
+  #used: DeviceRoute["kind"] | undefined;
   #telling: NodeJS.Timeout | undefined;
 
   constructor(sn: string, options: RegistryOptions) {
@@ -148,28 +153,37 @@ class KeptDevice implements Device {
       onNeeded: () => this.direct.need(),
       onLanSend: () => this.direct.use(),
       isProven: (route) => this.direct.isProven(route),
-      onSelected: (route) => this.#tell(route),
+      onSelected: (route) => {
+        // Where one way has ended, the device itself may be gone.
+        if (this.#used === "lan" && route?.kind === "p2p") this.#tunnels?.lookAfter();
+        this.#used = route?.kind;
+        this.#tell(route);
+      },
     });
     this.direct = new DirectRoute({ ...options, sn, pool: this.pool });
   }
 
   readonly heardOnLan = (): void => this.direct.hear();
+  readonly missed = ({ kind }: DeviceRoute): void => {
+    if (kind === "p2p") this.#tunnels?.lookAfter();
+    else this.direct.need();
+  };
 
   list(device: BoundDevice): void {
     this.direct.list(device);
     if (device.peerId === this.peerId) return;
-    this.#closeTunnels?.();
+    this.#tunnels?.close();
     this.peerId = device.peerId;
-    this.#closeTunnels = undefined;
+    this.#tunnels = undefined;
     const { openTunnels } = this.#options;
     if (!device.peerId || !openTunnels) return;
     this.pool.expect("p2p");
-    this.#closeTunnels = openTunnels({ sn: this.sn, peerId: device.peerId, pool: this.pool });
+    this.#tunnels = openTunnels({ sn: this.sn, peerId: device.peerId, pool: this.pool });
   }
 
   end(): void {
     this.lifetime.abort(new Error("The device is no longer bound"));
-    this.#closeTunnels?.();
+    this.#tunnels?.close();
     this.direct.end();
   }
 

@@ -23,7 +23,7 @@ const WATCH = {
 };
 const VERIFY_MS = 3 * SECOND;
 const DISCOVERY_MS = 400;
-/** Waits between the first searches in vain, and between all later ones: somebody sits there and waits for the device. */
+/** From one search in vain to the next, for the first ones and for all later ones: somebody waits for the device. */
 const RETRIES = [1, 1, 1, 1, 2].map((seconds) => seconds * SECOND);
 const LONGEST_RETRY = 3 * SECOND;
 /** A hundred requests in a hurry don't make a hundred searches. */
@@ -135,9 +135,12 @@ export class DirectRoute {
     try {
       while (!this.#life.signal.aborted && (this.#watched || Date.now() < this.#neededUntil)) {
         this.#hurried = false;
+        const begun = performance.now();
         const stands = (await this.#check()) || (await this.#search());
         inVain = stands ? 0 : inVain + 1;
-        await this.#pause(stands ? WATCH[this.#kind].every : (RETRIES[inVain - 1] ?? LONGEST_RETRY));
+        const every = stands ? WATCH[this.#kind].every : (RETRIES[inVain - 1] ?? LONGEST_RETRY);
+        // An address that stays silent takes its time; the device mustn't wait for that and the pause, too.
+        await this.#pause(every - (performance.now() - begun));
       }
     } finally {
       this.#running = false;

@@ -1,5 +1,6 @@
 import type { LocalHttpFailure, LocalHttpResult, TransportCode } from "#shared/local-http.ts";
 import type { RoutedDeviceRequest } from "./device-request.ts";
+import type { DeviceRoute } from "./device-route.ts";
 import { linkSignals } from "./link-signals.ts";
 import { lastingLoss } from "./lasting-loss.ts";
 import type { LocalHttpRequest } from "./local-http.ts";
@@ -13,6 +14,8 @@ export type RoutedDevice = {
   readonly lifetime: AbortController;
   /** Called for every piece that goes or comes over the local network. */
   readonly heardOnLan?: () => void;
+  /** Called when a request got no answer over another way than the local network, whose pool hears of it. */
+  readonly missed?: (route: DeviceRoute) => void;
 };
 
 type Send<Owner> = (owner: Owner, request: LocalHttpRequest, signal: AbortSignal) => Promise<LocalHttpResult>;
@@ -79,6 +82,7 @@ export async function sendDeviceRequest<Owner>(
           ends.signal.throwIfAborted();
           if (result.ok || result.errorStage === "response_body") return result;
           if (!lost?.aborted && !NO_ANSWER.has(result.errorCode)) return result;
+          if (!isLan) device.missed?.(route);
           unanswered = { ...result, elapsedMs: elapsedMs() };
           const repeatable = isRead(request.method) || !result.requestMayHaveReachedServer;
           throw new DeviceNoResponseError(unanswered, { repeatable });

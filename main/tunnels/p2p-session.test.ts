@@ -6,7 +6,7 @@ import type { TunnelNode } from "./tunnel-node.ts";
 /** A session over a library that does what the test says. Ports count up from 1. */
 function sessionForTest(openTunnel: (port: number) => Promise<number> = async (port) => port) {
   const state = { started: true, loggedIn: true, epoch: 1 };
-  const library = { online: true, answers: true, verifies: true };
+  const library = { online: true, answers: true, verifies: true, isOnline: async () => library.online };
   const closed: number[] = [];
   let ports = 0;
   let [changed, deleted] = [() => {}, (_port: number) => {}];
@@ -19,7 +19,7 @@ function sessionForTest(openTunnel: (port: number) => Promise<number> = async (p
     onPeerEvent: (listener) => ((peerEvent = listener), () => {}),
     openTunnel: () => openTunnel(++ports),
     closeTunnel: (port) => void closed.push(port),
-    isPeerOnline: async () => library.online,
+    isPeerOnline: () => library.isOnline(),
   };
   const pool = new DeviceRoutePool();
   pool.expect("p2p");
@@ -81,6 +81,25 @@ test("a silent tunnel is given up only when its peer is away, too", async () => 
   expect(shown()).toBe("1");
   told.peer("down");
   expect(shown()).toBeUndefined();
+});
+
+test("a device that was only thought to be away is met again as soon as the library is signed in", async () => {
+  const { session, library, change, shown, told } = sessionForTest();
+  await session.sync();
+  // The computer has lost its network; a round that begins there can't tell of what comes after it.
+  told.peer("down");
+  await change({ loggedIn: false });
+  await change({ loggedIn: true });
+  await expect.poll(shown).toBe("1");
+
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  library.isOnline = () => promise;
+  told.peer("down");
+  session.lookAfter();
+  library.isOnline = async () => true;
+  told.peer("up");
+  await expect.poll(shown).toBe("1");
+  resolve(false);
 });
 
 test("who uses a tunnel keeps it when its partner is lost, but not beyond a restart of the library or the end", async () => {

@@ -71,7 +71,7 @@ export class P2pSession {
     const { node } = this.#options;
     const timer = setInterval(() => void this.#check(), CHECK_MS).unref();
     this.#ends = [
-      node.subscribe(() => void this.#follow()),
+      node.subscribe(() => void this.#onLibraryChanged()),
       node.onTunnelDeleted((port) => this.#onTunnelDeleted(port)),
       node.onPeerEvent((peerId, event) => this.#onPeerEvent(peerId, event)),
       () => clearInterval(timer),
@@ -110,6 +110,12 @@ export class P2pSession {
 
   acquirePort(port: number): () => void {
     return this.#leases.acquirePort(port);
+  }
+
+  /** Requests go through the tunnel from now on, or one got no answer there. */
+  lookAfter(): void {
+    this.#probes.setIntervalMs(PROBE_MS.used);
+    void this.#probes.runNow();
   }
 
   /** Brings tunnels and pool in step with the library. A call during a pass asks for one more. */
@@ -167,6 +173,12 @@ export class P2pSession {
     const { node } = this.#options;
     if (!node.getState().started) await node.start();
     await this.sync();
+  }
+
+  async #onLibraryChanged(): Promise<void> {
+    await this.#follow();
+    // The computer itself may have been away, and the device there all the time.
+    if (this.#tunnels?.peerOffline) await this.#meetPeer();
   }
 
   async #check(): Promise<void> {
@@ -244,9 +256,16 @@ export class P2pSession {
     this.#options.pool.update("p2p", pair.address, false);
   }
 
+  /** The device may be there again. A round that began before can't tell. */
+  async #meetPeer(): Promise<void> {
+    if (this.#tunnels?.peerOffline) this.#probes.invalidate();
+    await this.#probes.runNow();
+    await this.sync();
+  }
+
   #onPeerEvent(peerId: string, event: "up" | "down"): void {
     if (peerId !== this.#options.peerId || !this.#runs) return;
-    if (event === "up") void this.#probes.runNow().then(() => this.sync());
+    if (event === "up") void this.#meetPeer();
     else if (this.#tunnels) this.#markOffline(this.#tunnels);
     else this.#options.pool.recordUnavailable("p2p");
   }

@@ -65,7 +65,7 @@ export class Tunnels {
     this.open = ({ sn, peerId, pool }) => {
       if (!this.library.loadAddon()) {
         pool.forget("p2p");
-        return () => {};
+        return { lookAfter: () => {}, close: () => {} };
       }
       const session = new P2pSession({
         node,
@@ -79,9 +79,12 @@ export class Tunnels {
       });
       this.#sessions.set(sn, session);
       session.start();
-      return () => {
-        if (this.#sessions.get(sn) === session) this.#sessions.delete(sn);
-        session.stop();
+      return {
+        lookAfter: () => session.lookAfter(),
+        close: () => {
+          if (this.#sessions.get(sn) === session) this.#sessions.delete(sn);
+          session.stop();
+        },
       };
     };
   }
