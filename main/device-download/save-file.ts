@@ -39,7 +39,11 @@ export const downloads = ({
         ? await media(new Request(`${DEVICE_MEDIA_SCHEME}://${metadata.deviceSn}${address.pathname}${address.search}`))
         : await fetch(address);
       const error = await describeJsonErrorEnvelope(response);
-      if (error ?? !response.ok) throw new Error(error ?? `server answered ${response.status}`);
+      if (error ?? !response.ok) {
+        // Nobody reads it, and it would hold its connection.
+        await response.body?.cancel();
+        throw new Error(error ?? `server answered ${response.status}`);
+      }
       const writing = writeResponseBodyToFile(response, target, ending);
       onWrite(writing);
       await writing;
