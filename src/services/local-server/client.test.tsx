@@ -147,6 +147,9 @@ test("conversations of a device with another chat contract can be read, not writ
   const { device, client } = await connected();
   device.contractVersion = 5;
   expect(await client.listAllChatSessions()).not.toHaveLength(0);
+  const refusal = { code: "contract_version_mismatch", server_contract_version: 5 };
+  device.fail("GET /api/v1/chat/sessions", { status: 200, json: refusal });
+  expect(await client.listAllChatSessions()).not.toHaveLength(0);
   expect(useContractMismatchStore.getState().mismatch).toEqual({ serverContractVersion: 5 });
   await expect(client.createChatSession("main")).rejects.toEqual(new ContractVersionMismatchError(5));
   device.contractVersion = 4;

@@ -212,9 +212,13 @@ const failure = (error: string, errorCode: TransportCode, isDispatched: boolean,
   elapsedMs: Date.now() - begun,
 });
 
-/** What the device wrote beside a status that says no. */
+const LONGEST_REFUSAL = 4096;
+
+/** What the device wrote in place of what was asked for; its status doesn't always say so. */
 function refusalIn(result: DeviceResult): unknown {
-  if (!result.ok || result.status < 400) return undefined;
+  if (!result.ok) return undefined;
+  const isShort = result.body !== "" && result.body.length <= LONGEST_REFUSAL;
+  if (result.status < 400 && !isShort) return undefined;
   return readJson(result.body || new TextDecoder().decode(result.bytes), anything);
 }
 
