@@ -1,7 +1,6 @@
 import type { DeviceBinding } from "#src/services/devices/index.ts";
-import { useConnectionStore } from "../connection/index.ts";
 import type { ListedDevices } from "./state.ts";
-import { list, names, useRelayStore } from "./store.ts";
+import { list, names } from "./store.ts";
 
 export { remembersDevice } from "./last-binding.ts";
 export { destroyRelayStore, initRelayStore, startBoundDevices } from "./start.ts";
@@ -13,9 +12,3 @@ export const { updateBoundDeviceName, applyCloudDeviceName } = names;
 export const { clearDeviceConnectionCache } = list;
 /** For a list that was got elsewhere. */
 export const applyResolvedBindings = (bindings: readonly DeviceBinding[]): ListedDevices => list.apply(bindings);
-
-/** True only once it is certain that the account has no device. */
-export function useNoDeviceBound(): boolean {
-  const isAlone = useRelayStore(({ devices, devicesResolved }) => devicesResolved && !devices.length);
-  return useConnectionStore(({ targetSn }) => targetSn === null) && isAlone;
-}
