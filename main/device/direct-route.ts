@@ -151,7 +151,7 @@ export class DirectRoute {
     await after(LEAST_PAUSE, undefined, { ref: false });
     if (this.#hurried || this.#life.signal.aborted) return;
     await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, ms - LEAST_PAUSE).unref();
+      const timer = setTimeout(resolve, Math.max(1, ms - LEAST_PAUSE)).unref();
       this.#wake = () => {
         clearTimeout(timer);
         resolve();
