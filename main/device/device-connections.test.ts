@@ -37,14 +37,19 @@ const tunnelTo = ({ device }: TestClient) => {
 };
 
 /** A device that a window shows, and the kinds of ways that its page was told of. */
-async function shownDevice() {
+async function shownDevice({ lan = true } = {}) {
   const client = await deviceForTest();
-  const { desktop } = await devicePageForTest();
-  const told: (string | undefined)[] = [];
-  desktop.deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
-  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
-  await desktop.deviceConnections?.select?.([client.device.sn]);
-  return { client, desktop, told };
+  client.device.lan = lan;
+  await client.device.settled();
+  const { desktop, open } = await devicePageForTest();
+  const show = async ({ deviceConnections }: typeof desktop) => {
+    const told: (string | undefined)[] = [];
+    deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
+    await deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
+    await deviceConnections?.select?.([client.device.sn]);
+    return told;
+  };
+  return { client, desktop, told: await show(desktop), showAgain: async () => show(await open("photos")) };
 }
 
 test("a page reads and writes over the local network, and over another way when that is gone", async () => {
@@ -219,6 +224,15 @@ test("while a window shows the device, its way is missed and found again by itse
   await untilTold(["lan", undefined]);
   client.device.lan = true;
   await untilTold(["lan", undefined, "lan"]);
+});
+
+test("a device that isn't there when a window opens is missed as well", { timeout: 15_000 }, async () => {
+  const { client, told, showAgain } = await shownDevice({ lan: false });
+  await expect.poll(() => told, { timeout: 5000 }).toEqual([undefined]);
+  const toldLater = await showAgain();
+  await expect.poll(() => toldLater).toEqual([undefined]);
+  client.device.lan = true;
+  await expect.poll(() => [told, toldLater], { timeout: 8000 }).toEqual(Array(2).fill([undefined, "lan"]));
 });
 
 test("what pages say about devices counts while they live, newest first", async () => {

@@ -64,10 +64,11 @@ export function serveDeviceConnections(
       // Where its device lies is for the main window to say: a detached chat can't lead the host anywhere.
       const named = isDetached(caller.window) ? mine.map((one) => ({ ...one, addresses: [], peerId: null })) : mine;
       devices.syncBindings(meet(caller), epoch, revision, named);
-      // A page that was loaded anew hasn't heard of the ways that stand.
+      // A page that was loaded anew hasn't heard of the ways that stand, nor of the devices that are away.
       for (const { sn } of named) {
-        const route = currentRoute(devices.get(sn));
-        if (route) events.onRouteChanged({ sn, route }, caller.window);
+        const device = devices.get(sn);
+        const route = currentRoute(device) ?? null;
+        if (route || device?.isMissed) events.onRouteChanged({ sn, route }, caller.window);
       }
     },
     setPeerId: (epoch, revision, sn, peerId, caller) => {

@@ -10,6 +10,8 @@ import type { RoutedDevice } from "./send-device-request.ts";
 export type Device = RoutedDevice & {
   readonly sn: string;
   readonly peerId: string | null;
+  /** Pages were told that nothing leads there. */
+  readonly isMissed: boolean;
   readonly direct: Pick<DirectRoute, "triedLan" | "report">;
 };
 
@@ -20,7 +22,7 @@ export type OpenTunnels = (device: { sn: string; peerId: string; pool: DeviceRou
   close: () => void;
 };
 
-export type RegistryOptions = Omit<DirectRouteOptions, "sn" | "pool"> & {
+export type RegistryOptions = Omit<DirectRouteOptions, "sn" | "pool" | "onInVain"> & {
   openTunnels?: OpenTunnels | undefined;
   /** The way that is used from now on, or null when none is left. */
   onRoute?: ((sn: string, route: DesktopRoute | null) => void) | undefined;
@@ -140,6 +142,7 @@ class KeptDevice implements Device {
   readonly pool: DeviceRoutePool;
   readonly direct: DirectRoute;
   peerId: string | null = null;
+  isMissed = false;
 
   readonly #options: RegistryOptions;
   #tunnels: ReturnType<OpenTunnels> | undefined;
@@ -160,7 +163,11 @@ class KeptDevice implements Device {
         this.#tell(route);
       },
     });
-    this.direct = new DirectRoute({ ...options, sn, pool: this.pool });
+    const onInVain = () => {
+      // A tunnel may still come up.
+      if (!this.isMissed && !this.pool.selected && !this.pool.getSnapshot().p2pRebuilding) this.#tell(undefined);
+    };
+    this.direct = new DirectRoute({ ...options, sn, pool: this.pool, onInVain });
   }
 
   readonly heardOnLan = (): void => this.direct.hear();
@@ -185,13 +192,18 @@ class KeptDevice implements Device {
     this.lifetime.abort(new Error("The device is no longer bound"));
     this.#tunnels?.close();
     this.direct.end();
+    clearTimeout(this.#telling);
   }
 
   #tell(route: DeviceRoute | undefined): void {
-    clearTimeout(this.#telling);
-    const tell = () => this.#options.onRoute?.(this.sn, route ? shownRoute(this, route) : null);
+    const tell = () => {
+      clearTimeout(this.#telling);
+      this.#telling = undefined;
+      this.isMissed = !route;
+      this.#options.onRoute?.(this.sn, route ? shownRoute(this, route) : null);
+    };
     if (route) tell();
-    else this.#telling = setTimeout(tell, UNTOLD_LOSS_MS).unref();
+    else this.#telling ??= setTimeout(tell, UNTOLD_LOSS_MS).unref();
   }
 }
 

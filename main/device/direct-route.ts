@@ -11,6 +11,8 @@ export type DirectRouteOptions = {
   sn: string;
   pool: DeviceRoutePool;
   discover: Discover;
+  /** Nobody answered anywhere. */
+  onInVain: () => void;
   /** Simulated devices live on loopback addresses. */
   loopbackToo?: boolean | undefined;
 };
@@ -189,7 +191,10 @@ export class DirectRoute {
     if (found) {
       pool.update(kind, found);
       this.#prove();
-    } else pool.recordUnavailable(kind);
+    } else {
+      pool.recordUnavailable(kind);
+      this.#options.onInVain();
+    }
     return found !== undefined;
   }
 

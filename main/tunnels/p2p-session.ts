@@ -244,10 +244,17 @@ export class P2pSession {
       await this.#options.verify(pair.address.baseUrl, signal);
       if (stands()) pair.verified = true;
     } catch (error) {
-      if (!(error instanceof RouteVerificationFatalError) || !stands()) return;
+      if (!(error instanceof RouteVerificationFatalError)) return this.#giveUpHope(stands);
+      if (!stands()) return;
       this.stop();
       this.#options.onFatal(error.cause);
     }
+  }
+
+  /** Nobody has to wait for a device that isn't there. */
+  async #giveUpHope(stands: () => boolean): Promise<void> {
+    const { node, peerId, pool } = this.#options;
+    if (!(await node.isPeerOnline(peerId)) && stands()) pool.endP2pRebuild();
   }
 
   #markOffline(pair: Pair): void {
