@@ -54,6 +54,7 @@ test("a device that is away for a while is met again where it was left", { timeo
   home.peers.turn(device.sn, false);
   device.lan = false;
   await expect.poll(() => state().phase).toBe("failed");
+  expect(requestConnectionRetry()).toBe(true);
   expect([state().result, isOver()]).toEqual([result, false]);
   device.lan = true;
   await expect.poll(() => state().phase).toBe("connected");

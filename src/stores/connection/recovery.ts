@@ -117,9 +117,10 @@ function isConfirmedLive(): boolean {
  * has only to wait for it; false when it may simply ask again.
  */
 export function requestConnectionRetry(): boolean {
-  const { phase, targetSn, reconnect } = useConnectionStore.getState();
+  const { phase, targetSn, result, reconnect } = useConnectionStore.getState();
   if (isConfirmedLive() || !targetSn) return false;
-  if (isConnecting(phase)) return true;
+  // While the host looks for the way, work that has begun waits for it. Connecting anew would end that.
+  if (isConnecting(phase) || (desktop() && result && !hostHasRoute())) return true;
   clearTimeout(timer);
   timer = undefined;
   console.info(`[connection] manual retry → (re)connect ${targetSn}`);
