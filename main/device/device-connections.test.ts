@@ -232,7 +232,8 @@ test("a device that isn't there when a window opens is missed as well", { timeou
   const toldLater = await showAgain();
   await expect.poll(() => toldLater).toEqual([undefined]);
   client.device.lan = true;
-  await expect.poll(() => [told, toldLater], { timeout: 8000 }).toEqual(Array(2).fill([undefined, "lan"]));
+  const found = [undefined, "lan"];
+  await expect.poll(() => [told, toldLater], { timeout: 8000 }).toEqual([found, found]);
 });
 
 test("what pages say about devices counts while they live, newest first", async () => {
