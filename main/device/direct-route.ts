@@ -26,8 +26,8 @@ const WATCH = {
 const VERIFY_MS = 3 * SECOND;
 const DISCOVERY_MS = 400;
 /** From one search in vain to the next, for the first ones and for all later ones: somebody waits for the device. */
-const RETRIES = [1, 1, 1, 1, 2].map((seconds) => seconds * SECOND);
-const LONGEST_RETRY = 3 * SECOND;
+const RETRIES = [1, 1, 1, 1].map((seconds) => seconds * SECOND);
+const LONGEST_RETRY = 2 * SECOND;
 /** A hundred requests in a hurry don't make a hundred searches. */
 const LEAST_PAUSE = 0.25 * SECOND;
 /** How long after a request the way is still looked after when no window shows the device. */
