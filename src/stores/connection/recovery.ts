@@ -2,6 +2,7 @@ import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import { answersAgain } from "./answers-again.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
 import { forgetDeferredReconnect } from "./destructive-reconnect.ts";
 import { isKnownHealthy, startHealthPoll, stopHealthPoll } from "./health-poll.ts";
@@ -54,7 +55,16 @@ export function ensureConnectionRecovery(): void {
     const delay = BACKOFF_MS[inVain] ?? 60_000;
     console.info(`[connection] recovery loop scheduled in ${delay}ms (backoff #${inVain})`);
     timer = setTimeout(tick, delay);
+    if (!desktop()) void beReadyFor(timer);
   }
+}
+
+/** The waits get long, but the device may be back any moment. */
+async function beReadyFor(own: typeof timer): Promise<void> {
+  const { targetSn } = useConnectionStore.getState();
+  if (!(await answersAgain(targetSn ?? "", () => timer === own))) return;
+  clearTimeout(own);
+  tick();
 }
 
 function tick(): void {
