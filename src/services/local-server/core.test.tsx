@@ -97,6 +97,7 @@ test.each([
 });
 test.each([
   [answered("application/json", '{"code":5}'), "code=5"],
+  [answered("application/json", '{"code":"DRAINING","data":{}}'), "code=DRAINING"],
   [answered("application/json", '{"code":200}'), "snapshot preview response missing data"],
   [answered("text/plain", "ab"), "Unsupported snapshot preview content-type: text/plain"],
   [answered("image/png", "x".repeat(101)), "the preview is larger than 100 bytes"],

@@ -2,6 +2,7 @@ import { toBase64 } from "#shared/base64.ts";
 import { isRecord } from "#shared/readers.ts";
 import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/bounded-response.ts";
 import { refusalIn } from "./answer.ts";
+import { LocalServerError } from "./errors.ts";
 
 /** A file as it was in a snapshot, small enough to be shown at once. */
 export type SnapshotPreview = {
@@ -43,8 +44,9 @@ export async function parsePreviewResponse(path: string, response: Response, max
 
 function dataIn(json: unknown): unknown {
   if (!isRecord(json) || !("code" in json)) return json;
-  const refusal = refusalIn(json);
-  if (refusal) throw refusal;
+  const { code, msg } = json as { code: unknown; msg?: unknown };
+  if (code !== 200)
+    throw refusalIn(json) ?? new LocalServerError(0, (typeof msg === "string" && msg) || `code=${String(code)}`);
   if (json["data"] === undefined || json["data"] === null) throw new Error("snapshot preview response missing data");
   return json["data"];
 }
