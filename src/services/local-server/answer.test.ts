@@ -65,6 +65,11 @@ test.each([
     { name: "ContractVersionMismatchError", serverContractVersion: 0 },
   ],
   [
+    "a refusal in an unknown form",
+    answer(200, { code: "busy", data: [1] }),
+    { name: "LocalTransportError", transportCode: "invalid_response" },
+  ],
+  [
     "something unreadable",
     answer(200, "<html>"),
     { name: "LocalTransportError", transportCode: "invalid_response", requestMayHaveReachedServer: true },

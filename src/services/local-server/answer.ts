@@ -46,7 +46,7 @@ export function dataOf(result: Answer | LocalHttpFailure, accepted: readonly num
   if (failure) throw failure;
   if (envelope(json)) return (json as { data?: unknown }).data;
   // Older devices answer some records without an envelope.
-  if (isRecord(json)) return json;
+  if (isRecord(json) && !("code" in json)) return json;
   if (body.trim() === "" && status !== 200) return undefined;
   throw invalidAnswer("the device's answer can't be read");
 }
