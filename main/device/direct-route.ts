@@ -48,8 +48,9 @@ export class DirectRoute {
   /** What the device said about itself, newest first. */
   #reported: readonly Endpoint[] = [];
 
+  /** By the clock on the wall, which goes on while the computer sleeps. The others go by one that nobody sets back. */
   #provenAt = 0;
-  #heardAt = 0;
+  #heardAt = -Infinity;
   #neededUntil = 0;
   #watched = false;
   #running = false;
@@ -87,7 +88,7 @@ export class DirectRoute {
 
   /** A request uses the way. */
   use(): void {
-    this.#neededUntil = Date.now() + REQUESTED_FOR;
+    this.#neededUntil = performance.now() + REQUESTED_FOR;
     if (!this.#running) void this.#run();
   }
 
@@ -99,7 +100,7 @@ export class DirectRoute {
 
   /** Bytes go or come over the way; a late answer to a check doesn't mean then that it is lost. */
   hear(): void {
-    this.#heardAt = Date.now();
+    this.#heardAt = performance.now();
   }
 
   /**
@@ -108,7 +109,7 @@ export class DirectRoute {
    */
   isProven(route: DeviceRoute): boolean {
     const { every, silence } = WATCH[this.#kind];
-    return route.kind !== this.#kind || Date.now() - this.#provenAt < every + silence + 2 * SECOND;
+    return route.kind !== this.#kind || Math.abs(Date.now() - this.#provenAt) < every + silence + 2 * SECOND;
   }
 
   end(): void {
@@ -135,7 +136,7 @@ export class DirectRoute {
     this.#running = true;
     let inVain = 0;
     try {
-      while (!this.#life.signal.aborted && (this.#watched || Date.now() < this.#neededUntil)) {
+      while (!this.#life.signal.aborted && (this.#watched || performance.now() < this.#neededUntil)) {
         this.#hurried = false;
         const begun = performance.now();
         const stands = (await this.#check()) || (await this.#search());
@@ -166,7 +167,7 @@ export class DirectRoute {
   async #check(): Promise<boolean> {
     const route = this.#route;
     if (!route || !this.isProven(route)) return false;
-    const asked = Date.now();
+    const asked = performance.now();
     const answered = await probeRoute(route.baseUrl, this.#life.signal, WATCH[this.#kind].silence);
     if (!answered && this.#heardAt <= asked) {
       if (this.#route === route) this.#options.pool.recordUnavailable(this.#kind);
