@@ -254,6 +254,7 @@ export class P2pSession {
   /** Nobody has to wait for a device that isn't there. */
   async #giveUpHope(stands: () => boolean): Promise<void> {
     const { node, peerId, pool } = this.#options;
+    if (!pool.getSnapshot().p2pRebuilding) return;
     if (!(await node.isPeerOnline(peerId)) && stands()) pool.endP2pRebuild();
   }
 
