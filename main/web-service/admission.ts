@@ -93,6 +93,16 @@ export class RouteAdmission {
     );
   }
 
+  /** Whether a device with a web service has lost it since. Then it knows none of the addresses there. */
+  async hasEnded({ apiPrefix }: Admission, origin: string, status: number, signal?: AbortSignal): Promise<boolean> {
+    if (apiPrefix === "" || status !== 404) return false;
+    const limits = { deadline: Date.now() + PREFLIGHT_MS, signal, fresh: true };
+    return this.#capability(origin, limits).then(
+      (capability) => !isOffered(capability, undefined),
+      () => false,
+    );
+  }
+
   /** Through a tunnel to the device's web service. */
   async preflight(caller: Caller, asking: Asking, limits: Limits): Promise<Admission | undefined> {
     const { origin, deviceSn, requiredContract } = asking;

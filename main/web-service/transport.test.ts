@@ -120,6 +120,25 @@ test("a package goes from the disk to the device, whichever way leads there and 
   expect(journal(IMPORT)).toHaveLength(6);
 });
 
+test.each(["request", "openSse"] as const)(
+  "a device that has lost its web service is asked the usual way at once: %s",
+  async (how) => {
+    const { device, desktop, headers } = await webServicePage();
+    const path = "/api/v1/agent/agents";
+    const ask = async () =>
+      (await desktop.webService![how]!({ operationId: "a", deviceSn: device.sn, path, headers })).kind;
+    const askInVain = () => {
+      device.fail(`GET /bridge${path}`, { status: 404 });
+      return ask();
+    };
+    device.bridge = true;
+    await expect.poll(ask).not.toBe("unavailable");
+    expect(await askInVain()).not.toBe("unavailable");
+    device.bridge = false;
+    expect(await askInVain()).toBe("unavailable");
+  },
+);
+
 test("a page reads a stream at its own pace, one piece at a time, and alone", async () => {
   const { device, desktop, headers, system, caller, open } = await webServicePage();
   device.bridge = true;

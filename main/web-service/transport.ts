@@ -69,7 +69,10 @@ export class WebServiceTransportController {
           isMissing = !admitted && this.#isKnown(device, { ...operation, origin });
           if (!admitted) throw new Error(NOT_SENT.error);
           const sent = sendLocalHttp({ ...exchange, url: origin + admitted.apiPrefix + path }, signal);
-          return sent.finally(admitted.releaseTunnel);
+          const result = await sent.finally(admitted.releaseTunnel);
+          isMissing = result.ok && (await this.#options.admission.hasEnded(admitted, origin, result.status, signal));
+          if (isMissing) admitted = undefined;
+          return result;
         },
       }),
     );
@@ -121,6 +124,12 @@ export class WebServiceTransportController {
         return openHttp(send, ends.signal, progress).finally(() => cancelled.removeEventListener("abort", stop));
       };
       const response = await this.#requests.run(caller.page, { requestId, method: "GET" }, opening);
+      const { admission } = this.#options;
+      if (await admission.hasEnded(admitted, route.baseUrl, response.statusCode ?? 0, ends.signal)) {
+        response.destroy();
+        scope.end();
+        return UNAVAILABLE;
+      }
       const streamId = this.#streams.add(caller.page, response, scope, { maxBytes, silenceMs: timeoutMs });
       const [status, headers] = [response.statusCode ?? 0, headersOf(response)];
       return {
