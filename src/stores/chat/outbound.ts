@@ -147,7 +147,8 @@ function startBackgroundLines(): () => void {
   );
   scope.add(
     useConnectionStore.subscribe((now, before) => {
-      if (now.phase === "connected" && now.result !== before.result) listenOutOfSight();
+      const isOther = now.phase !== before.phase || now.result !== before.result;
+      if (now.phase === "connected" && isOther) listenOutOfSight();
     }),
   );
   scope.add(stopAllBackgroundTurnObservers);
