@@ -108,6 +108,15 @@ test("an ended turn of a conversation that isn't listed gets a row", async () =>
   expect(running()).toEqual([]);
 });
 
+test("a conversation that ended its first turn without a word comes with the list", async () => {
+  await windowOn("a");
+  chat().setActiveConversation(null);
+  useChatStore.setState({ conversationsByAgent: { main: [] } });
+  onTurnEnd({ type: "turn.end", turn_id: "t1", data: { session_id: id("a"), reason: "stop" } });
+  expect(chat().conversationsByAgent["main"]).toEqual([]);
+  await until(() => row("a")?.title === "About a");
+});
+
 test("frames that contradict themselves change nothing", async () => {
   await windowOn("a");
   useTurnStateStore.getState().applyTurnStart({ session_id: id("a"), turn_id: "t1", agent_id: "main" });

@@ -8,10 +8,12 @@ const AGENTS_PAUSE_MS = 500;
 
 export const refreshSessions = oneAtATime((agentId) => chatFlows.fetchSessions(agentId));
 
+export const isListed = (agentId: string, sessionId: string): boolean =>
+  useChatStore.getState().conversationsByAgent[agentId]?.some(({ id }) => id === sessionId) ?? false;
+
 /** A session that the list lacks was made elsewhere. */
 export function refreshUnlisted(agentId: string, sessionId: string): void {
-  const listed = useChatStore.getState().conversationsByAgent[agentId] ?? [];
-  if (!listed.some(({ id }) => id === sessionId)) refreshSessions(agentId);
+  if (!isListed(agentId, sessionId)) refreshSessions(agentId);
 }
 
 /** Other conversations find out what they have missed when they are opened. */

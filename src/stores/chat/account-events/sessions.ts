@@ -8,7 +8,7 @@ import { acceptDeletion } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { getTurnIdForConv } from "../turns.ts";
 import { without } from "../without.ts";
-import { refreshAgentsSoon, refreshUnlisted } from "./refreshes.ts";
+import { isListed, refreshAgentsSoon, refreshUnlisted } from "./refreshes.ts";
 import { admitsAccountHistoryEvent, agentIdForSession, sessionOf, sessionOfTurn, turnOf } from "./scope.ts";
 
 /** A message that was written without this page: by another client, a scheduled task or an agent. */
@@ -31,8 +31,7 @@ export function onMessageAppended(event: ChatEvent): void {
     const eventId = `cron:${sourceId}`;
     void notifyDesktopAgentTurn({ eventId, kind: "agent.cron", outcome: "unknown", agentId, sessionId, sourceId });
   }
-  const isListed = useChatStore.getState().conversationsByAgent[agentId]?.some(({ id }) => id === sessionId);
-  if (!isListed) refreshUnlisted(agentId, sessionId);
+  if (!isListed(agentId, sessionId)) refreshUnlisted(agentId, sessionId);
   else if (typeof content === "string")
     chatFlows.markConversationActivity(agentId, sessionId, content, { markUnread: role !== "user" });
 }

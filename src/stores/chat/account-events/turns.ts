@@ -6,7 +6,7 @@ import { useChatStore } from "../store.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
 import { isActiveTurnInfo, useTurnStateStore } from "../turn-state.ts";
 import { getTurnIdForConv, isPendingTurn } from "../turns.ts";
-import { refreshOpenHistory, refreshSessions, refreshUnlisted } from "./refreshes.ts";
+import { isListed, refreshOpenHistory, refreshSessions, refreshUnlisted } from "./refreshes.ts";
 import {
   admitsAccountHistoryEvent,
   agentIdForSession,
@@ -50,11 +50,15 @@ export function onTurnProgress(event: ChatEvent): void {
 }
 
 export function onTurnEnd(event: ChatEvent): void {
-  const ended = endTurn(event, event.data["reason"] === "error");
-  const reason = event.data["reason"];
-  if (ended?.agentId && (reason === "stop" || reason === "length"))
-    chatFlows.markConversationActivity(ended.agentId, ended.sessionId, textOf(event.data["final_text"]));
-  if (ended?.agentId) refreshUnlisted(ended.agentId, ended.sessionId);
+  const { reason } = event.data;
+  const { sessionId, agentId } = endTurn(event, reason === "error") ?? {};
+  if (!sessionId || !agentId) return;
+  const text = textOf(event.data["final_text"]);
+  // Without a word of it, the list knows better than a row that says nothing.
+  const hasRow = text.trim() !== "" || isListed(agentId, sessionId);
+  if (hasRow && (reason === "stop" || reason === "length"))
+    chatFlows.markConversationActivity(agentId, sessionId, text);
+  refreshUnlisted(agentId, sessionId);
 }
 
 export function onTurnError(event: ChatEvent): void {
