@@ -8,12 +8,13 @@ import type { Message } from "../timeline/records.ts";
 
 /**
  * Puts a message's text into its conversation's draft, before or with `append` behind what was typed there. False
- * when it couldn't be kept: the message has to stay.
+ * when it couldn't be kept, or only a part of it: the message has to stay.
  */
 export function putIntoDraft(convId: string, { content }: Message, append = false): boolean {
   const scope = captureDraftScope();
-  const text = mergeDraftText(content, getDraft(convId, scope), append);
-  const isKept = useDraftStore.getState().setDraft(convId, text, scope);
+  const typed = getDraft(convId, scope);
+  const text = typed ? mergeDraftText(content, typed, append) : content;
+  const isKept = text.includes(content) && useDraftStore.getState().setDraft(convId, text, scope);
   if (!isKept && isDraftScopeActive(scope)) {
     tellUser("warning", t("chat:inputBar.draftNotSaved"), { id: "chat:inputBar.draftNotSaved" });
   }

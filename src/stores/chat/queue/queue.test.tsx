@@ -135,6 +135,14 @@ test("what is taken back stands in its conversation's composer; what can't be ke
   expect(queue()).toEqual(["m4"]);
 });
 
+test("no part of a long text is lost on its way back into the composer", () => {
+  const long = "long ".repeat(24_000);
+  waiting(user("m1", { content: long }), user("m2"));
+  chat().cancelQueuedMessage(A, "m1", { edit: true });
+  chat().cancelQueuedMessage(A, "m2", { edit: true });
+  expect([getDraft(A) === long, queue()]).toEqual([true, ["m2"]]);
+});
+
 test("a message that lost its place gets one, as long as there is room", () => {
   waiting(...Array.from({ length: 20 }, (_, at) => user(`m${at}`)));
   chat().cancelQueuedMessage(A, "m0");

@@ -28,7 +28,8 @@ export function retractTurn(convId: string, turnId: string): boolean {
   }
   useChatStore.setState((state) => ({
     ...messagesPatch(state, convId, (all) => all.filter((message) => message !== question && !isReply(message))),
-    ...backInComposerPatch(state, convId, question),
+    // Its files come behind those that were chosen since.
+    ...backInComposerPatch(state, convId, question, true),
   }));
   return true;
 }
