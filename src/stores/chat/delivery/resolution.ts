@@ -3,6 +3,7 @@ import { forgetEndedTurn } from "../endings/ended-turns.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { turnFeedback } from "../feedback.ts";
 import { chatFlows } from "../flows.ts";
+import { tryQueueAgain } from "../queue/try-again.ts";
 import { withQueue } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { mapChanged, withChanges } from "../timeline/changes.ts";
@@ -96,6 +97,8 @@ function settleTurnLoser(
   forgetTurn(sessionId, loserTurnId, "error");
   const agentId = agentIdForConversation(sessionId);
   if (activeTurnId !== undefined && agentId !== null) chatFlows.followWinner(agentId, sessionId, activeTurnId);
+  // Nobody tells when a turn without a name has ended.
+  if (activeTurnId === undefined && outcome === "queued") tryQueueAgain(sessionId);
   return true;
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { getDraft, useDraftStore } from "../drafts/index.ts";
@@ -203,6 +203,17 @@ test("who loses the race for a conversation is the next one, once the winner is 
   const listed = (...turnIds: string[]) => chatFlows.releaseAbsentConcurrentTurnBlockers(new Set(turnIds)).length;
   expect([listed(), listed("t9"), listed(), listed()]).toEqual([0, 0, 0, 1]);
   expect([chatFlows.drainNextQueued(A), left]).toEqual([true, ["m1"]]);
+});
+
+test("who loses against a turn that isn't named tries again later", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const left = waiting(user("m1", { userStatus: "sending" }));
+  useChatStore.setState({ messageQueue: {} });
+  sentTurn("t1", "m1");
+  expect([chatFlows.settleTurnLoser("t1", A, undefined, "queued"), queue()]).toEqual([true, ["m1"]]);
+  vi.advanceTimersByTime(10_000);
+  expect(left).toEqual(["m1"]);
 });
 
 test("a repeated message goes on with the turn that its first copy started, unless that is another's", () => {
