@@ -48,6 +48,8 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   if (liveSeq !== undefined) expectReplay(turnId, liveSeq);
   chatFlows.confirmPendingDelivery(turnId, { sessionId });
   enterTurn(sessionId, turnId);
+  // Its silence counts from here, also when it never says anything.
+  chatFlows.markTurnActivity(turnId);
   chatFlows.markStreamRecoveringIfHidden(sessionId, turnId);
   const started = startedAt === "unknown" ? undefined : startedAt;
   const host = replyOfTurn(sessionId, turnId) ?? newReply(turnId, started);
