@@ -146,8 +146,7 @@ test("a message that is stopped while its answer is on the way stays with it, an
   await world.holds.held("mid");
   world.holds.release("mid");
   await chat().cancelCurrentTurn(A);
-  await until(() => chat().turnIdBySession.size === 0);
-  expect(frames("chat.cancel")).toHaveLength(1);
+  await until(() => chat().turnIdBySession.size === 0 && frames("chat.cancel").length === 1);
   expect([messages()[0]?.content, TIDES.startsWith(readable()), getDraft(A)]).toEqual(["Tides?", true, ""]);
 });
 
@@ -269,18 +268,32 @@ test("nothing of another conversation, device or account shows", async () => {
   expect([chat().messagesByConv, chat().turnIdBySession.size, chat().isTyping]).toEqual([{}, 0, false]);
 });
 
+/** What waited is there for the next page, as it begins. */
+function loadAnew(): void {
+  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
+  chat().scrub();
+  chatFlows.clearUnsent(currentChatPrincipalNamespace());
+  const left = kept.map((one) => ({ ...one, window: "gone" }));
+  storage.setObject(STORAGE_KEYS.unsentMessages, left);
+  onTestFinished(chatFlows.startKeepingUnsent());
+}
+
+test("a page that is loaded anew sends nothing into the turn that still runs", async () => {
+  const { world, sent } = await open({ turns: [{ when: "tides", steps: [mid] }] });
+  onTestFinished(chatFlows.startKeepingUnsent());
+  for (const text of ["Tides?", "One"]) await chat().sendMessage(text, "main");
+  await world.holds.held("mid");
+  loadAnew();
+  await until(() => chat().messageQueue[A]?.length === 1);
+  chat().setActiveConversation(A);
+  await until(() => chat().turnIdBySession.size === 1);
+  world.holds.release("mid");
+  await until(() => readable() === "You said: One");
+  expect(sent("content")).toEqual(["Tides?", "One"]);
+});
+
 test.each<[when: string, leave: (device: string) => void]>([
-  [
-    "a window went down",
-    () => {
-      const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
-      chat().scrub();
-      chatFlows.clearUnsent(currentChatPrincipalNamespace());
-      const left = kept.map((one) => ({ ...one, window: "gone" }));
-      storage.setObject(STORAGE_KEYS.unsentMessages, left);
-      onTestFinished(chatFlows.startKeepingUnsent());
-    },
-  ],
+  ["a window went down", loadAnew],
   [
     "the user went to another device",
     (deviceSn) => {

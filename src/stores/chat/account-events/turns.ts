@@ -141,13 +141,9 @@ export function onTurnSnapshot({ ts = Date.now(), data }: ChatEvent): void {
   for (const { sessionId, turnId } of chatFlows.releaseAbsentConcurrentTurnBlockers(snapshot.turnIds)) {
     const isShown = useChatStore.getState().activeConversationId === sessionId;
     chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: isShown });
-    chatFlows.drainNextQueued(sessionId);
   }
-  for (const [turnId, sessionId] of before) {
-    if (snapshot.turnIds.has(turnId)) continue;
-    refreshOpenHistory(sessionId);
-    chatFlows.drainNextQueued(sessionId);
-  }
+  for (const [turnId, sessionId] of before) if (!snapshot.turnIds.has(turnId)) refreshOpenHistory(sessionId);
+  for (const sessionId of Object.keys(useChatStore.getState().messageQueue)) chatFlows.drainNextQueued(sessionId);
   for (const [sessionId, turnId] of useChatStore.getState().turnIdBySession)
     if (!isPendingTurn(turnId) && !snapshot.turnIds.has(turnId)) checkLocalTurnSoon(turnId, sessionId);
 }

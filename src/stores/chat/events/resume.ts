@@ -38,6 +38,7 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
   const timing = useTurnStateStore.getState().turnTimingBySession.get(sessionId);
   if (timing?.turnId === turnId && timing?.startedAt !== undefined && timing.startedAt >= ts) return;
   if (turnId && !isPendingTurn(turnId)) void settleMissedEnd(sessionId, turnId);
+  else chatFlows.drainNextQueued(sessionId);
 };
 
 function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>): void {

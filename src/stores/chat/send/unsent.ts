@@ -7,6 +7,7 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
 import { openWindows, standOpen, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
+import { sendQueuesSoon } from "../queue/try-again.ts";
 import { asNextTurn, hasQueueRoom, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
@@ -129,8 +130,7 @@ async function restoreUnsent(): Promise<void> {
     const isListed = useChatStore.getState().conversationsByAgent[agentId ?? ""]?.some(({ id }) => id === convId);
     if (!isListed) chatFlows.markConversationActivity(agentId, convId, message.content, { markUnread: false });
   }
-  if (useConnectionStore.getState().phase !== "connected") return;
-  for (const convId of new Set(left.map((kept) => kept.convId))) chatFlows.drainNextQueued(convId);
+  sendQueuesSoon(left.map((kept) => kept.convId));
 }
 
 function withRestored(state: ChatState, { convId, message, waitsAt }: Kept): ChatState {
