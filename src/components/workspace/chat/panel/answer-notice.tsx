@@ -7,12 +7,12 @@ type AnswerNoticeProps = { agentName: string; conversationId: string };
 /** Tells who can't see the answer that it has come to its end. */
 export function AnswerNotice({ agentName, conversationId }: AnswerNoticeProps) {
   const { t } = useTranslation("chat");
-  const isRunning = useChatStore(({ turnIdBySession }) => turnIdBySession.has(conversationId));
-  const [wasRunning, setWasRunning] = useState(isRunning);
+  const turnId = useChatStore(({ turnIdBySession }) => turnIdBySession.get(conversationId));
+  const [lastTurnId, setLastTurnId] = useState(turnId);
   const [hasAnswered, setAnswered] = useState(false);
-  if (wasRunning !== isRunning) {
-    setWasRunning(isRunning);
-    setAnswered(wasRunning);
+  if (lastTurnId !== turnId) {
+    setLastTurnId(turnId);
+    setAnswered(turnId === undefined && hasReply(conversationId, lastTurnId));
   }
   return (
     <p role="status" className="sr-only">
@@ -20,3 +20,9 @@ export function AnswerNotice({ agentName, conversationId }: AnswerNoticeProps) {
     </p>
   );
 }
+
+/** A message that didn't get out ends its turn, too, but without an answer. */
+const hasReply = (conversationId: string, turnId: string | undefined): boolean =>
+  useChatStore
+    .getState()
+    .messagesByConv[conversationId]?.some((message) => message.role === "agent" && message.turnId === turnId) ?? false;
