@@ -83,14 +83,17 @@ test("after an absence the list and the open conversation are right again with o
   expect(reads.map((request) => /sessions$|history\?since/.exec(request)?.[0])).toEqual(["sessions", "history?since"]);
 });
 
-test("a chat that got its title before anybody listened is called by it", async () => {
+test("a chat that was begun before anybody listened is there, and called by its title", async () => {
   const { client, device } = await chatForTest({ sessions: [{ ...stored("new"), title: "" }] });
   await chat().fetchSessions("main");
   device.startTurn(id("new"), [{ say: "High tide at 14:10." }]);
   await client.patchChatSession("main", id("new"), { title: "Tides" });
-  expect(row("new")?.title).toBe("New chat");
+  const { id: begun } = await client.createChatSession("main");
+  device.startTurn(begun, [{ say: "Low tide at 20:25." }]);
+  await until(async () => (await client.getChatSession("main", begun)).last_message);
+  expect([row("new")?.title, chat().conversationsByAgent["main"]?.length]).toEqual(["New chat", 1]);
   onTestFinished(startEventsConnection());
-  await until(() => row("new")?.title === "Tides");
+  await until(() => row("new")?.title === "Tides" && chat().conversationsByAgent["main"]?.length === 2);
 });
 
 test("an ended turn of a conversation that isn't listed gets a row", async () => {

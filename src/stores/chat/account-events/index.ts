@@ -10,11 +10,10 @@ import {
   shouldAutoConnect,
   useConnectionStore,
 } from "../../connection/index.ts";
-import { chatFlows } from "../flows.ts";
 import { STRICT_HISTORY } from "../history/admission.ts";
 import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
-import { refreshAgentsSoon, refreshOpenHistory } from "./refreshes.ts";
+import { refreshAgentsSoon, refreshLists, refreshOpenHistory } from "./refreshes.ts";
 import {
   onAgentDeleted,
   onConversationDeleted,
@@ -71,7 +70,7 @@ export function startEventsConnection(): () => void {
   for (const [type, handle] of Object.entries(HANDLERS))
     scope.add(client.on(type as ChatFrameType, (event) => !isContractMismatchActive() && handle(event)));
 
-  let [isNew, heardOf] = [true, ""];
+  let isNew = true;
   scope.add(
     client.onStatusChange((status) => {
       isNew ||= status === "connected";
@@ -81,9 +80,7 @@ export function startEventsConnection(): () => void {
     client.on("turn.snapshot", () => {
       if (!isNew) return;
       isNew = false;
-      const { deviceSn = "" } = useConnectionStore.getState().result ?? {};
-      catchUp(heardOf === deviceSn);
-      heardOf = deviceSn;
+      catchUp();
     }),
   );
 
@@ -110,13 +107,10 @@ export function startEventsConnection(): () => void {
   return () => scope.end();
 }
 
-/** What happened while nobody listened. */
-function catchUp(isBack: boolean): void {
-  const { activeConversationId, conversationsByAgent, sessionsFetchedAtByAgent } = useChatStore.getState();
-  // A chat that was begun before the first connection may have its title by now.
-  const hasMissed = (agentId: string) => isBack || conversationsByAgent[agentId]?.some((row) => !row.titleSource);
-  const agentIds = Object.keys(sessionsFetchedAtByAgent).filter(hasMissed);
-  if (agentIds.length > 0) void chatFlows.fetchSessionsForAgents(agentIds);
+/** What happened while nobody listened, also between the first list and the first connection. */
+function catchUp(): void {
+  const { activeConversationId } = useChatStore.getState();
+  refreshLists();
   if (activeConversationId && !isLoading("window", activeConversationId)) refreshOpenHistory(activeConversationId);
 }
 

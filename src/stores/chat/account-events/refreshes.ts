@@ -8,6 +8,21 @@ const AGENTS_PAUSE_MS = 500;
 
 export const refreshSessions = oneAtATime((agentId) => chatFlows.fetchSessions(agentId));
 
+/** Every list that was read, or asked for, before now. */
+export function refreshLists(): void {
+  const { sessionsFetchedAtByAgent, sessionsLoadingByAgent } = useChatStore.getState();
+  const loaded = Object.keys(sessionsFetchedAtByAgent).filter((agentId) => !sessionsLoadingByAgent[agentId]);
+  void chatFlows.fetchSessionsForAgents(loaded);
+  // Whoever waits for a list gets it first.
+  for (const agentId of Object.keys(sessionsLoadingByAgent)) {
+    const end = useChatStore.subscribe((now) => {
+      if (now.sessionsLoadingByAgent[agentId]) return;
+      end();
+      refreshSessions(agentId);
+    });
+  }
+}
+
 export const isListed = (agentId: string, sessionId: string): boolean =>
   useChatStore.getState().conversationsByAgent[agentId]?.some(({ id }) => id === sessionId) ?? false;
 
