@@ -9,6 +9,8 @@ import { moveComposerText } from "./composer-text.ts";
 export function useDraftKey(given: string | undefined) {
   const [successor, setSuccessor] = useState<{ of: string | undefined; key: string }>();
   const draftKey = successor?.of === given ? successor?.key : given;
+  // The page shows the chat now. The composer that it began in is free for the next one.
+  if (successor && successor.of !== given) setSuccessor(undefined);
   useEffect(() => {
     // Words can come before the chat that they are for.
     if (draftKey) moveComposerText(undefined, draftKey);
