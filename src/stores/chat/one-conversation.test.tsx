@@ -248,6 +248,8 @@ test("the first words of a blank chat make one conversation, however fast they c
     ["user", "agent", "user", "agent"],
   ]);
   expect(asked().filter((request) => request === "POST /api/v1/chat/agents/main/sessions")).toHaveLength(1);
+  // Nobody has told of its title.
+  await until(() => chat().conversationsByAgent["main"]?.find(({ id }) => id === convId)?.title === "One");
 });
 
 test("nothing of another conversation, device or account shows", async () => {

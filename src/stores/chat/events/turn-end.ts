@@ -32,9 +32,16 @@ export function endTurn({ type, data }: ChatEvent, { sessionId, by }: EventOrigi
         : { ok: true, ...(finalText.trim() && { summary: finalText.trim() }) },
     );
   }
-  chatFlows.markConversationActivity(agentIdForConversation(sessionId), sessionId, finalText);
+  const agentId = agentIdForConversation(sessionId);
+  chatFlows.markConversationActivity(agentId, sessionId, finalText);
+  // The account's socket tells of titles, but it can be away.
+  if (agentId && !isTitled(agentId, sessionId)) void chatFlows.fetchSessions(agentId);
   releaseCurrentTurnAndDrain(sessionId, turnId, finalText);
 }
+
+const isTitled = (agentId: string, sessionId: string): boolean =>
+  useChatStore.getState().conversationsByAgent[agentId]?.some(({ id, title }) => id === sessionId && title !== "") ??
+  false;
 
 /** A turn of the conversation is over: the conversation is free for what waits. */
 export function releaseCurrentTurnAndDrain(convId: string, turnId: string, finalText?: string): void {
