@@ -18,7 +18,7 @@ import {
   turnToUserMsg,
 } from "../turns.ts";
 import { tryQueueAgain } from "./try-again.ts";
-import { asNextTurn, isStillWaiting, withQueue } from "./waiting.ts";
+import { asNextTurn, waitingMessages, withQueue } from "./waiting.ts";
 
 /** Sends the next waiting message, if nothing holds the conversation. True when one went on its way. */
 export function drainNextQueued(convId: string, resume = false): boolean {
@@ -60,10 +60,7 @@ function reserveNext(
 ): { patch: Partial<ChatState>; next?: Message | undefined } {
   if ((state.pausedQueues[convId] && !resume) || state.turnIdBySession.has(convId)) return { patch: {} };
   const messages = state.messagesByConv[convId] ?? [];
-  const waiting = (state.messageQueue[convId] ?? []).flatMap((id) => {
-    const message = messages.findLast((one) => one.id === id);
-    return message && isStillWaiting(messages, message) ? [message] : [];
-  });
+  const waiting = waitingMessages(state, convId);
   const [first, ...others] = waiting;
   const isUndecided = first && isQueueSteerPending(first);
   const left = withQueue(state, convId, () => (isUndecided ? waiting : others).map(({ id }) => id));

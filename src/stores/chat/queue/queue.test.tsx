@@ -56,6 +56,19 @@ test("what leaves the queue stands behind the answer that it has waited for", ()
   expect(chat().messagesByConv[A]?.map(({ id }) => id)).toEqual(["m1", "m3", "r1", "m2"]);
 });
 
+test("a message that leaves stays before those that still wait, and they fail in the order of the queue", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  useChatStore.setState({
+    messagesByConv: { [A]: [user("m1"), user("m2"), user("m3"), user("m4")] },
+    messageQueue: { [A]: ["m1", "m4", "m2", "m3"] },
+  });
+  chatFlows.drainNextQueued(A);
+  expect(statuses()).toEqual(["m1 sending", "m2 queued", "m3 queued", "m4 queued"]);
+  sentTurn("t1", "m1");
+  chatFlows.failPendingDelivery("t1");
+  expect(statuses()).toEqual(["m1 failed", "m4 failed", "m2 failed", "m3 failed"]);
+});
+
 test("a queue waits for whatever holds its conversation", () => {
   const turns = useTurnStateStore.getState();
   const [pause, steer] = [{ pausedQueues: { [A]: true } }, { steerPendingAt: 1, userStatus: "sending" as const }];

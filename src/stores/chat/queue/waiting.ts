@@ -39,11 +39,20 @@ export function steerInTurn(
  * Whether a message of the queue still has to leave with it. One that was given to the running turn keeps its place
  * until the turn has taken it up; the device knows it by its client id, so that it never runs twice.
  */
-export function isStillWaiting(messages: readonly Message[], message: Message): boolean {
+function isStillWaiting(messages: readonly Message[], message: Message): boolean {
   const { id, clientMsgId = id, userStatus, steerTurnId } = message;
   if (userStatus === "queued" || userStatus === "sending") return true;
   if (userStatus !== "sent" || steerTurnId === undefined) return false;
   return steerInTurn(messages, steerTurnId, clientMsgId)?.phase !== "applied";
+}
+
+/** What still has to leave with the queue, the next one first. */
+export function waitingMessages({ messageQueue, messagesByConv }: ChatState, convId: string): Message[] {
+  const messages = messagesByConv[convId] ?? [];
+  return (messageQueue[convId] ?? []).flatMap((id) => {
+    const message = messages.findLast((one) => one.id === id);
+    return message && isStillWaiting(messages, message) ? [message] : [];
+  });
 }
 
 /** The message as one that starts a turn of its own. What it was to answer or to steer is over. */
@@ -58,14 +67,17 @@ export function asNextTurn(message: Message): Message {
   });
 }
 
-/** Nothing of the conversation's queue can leave: the user sees it, and decides. */
+/**
+ * Nothing of the conversation's queue can leave: the user sees it behind all that was said, in the order in which it
+ * waited, and decides.
+ */
 export function failedQueuePatch(state: ChatState, convId: string, alsoFailed?: string): Partial<ChatState> {
-  const ids = new Set(state.messageQueue[convId]);
-  const patch = messagesPatch(state, convId, (messages) =>
-    mapChanged(messages, (message) => {
-      const fails = ids.has(message.id) ? isStillWaiting(messages, message) : message.id === alsoFailed;
-      return fails ? { ...asNextTurn(message), userStatus: "failed" } : message;
-    }),
-  );
+  const fail = (message: Message): Message => ({ ...asNextTurn(message), userStatus: "failed" });
+  const patch = messagesPatch(state, convId, (messages) => {
+    const waiting = waitingMessages(state, convId);
+    const others = mapChanged(messages, (message) => (message.id === alsoFailed ? fail(message) : message));
+    if (waiting.length === 0) return others;
+    return [...others.filter((message) => !waiting.includes(message)), ...waiting.map(fail)];
+  });
   return { ...patch, ...withQueue(state, convId, () => []) };
 }

@@ -12,7 +12,6 @@ import {
   getTurnIdForConv,
   isUserMessage,
   messagePatch,
-  messagesPatch,
   pendingTurnId,
   turnPatch,
   type TurnOwner,
@@ -126,12 +125,8 @@ function nameTurn(owner: TurnOwner, pendingTurn: string, turnId: string): void {
 export function dispatchQueuedTurn(convId: string, message: Message, historyEpoch: number): void {
   const pendingTurn = pendingTurnId(message.id);
   const agentId = turnToUserMsg.get(pendingTurn)?.agentId ?? "";
-  // It was written before the last answer, and is asked after it.
   useChatStore.setState((state) =>
-    messagesPatch(state, convId, (messages) => [
-      ...messages.filter((one) => one.id !== message.id),
-      { ...message, userStatus: "sending" },
-    ]),
+    messagePatch(state, convId, isUserMessage(message.id), (one) => ({ ...one, userStatus: "sending" })),
   );
   const isSameHistory = () => (useChatStore.getState().historyEpochByConv[convId] ?? 0) === historyEpoch;
   dispatchMessage({ convId, agentId, msgId: message.id }, message).catch((error: unknown) => {
