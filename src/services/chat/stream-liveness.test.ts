@@ -20,7 +20,7 @@ function page({ isGenerating = true } = {}) {
       getLastInboundFrameAt: () => last.chat,
       sendResume: () => did.push("asked") > 0,
     },
-    getGeneratingBinding: () => state.binding,
+    getGeneratingChatBinding: () => state.binding,
     reconnectChat: async () => void did.push("chat rebuilt"),
     onReturn: () => void did.push("back"),
     onCheck: () => undefined,

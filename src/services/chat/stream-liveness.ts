@@ -20,7 +20,7 @@ type Watched = { isConnected: () => boolean; getLastFrameAt: () => number };
 export type LivenessPorts = {
   events: Watched & { reconnect: () => void };
   chat: Watched & { getLastInboundFrameAt: () => number; sendResume: () => boolean };
-  getGeneratingBinding: () => GeneratingBinding | null;
+  getGeneratingChatBinding: () => GeneratingBinding | null;
   reconnectChat: (binding: GeneratingBinding) => Promise<void>;
   /** The page was away: what was silent meanwhile isn't to blame. */
   onReturn: () => void;
@@ -61,10 +61,10 @@ export class StreamLiveness {
 
   check(): void {
     if (!this.#isForeground) return;
-    const { events, chat, getGeneratingBinding, onCheck } = this.#ports;
+    const { events, chat, getGeneratingChatBinding, onCheck } = this.#ports;
     const eventsSilence = this.#silenceOf(events);
     if (eventsSilence > EVENTS_SILENCE_MS) this.#rebuildEvents(`half-open: no events frame for ${eventsSilence}ms`);
-    const binding = getGeneratingBinding();
+    const binding = getGeneratingChatBinding();
     const chatSilence = binding ? this.#silenceOf(chat) : 0;
     if (binding && chatSilence > CHAT_SILENCE_MS) {
       void this.#rebuildChat(`half-open: no inbound frame for ${chatSilence}ms while generating`, binding);
@@ -106,7 +106,7 @@ export class StreamLiveness {
 
   /** Whoever comes back sees the turn as it runs now: the device is asked for it, and has to answer. */
   #confirmTurn(): void {
-    if (this.#ports.getGeneratingBinding() && this.#ports.chat.sendResume()) this.#awaitAnswer(0, false);
+    if (this.#ports.getGeneratingChatBinding() && this.#ports.chat.sendResume()) this.#awaitAnswer(0, false);
   }
 
   #awaitAnswer(silent: number, isAskedAgain: boolean): void {
@@ -119,8 +119,8 @@ export class StreamLiveness {
   async #onAnswerMissing(): Promise<void> {
     const { silent = 0, isAskedAgain = false } = this.#answer ?? {};
     this.#answer = undefined;
-    const { chat, getGeneratingBinding } = this.#ports;
-    const binding = getGeneratingBinding();
+    const { chat, getGeneratingChatBinding } = this.#ports;
+    const binding = getGeneratingChatBinding();
     if (!binding) return;
     const lastInbound = chat.getLastInboundFrameAt();
     if (lastInbound > 0 && this.#now() - lastInbound < CHAT_SILENCE_MS) {
@@ -133,7 +133,7 @@ export class StreamLiveness {
       return;
     }
     if (!(await this.#rebuildChat("resume-ack-timeout", binding))) return;
-    const now = getGeneratingBinding();
+    const now = getGeneratingChatBinding();
     if (now?.agentId === binding.agentId && now.sessionId === binding.sessionId) {
       this.#awaitAnswer(silent + 1, isAskedAgain);
     }

@@ -7,7 +7,7 @@ const positive = mapped(finite, (value) => (Number.isSafeInteger(value) && value
 const prose = filledText(16_384);
 
 /** A goal that an agent pursues over several turns, as the device tells of it. Its state may be a word from later on. */
-const goalState = record({
+const normalizeGoalStatusData = record({
   goal_id: id,
   state: filledText(64),
   session_id: id,
@@ -19,7 +19,7 @@ const goalState = record({
   turn_id: optional(id),
   updated_at: optional(finite),
 });
-export type GoalState = ReadBy<typeof goalState>;
+export type GoalState = ReadBy<typeof normalizeGoalStatusData>;
 
 type GoalStateStore = {
   goalBySession: ReadonlyMap<string, GoalState>;
@@ -32,7 +32,7 @@ type GoalStateStore = {
 export const useGoalStateStore = create<GoalStateStore>((set) => ({
   goalBySession: new Map(),
   applyGoalStatus: (data) => {
-    const goal = goalState(data);
+    const goal = normalizeGoalStatusData(data);
     if (goal) set(({ goalBySession }) => ({ goalBySession: new Map(goalBySession).set(goal.session_id, goal) }));
   },
   clearSession: (sessionId) =>

@@ -7,7 +7,7 @@ import { useChatStore } from "./store.ts";
 import { useTurnStateStore } from "./turn-state.ts";
 import { getTurnIdForConv, isPendingTurn } from "./turns.ts";
 
-function getGeneratingBinding(): GeneratingBinding | null {
+function getGeneratingChatBinding(): GeneratingBinding | null {
   const { agentId, sessionId } = chatFlows.getChatClient().getSessionHint() ?? {};
   if (!agentId || !sessionId) return null;
   const turnId = getTurnIdForConv(sessionId);
@@ -35,10 +35,10 @@ export function startStreamLivenessSupervisor(page: Document = document): () => 
       getLastInboundFrameAt: () => chat.getLastInboundFrameAt(),
       sendResume: () => chat.sendResume(),
     },
-    getGeneratingBinding,
+    getGeneratingChatBinding,
     reconnectChat: chatFlows.safeReconnectChat,
     onReturn: () => {
-      const sessions = new Set([...runningSessions(), getGeneratingBinding()?.sessionId]);
+      const sessions = new Set([...runningSessions(), getGeneratingChatBinding()?.sessionId]);
       for (const sessionId of sessions) if (sessionId) chatFlows.markSessionResumed(sessionId);
     },
     onCheck: () => {

@@ -13,7 +13,7 @@ import {
 import { STRICT_HISTORY } from "../history/admission.ts";
 import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
-import { refreshAgentsSoon, refreshLists, refreshOpenHistory } from "./refreshes.ts";
+import { scheduleAgentsRefresh, refreshLists, refreshOpenHistory } from "./refreshes.ts";
 import {
   onAgentDeleted,
   onConversationDeleted,
@@ -34,8 +34,8 @@ const HANDLERS: Partial<Record<ChatFrameType, (event: ChatEvent) => void>> = {
   "goal.status": onGoalStatus,
   "conversation.title": onConversationTitle,
   "conversation.deleted": onConversationDeleted,
-  "agent.created": refreshAgentsSoon,
-  "agent.updated": refreshAgentsSoon,
+  "agent.created": scheduleAgentsRefresh,
+  "agent.updated": scheduleAgentsRefresh,
   "agent.deleted": onAgentDeleted,
   error: (event) => {
     const { code, contract_version: version } = event.data;

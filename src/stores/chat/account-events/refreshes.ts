@@ -6,7 +6,7 @@ import { agentIdForConversation } from "../turns.ts";
 
 const AGENTS_PAUSE_MS = 500;
 
-export const refreshSessions = oneAtATime((agentId) => chatFlows.fetchSessions(agentId));
+export const refreshSessionsForAgent = oneAtATime((agentId) => chatFlows.fetchSessions(agentId));
 
 /** Every list that was read, or asked for, before now. */
 export function refreshLists(): void {
@@ -18,7 +18,7 @@ export function refreshLists(): void {
     const end = useChatStore.subscribe((now) => {
       if (now.sessionsLoadingByAgent[agentId]) return;
       end();
-      refreshSessions(agentId);
+      refreshSessionsForAgent(agentId);
     });
   }
 }
@@ -28,7 +28,7 @@ export const isListed = (agentId: string, sessionId: string): boolean =>
 
 /** A session that the list lacks was made elsewhere. */
 export function refreshUnlisted(agentId: string, sessionId: string): void {
-  if (!isListed(agentId, sessionId)) refreshSessions(agentId);
+  if (!isListed(agentId, sessionId)) refreshSessionsForAgent(agentId);
 }
 
 /** Other conversations find out what they have missed when they are opened. */
@@ -40,7 +40,7 @@ export const refreshOpenHistory = oneAtATime(async (sessionId) => {
 
 let agentsTimer: ReturnType<typeof setTimeout> | undefined;
 /** An agent that is being installed is told of several times. */
-export function refreshAgentsSoon(): void {
+export function scheduleAgentsRefresh(): void {
   clearTimeout(agentsTimer);
   agentsTimer = setTimeout(() => void useWorkspaceStore.getState().fetchAgents(), AGENTS_PAUSE_MS);
 }

@@ -21,7 +21,7 @@ function endedTurnScope(turnId: string | undefined): EndedTurn | undefined {
 }
 
 /** Whether any socket of this page has said that the turn is over. */
-export const hasTurnEnded = (turnId: string): boolean =>
+export const isTurnRecentlyEndedByAnyClient = (turnId: string): boolean =>
   endedTurnScope(turnId) !== undefined || isTurnRecentlyEnded(turnId);
 
 export const turnOf = ({ turn_id, data }: ChatEvent): string | undefined => turn_id ?? boundedId(data["turn_id"]);

@@ -8,7 +8,7 @@ import { acceptDeletion } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { getTurnIdForConv } from "../turns.ts";
 import { without } from "../without.ts";
-import { isListed, refreshAgentsSoon, refreshUnlisted } from "./refreshes.ts";
+import { isListed, scheduleAgentsRefresh, refreshUnlisted } from "./refreshes.ts";
 import { admitsAccountHistoryEvent, agentIdForSession, sessionOf, sessionOfTurn, turnOf } from "./scope.ts";
 
 /** A message that was written without this page: by another client, a scheduled task or an agent. */
@@ -79,5 +79,5 @@ export function onAgentDeleted({ data }: ChatEvent): void {
     }));
     notifyAgentRemotelyDeleted({ agentId, replacementAgentId });
   }
-  refreshAgentsSoon();
+  scheduleAgentsRefresh();
 }

@@ -6,11 +6,11 @@ import { useChatStore } from "../store.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
 import { isActiveTurnInfo, useTurnStateStore } from "../turn-state.ts";
 import { getTurnIdForConv, isPendingTurn } from "../turns.ts";
-import { isListed, refreshOpenHistory, refreshSessions, refreshUnlisted } from "./refreshes.ts";
+import { isListed, refreshOpenHistory, refreshSessionsForAgent, refreshUnlisted } from "./refreshes.ts";
 import {
   admitsAccountHistoryEvent,
   agentIdForSession,
-  hasTurnEnded,
+  isTurnRecentlyEndedByAnyClient,
   rememberEndedTurnScope,
   sessionOf,
 } from "./scope.ts";
@@ -29,7 +29,7 @@ export function onTurnStart(event: ChatEvent): void {
   const { turn_id: turnId, ts = Infinity, data } = event;
   const sessionId = boundedId(data["session_id"]);
   if (!sessionId || !admitsAccountHistoryEvent(sessionId, event) || !turnId) return;
-  if ((ts < snapshot.at && !snapshot.turnIds.has(turnId)) || hasTurnEnded(turnId)) return;
+  if ((ts < snapshot.at && !snapshot.turnIds.has(turnId)) || isTurnRecentlyEndedByAnyClient(turnId)) return;
   const agentId = boundedId(data["agent_id"]) ?? agentIdForSession(sessionId);
   const times = event.ts === undefined ? {} : { started_at: event.ts, last_activity_at: event.ts };
   const turn = { session_id: sessionId, turn_id: turnId, agent_id: agentId, ...times };
@@ -122,7 +122,7 @@ function checkLocalTurnSoon(turnId: string, sessionId: string): void {
     if (chatFlows.getChatConnectionBinding().sessionId === sessionId)
       chatFlows.requestFocusedTurnSelfCheck(agentId, sessionId, turnId);
     else chatFlows.releaseBackgroundTurnTerminal(sessionId, turnId);
-    refreshSessions(agentId);
+    refreshSessionsForAgent(agentId);
   };
   checks.set(turnId, setTimeout(check, SELF_CHECK_MS));
 }

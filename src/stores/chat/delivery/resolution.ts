@@ -1,5 +1,5 @@
 import { boundedId } from "#shared/chat-protocol.ts";
-import { forgetEndedTurn } from "../endings/ended-turns.ts";
+import { forgetRecentlyEndedTurn } from "../endings/ended-turns.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { turnFeedback } from "../feedback.ts";
 import { chatFlows } from "../flows.ts";
@@ -124,7 +124,7 @@ function adoptDuplicateSendTurn(
   turnToUserMsg.delete(retryTurnId);
   turnToUserMsg.set(originalTurnId, { convId: sessionId, agentId, msgId: userMsgId });
   // Its first copy may have counted as lost.
-  forgetEndedTurn(originalTurnId);
+  forgetRecentlyEndedTurn(originalTurnId);
   useChatStore.setState((state) => ({
     ...(state.turnIdBySession.get(sessionId) === retryTurnId && turnPatch(state, sessionId, originalTurnId)),
     ...messagesPatch(state, sessionId, (messages) =>

@@ -15,6 +15,6 @@ export const recentlyEndedTurnIds = (now = Date.now()): ReadonlySet<string> =>
   new Set([...recentlyEndedTurns.keys()].filter((turnId) => isTurnRecentlyEnded(turnId, now)));
 
 /** The turn runs after all, or stood in a transcript that is gone. */
-export const forgetEndedTurn = (turnId: string): void => void recentlyEndedTurns.delete(turnId);
+export const forgetRecentlyEndedTurn = (turnId: string): void => void recentlyEndedTurns.delete(turnId);
 
 export const forgetEndedTurns = (): void => recentlyEndedTurns.clear();

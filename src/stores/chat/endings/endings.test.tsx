@@ -7,7 +7,7 @@ import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
 import { turnPatch, turnToUserMsg } from "../turns.ts";
 import { isTurnCancelling, subscribeTurnCancelling } from "./cancelling.ts";
-import { lookupRetractedTurn, rememberRetractedTurn, withoutRetractedTurns } from "./retracted-turns.ts";
+import { lookupRetractedTurn, rememberRetractedTurn, removeRetractedSnapshotMessages } from "./retracted-turns.ts";
 
 const A = "morvane:u1:main:a";
 const B = "morvane:u1:main:b";
@@ -68,8 +68,8 @@ test("what was taken back is found by its turn or its text, unless it was answer
   const answer = reply("t3", { content: "High." });
   const old = [user("hist-5", { turnId: "t1" }), reply("t1"), user("hist-7"), { ...reply(""), turnId: undefined }];
   const messages = [...kept, answer, ...old] as Message[];
-  expect(withoutRetractedTurns(A, messages)).toEqual([...kept, answer]);
-  expect(withoutRetractedTurns(B, messages)).toBe(messages);
+  expect(removeRetractedSnapshotMessages(A, messages)).toEqual([...kept, answer]);
+  expect(removeRetractedSnapshotMessages(B, messages)).toBe(messages);
   expect(["t1", "t2", "t3"].map((turnId) => lookupRetractedTurn(turnId).found)).toEqual([true, true, false]);
 
   storage.setObject(STORAGE_KEYS.retractedTurns, { scope: "another account", records: [] });

@@ -7,7 +7,7 @@ import { observedTurnOutputs } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import { releaseTurnFromSession, turnToUserMsg } from "../turns.ts";
 import { clearAllTurnCancelling, clearTurnCancelling, markTurnCancelling } from "./cancelling.ts";
-import { forgetEndedTurn, isTurnRecentlyEnded, rememberEndedTurn } from "./ended-turns.ts";
+import { forgetRecentlyEndedTurn, isTurnRecentlyEnded, rememberEndedTurn } from "./ended-turns.ts";
 import { forgetTurn } from "./forget-turn.ts";
 import { clearAllStreamRecovering, clearStreamRecovering, markStreamRecoveringIfHidden } from "./recovering.ts";
 import { clearAllRetractedTurns, forgetRetractedTurnsOf } from "./retracted-turns.ts";
@@ -65,7 +65,7 @@ function clearHistoryGenerationArtifactsForSession(
   for (const turnId of turnIds) {
     turnToUserMsg.delete(turnId);
     clearTurnCancelling(turnId);
-    forgetEndedTurn(turnId);
+    forgetRecentlyEndedTurn(turnId);
     clearDeliveryReceipt(turnId);
   }
 }

@@ -111,7 +111,7 @@ export function clearAllRetractedTurns(): void {
 }
 
 /** A conversation's messages without what was taken back. */
-export function withoutRetractedTurns(convId: string, messages: Message[]): Message[] {
+export function removeRetractedSnapshotMessages(convId: string, messages: Message[]): Message[] {
   const turns = readRetracted();
   if (!turns.some((turn) => turn.convId === convId)) return messages;
   const hidden = new Set<Message>();

@@ -1,6 +1,6 @@
 import type { HistoryWatermark } from "#shared/chat-history.ts";
 import { isSequence } from "#shared/chat-protocol.ts";
-import { withoutRetractedTurns } from "../endings/retracted-turns.ts";
+import { removeRetractedSnapshotMessages } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
@@ -24,7 +24,7 @@ export function foldHistory(
   chatFlows.flushStreamBuffersNow();
   useChatStore.setState(({ messagesByConv }) => {
     const before = messagesByConv[convId];
-    const after = withoutRetractedTurns(convId, change(before ?? [], windowOf(convId)));
+    const after = removeRetractedSnapshotMessages(convId, change(before ?? [], windowOf(convId)));
     return { ...patch, ...(after !== before && { messagesByConv: { ...messagesByConv, [convId]: after } }) };
   });
 }
