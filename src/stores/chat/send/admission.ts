@@ -31,7 +31,7 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
   const isReply = intent !== undefined;
   const waits = !isReply && (state.turnIdBySession.has(convId) || queue.length > 0);
   if (waits && !hasQueueRoom(state, convId)) {
-    tellUser("warning", t("chat:queueFull"));
+    tellUser("warning", t("chat:queueFull"), { id: "chat:queueFull" });
     return undefined;
   }
   const attachments = message.attachments?.map(withoutOwner);

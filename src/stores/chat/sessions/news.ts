@@ -33,7 +33,9 @@ export function markConversationActivity(
   preview: string,
   { markUnread = true }: { markUnread?: boolean } = {},
 ): void {
-  if (!agentId || !isRealSessionId(convId)) return;
+  // The last words of a deleted conversation don't bring it back.
+  const isDeleted = useChatStore.getState().locallyDeletedSessionIds.includes(convId);
+  if (!agentId || !isRealSessionId(convId) || isDeleted) return;
   const lastMessage = normalizeConversationSubtitle(preview);
   const isUnread = markUnread && focusedConversationId !== convId;
   const news = { updatedAt: Date.now(), ...(lastMessage && { lastMessage }), ...(isUnread && { isRead: false }) };

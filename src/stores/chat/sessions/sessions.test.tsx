@@ -105,6 +105,7 @@ test("a deleted conversation stays away, also when another client was faster", a
   expect([titles(), chat().activeConversationId]).toEqual([["About c"], null]);
   world.holds.release("list");
   await late;
+  chatFlows.markConversationActivity("main", id("a"), "Last words");
   expect(titles()).toEqual(["About c"]);
 });
 
