@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
+import { t } from "#src/i18n/index.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { getDraft } from "./drafts/index.ts";
@@ -61,6 +64,23 @@ test.each(BOTH)("quick messages leave one after the other%s, in the user's order
   expect(texts("chat.send")).toEqual(["tides", "four", "two", "five"]);
   const { messages } = await client.getChatSessionHistory("main", A);
   expect(messages.filter(({ role }) => role === "user").map(({ content }) => content)).toEqual(texts("chat.send"));
+});
+
+test.each<[string, ChatEvent["type"], object]>([
+  ["an error", "error", { code: "provider_auth" }],
+  ["its acknowledgement", "chat.send.ack", { status: "rejected", code: "provider_auth" }],
+])("a message that the device refuses with %s says why, and the next one leaves", async (_, type, data) => {
+  const told = vi.fn();
+  onTestFinished(showNoticesWith({ info: told, warning: told, error: told }));
+  const { device } = await page();
+  device.drop({ how: "half-open" });
+  await send("tides");
+  await send("two");
+  const turnId = chat().currentTurnId ?? "";
+  chatFlows.applyChatEvent({ type, turn_id: turnId, data: { ...data, session_id: A } }, { sessionId: A, by: "server" });
+  await until(() => said()[1] === "user: two sending" && chat().currentTurnId?.startsWith("turn-"));
+  expect([said()[0], told.mock.calls[0]?.[0]]).toEqual(["user: tides failed", t("chat:providerError.provider_auth")]);
+  expect(chat().feedbackPhaseByTurn.has(turnId)).toBe(false);
 });
 
 test.each(BOTH)("messages leave while another conversation is on screen%s", async (_, hearsOfAccount) => {

@@ -6,6 +6,7 @@ import { chatErrorPresentation } from "../converters/errors/index.ts";
 import { someText } from "../converters/wire-items.ts";
 import { clearDeliveryReceipt } from "../delivery/receipts.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { turnFeedback } from "../feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
@@ -32,10 +33,14 @@ export const applyError: Apply = (event, origin) => {
   }
 };
 
-/** Before the device has proven that it keeps a message, its error means that the message is still only here. */
-function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean {
+/**
+ * Before the device has proven that it keeps a message, its error means that the message is still only here. What waits
+ * behind it goes on.
+ */
+export function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean {
   const receipt = clearDeliveryReceipt(turnId);
   if (!receipt) return false;
+  turnFeedback.clearTurnFeedback(turnId);
   const [message, reason] = [data["message"], data["reason"]].map(someText);
   tellUser("error", chatErrorPresentation(data["code"], message, undefined, reason).content);
   chatFlows.markUserMessageFailed(receipt.convId, receipt.userMsgId, turnId);

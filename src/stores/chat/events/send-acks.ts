@@ -6,9 +6,10 @@ import {
   normalizeInboundReplyAck,
   type PendingSend,
 } from "../delivery/acknowledgements.ts";
-import { clearDeliveryReceipt, getDeliveryReceipt, getDeliveryReceiptForSession } from "../delivery/receipts.ts";
+import { getDeliveryReceipt, getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { agentIdForConversation } from "../turns.ts";
+import { refuseMessage } from "./errors.ts";
 import type { Apply } from "./origin.ts";
 
 /** The device says what became of something that was sent. */
@@ -58,9 +59,7 @@ function settle(evidence: ChatSendAckEvidence): boolean {
     }
     case "rejected": {
       chatFlows.recordRecommendationRejection(evidence);
-      const receipt = clearDeliveryReceipt(turnId);
-      if (receipt) chatFlows.markUserMessageFailed(receipt.convId, receipt.userMsgId, turnId);
-      return receipt !== undefined;
+      return refuseMessage(turnId, { code: evidence.errorCode });
     }
   }
 }
