@@ -326,6 +326,32 @@ test.each<[when: string, leave: (device: string) => void]>([
 });
 let here: ConnectionResult | null = null;
 
+test.each([
+  ["is still at it", false, A],
+  ["has finished it", true, A],
+  ["has finished it out of sight", true, B],
+])("what waited for an answer waits in the next window, too, until the device %s", async (_, isOver, shown) => {
+  const { sent, world } = await open({ turns: [{ when: "Tides?", steps: [{ hold: "mid" }, { say: TIDES }] }] });
+  const close = chatFlows.startKeepingUnsent();
+  await chat().sendMessage("Tides?", "main");
+  await world.holds.held("mid");
+  await until(() => reply());
+  await chat().sendMessage("Two", "main");
+  window.dispatchEvent(new Event("pagehide"));
+  close();
+  chat().scrub();
+  if (isOver) world.holds.release("mid");
+  chat().setActiveConversation(shown);
+  onTestFinished(chatFlows.startKeepingUnsent());
+  if (!isOver) {
+    await until(() => chat().turnIdBySession.has(A) && chat().messageQueue[A]);
+    expect(sent("content")).toEqual(["Tides?"]);
+    world.holds.release("mid");
+  }
+  await until(() => sent("content").length > 1 && chat().turnIdBySession.size === 0);
+  expect(sent("content")).toEqual(["Tides?", "Two"]);
+});
+
 test("a page that goes right after its message arrived leaves nothing behind as unsent", async () => {
   await open({});
   onTestFinished(chatFlows.startKeepingUnsent());

@@ -1,5 +1,6 @@
 import { normalizeChatContext, normalizeHistoryAttachments } from "../converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "../converters/history-active-turn.ts";
+import { clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
 import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { takeUnheardStop } from "../endings/cancelling.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
@@ -48,6 +49,8 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   if (isTurnRecentlyEnded(turnId)) return;
   if (liveSeq !== undefined) expectReplay(turnId, liveSeq);
   chatFlows.confirmPendingDelivery(turnId, { sessionId });
+  // Whatever held the queue before is over: the device runs one turn at a time.
+  clearConcurrentTurnBlocker(sessionId);
   enterTurn(sessionId, turnId);
   // Its silence counts from here, also when it never says anything.
   chatFlows.markTurnActivity(turnId);

@@ -4,6 +4,7 @@ import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
 import { openWindows, standOpen, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
@@ -14,7 +15,7 @@ import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
 import type { Message } from "../timeline/records.ts";
 import { isUnsent } from "../timeline/window.ts";
-import { agentIdForConversation, isUserMessage } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn, isUserMessage } from "../turns.ts";
 
 /**
  * What the user has sent and the device doesn't have for certain is also kept on this computer. When its window is
@@ -22,8 +23,15 @@ import { agentIdForConversation, isUserMessage } from "../turns.ts";
  * way shows as failed. Sent again it goes by the id that it had, so that it never runs twice.
  */
 type Place = { owner: string; deviceSn: string };
-/** `waitsAt` is its place in the queue, if it stands there. */
-type Kept = Place & { at: number; window: string; convId: string; message: Message; waitsAt?: number };
+/** `waitsAt` is its place in the queue, if it stands there, and `behind` the turn that it waits for. */
+type Kept = Place & {
+  at: number;
+  window: string;
+  convId: string;
+  message: Message;
+  waitsAt?: number;
+  behind?: string;
+};
 
 const KEY = STORAGE_KEYS.unsentMessages;
 const MOST_KEPT = 100;
@@ -39,6 +47,7 @@ const stored = list(
     deviceSn: text(),
     convId: text(),
     waitsAt: optional(count),
+    behind: optional(text()),
     message: openRecord({ id: filledText(), role: constant("user"), content: text(Infinity), createdAt: text() }),
   }),
 );
@@ -88,7 +97,9 @@ export function keepUnsent(convId: string, message: Message): void {
 function withPlaceInQueue(kept: Kept): Kept {
   const place = useChatStore.getState().messageQueue[kept.convId]?.indexOf(kept.message.id) ?? -1;
   const waitsAt = place < 0 ? undefined : place;
-  return waitsAt === kept.waitsAt ? kept : withChanges(kept, { waitsAt });
+  const running = getTurnIdForConv(kept.convId);
+  const behind = waitsAt === undefined || !running || isPendingTurn(running) ? undefined : running;
+  return waitsAt === kept.waitsAt && behind === kept.behind ? kept : withChanges(kept, { waitsAt, behind });
 }
 
 /** Lets go of what the device has by now, and of what the user has taken back or deleted with its conversation. */
@@ -122,6 +133,8 @@ async function restoreUnsent(): Promise<void> {
   for (const { message } of left) own.add(message.id);
   const ids = new Set(left.map(({ message }) => message.id));
   changeKept((all) => all.map((kept) => (ids.has(kept.message.id) ? { ...kept, window: WINDOW } : kept)));
+  // The device may still be at that turn. It says so when it is asked, which every new socket does.
+  for (const { convId, behind } of left) if (behind && hasBlockerRoom(convId)) blockForTurn(convId, behind);
   const inOrder = left.toSorted((one, other) => (one.waitsAt ?? -1) - (other.waitsAt ?? -1));
   useChatStore.setState((state) => inOrder.reduce(withRestored, state));
   // A conversation that begins with such a message is in no list of the device.
