@@ -1,5 +1,6 @@
 import { assertChatEntry } from "../chat-entry-registry.ts";
 import {
+  assertChatSendContext,
   contextLibraryFromAttachments,
   findPickedElementAttachment,
   hasAppSidebarElement,
@@ -30,6 +31,8 @@ export function composeMessage(
     hasResponseMode: responseMode !== undefined,
     hasGoal: Boolean(goal?.text),
   });
+  // The device would refuse it each time that it is sent again.
+  assertChatSendContext(context);
   if (text.trim() === "" && !hasAppSidebarElement(context)) return undefined;
   const id = crypto.randomUUID();
   const picked = options.appElementAttachment ?? findPickedElementAttachment(attachments);

@@ -48,4 +48,7 @@ test("a choice is added whole or not at all, and nothing twice", () => {
   const seven = Array.from({ length: 7 }, (_, at) => ({ type: "file", name: "", url: "", path: `/${at}` }));
   expect(attach([item("/0"), item("/a")], seven)).toHaveLength(1);
   expect(attach([item("/a"), item("/b")], seven)).toBe("limit");
+  const long = Array.from({ length: 8 }, (_, at) => item(`/${"湖".repeat(80)}${at}`));
+  expect(attach(long.slice(1))).toHaveLength(7);
+  expect(() => attach(long)).toThrow("exceeds its limit");
 });

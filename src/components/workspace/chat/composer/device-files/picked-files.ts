@@ -1,7 +1,7 @@
 import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
 import type { NasSpace } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
-import { contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
+import { assertChatSendContext, contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { inferFileType } from "#src/utils/file-types.ts";
 
@@ -70,6 +70,7 @@ export function pickedAttachments(
     }));
   if (added.length > chatAttachmentRoom(pending.length)) return "limit";
   // Fails now rather than when the message is sent.
-  contextLibraryFromAttachments([...pending, ...added]);
+  const references = contextLibraryFromAttachments([...pending, ...added]);
+  assertChatSendContext(references && [references]);
   return added;
 }
