@@ -20,6 +20,9 @@ test("a notice takes the place of the one with its id, and a failure is told as 
     explainErrorsWith(() => feedback);
     return { cause: new Error("refused"), description: "more" };
   };
+  const full = () => notify.warning("No more room");
+  await raise(() => [full(), full()], ["No more room"]);
+  await raise(() => notify.dismiss(full()), []);
   await raise(() => notify.loading("Uploading", { id: "up", description: "3 files" }), ["Uploading3 files"]);
   await raise(() => notify.success("Uploaded", { id: "up" }), ["Uploaded"]);
   await raise(() => notify.error("Failed", { id: "up", ...explained({ kind: "original" }) }), ["Failedmore"]);

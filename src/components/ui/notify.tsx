@@ -56,7 +56,8 @@ let lastId = 0;
 type Kind = "success" | "info" | "warning" | "error" | "loading" | "message";
 
 function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeId {
-  const { id = `notice-${++lastId}`, onDismiss, onAutoClose, duration = APP_TOAST_DURATION_MS } = options;
+  const { onDismiss, onAutoClose, duration = APP_TOAST_DURATION_MS } = options;
+  const id = options.id ?? (isOnlyText(kind, text, options) ? text : `notice-${++lastId}`);
   // An update only overwrites what it names, so everything that an earlier notice may have had is named.
   const whole = {
     description: options.description,
@@ -71,6 +72,10 @@ function show(kind: Kind, text: ReactNode, options: NoticeOptions = {}): NoticeI
   draw((toast) => toast[kind](text, whole));
   return id;
 }
+
+/** Said once more, it takes the place of what it repeats. */
+const isOnlyText = (kind: Kind, text: ReactNode, options: NoticeOptions): text is string =>
+  typeof text === "string" && kind !== "loading" && !options.action && !options.onDismiss && !options.onAutoClose;
 
 /** Short notices above the page, each gone by itself after a few seconds. */
 export const notify = {
