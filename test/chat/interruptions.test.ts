@@ -3,7 +3,7 @@ import { chatPage } from "#test/support/chat-page.ts";
 
 const TIDES = "High tide is at 14:10 and low tide at 20:25.";
 
-test("an answer outlives a reload and a cut socket, and a message outlives its window", async () => {
+test("an answer outlives a reload and a cut socket, and another window takes over a message when its own is gone", async () => {
   const { home, page, composer, frames, holds } = await chatPage({
     turns: [{ when: "tides", steps: [{ say: TIDES, holdAfter: 3, hold: "mid" }, { say: " Bring boots." }] }],
   });
@@ -33,8 +33,9 @@ test("an answer outlives a reload and a cut socket, and a message outlives its w
   await page.getByText("Thank you").waitFor();
   const address = page.url();
   const next = await page.context().newPage();
-  await page.close();
   await next.goto(address);
+  await next.getByText("Bring boots.").waitFor();
+  await page.close();
   await next.getByText("Not sent.").waitFor();
   await next.getByRole("button", { name: "Try again" }).click();
   await next.getByText("You said: Thank you").waitFor();

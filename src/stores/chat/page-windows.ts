@@ -5,6 +5,9 @@ export const WINDOW = `morvane-window:${crypto.randomUUID()}`;
 
 const locks = () => globalThis.navigator?.locks as LockManager | undefined;
 
+/** Whether the browser says which pages are open. */
+export const tellsWhatIsOpen = (): boolean => locks() !== undefined;
+
 /** Lets others see that this page is open, until the scope ends. */
 export function standOpen(scope: Scope): void {
   const ended = new Promise<void>((resolve) => scope.add(resolve));

@@ -6,7 +6,7 @@ import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
-import { openWindows, standOpen, WINDOW } from "../page-windows.ts";
+import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
 import { asNextTurn, hasQueueRoom, withQueue } from "../queue/waiting.ts";
@@ -160,6 +160,21 @@ function withRestored(state: ChatState, { convId, message, waitsAt }: Kept): Cha
   };
 }
 
+/** Runs `onGone` when a window with unsent messages has closed. */
+function watchOthers(scope: Scope, onGone: () => void): void {
+  if (!tellsWhatIsOpen()) return;
+  const watched = new Set([WINDOW]);
+  const watch = () => {
+    for (const { window: other } of readKept()) {
+      if (watched.has(other)) continue;
+      watched.add(other);
+      void whenClosed(other, async () => {}).then(() => scope.ended || onGone());
+    }
+  };
+  listen(scope, window, "storage", (event) => event instanceof StorageEvent && event.key === KEY && watch());
+  watch();
+}
+
 /** Keeps an eye on unsent messages from now on. The result ends that. */
 export function startKeepingUnsent(): () => void {
   const scope = new Scope();
@@ -184,6 +199,7 @@ export function startKeepingUnsent(): () => void {
     }),
   );
   standOpen(scope);
+  watchOthers(scope, restore);
   restore();
   return () => scope.end();
 }
