@@ -50,8 +50,14 @@ test("a message that is taken back before the answer began stands in the compose
   const [question] = chat().messagesByConv[A] ?? [];
   const turnId = question?.turnId ?? "";
   turnToUserMsg.set(turnId, { convId: A, agentId: "main", msgId: question?.id ?? "" });
+  const [sent, chosenSince] = ["chart.pdf", "boots.txt"].map((name) => ({ type: "file", name, url: "" }));
+  useChatStore.setState({
+    messagesByConv: { [A]: [{ ...question!, attachments: [sent!] }] },
+    pendingAttachments: [chosenSince!],
+  });
   expect(chatFlows.retractTurn(A, turnId)).toBe(true);
   expect([chat().messagesByConv[A], getDraft(A)]).toEqual([[], "Tides?"]);
+  expect(chat().pendingAttachments).toEqual([chosenSince, sent]);
   for (const forceTail of [true, false]) await chat().loadChatSessionHistory("main", A, { forceTail });
   expect(chat().messagesByConv[A]).toEqual([]);
   expect(lookupRetractedTurn(turnId)).toEqual({ found: true, owner: A, ambiguous: false });
