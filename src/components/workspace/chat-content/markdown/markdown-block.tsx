@@ -29,8 +29,9 @@ function Block(piece: Piece) {
   const kind = kindOf(text);
   if (kind === "fence") return <FencedBlock text={text} />;
   if (kind === "list") return <ListBlock {...piece} />;
-  const lines = kind === "table" ? tableLines(text, isOpen) : undefined;
-  return lines ? <TableBlock {...piece} lines={lines} /> : <TextBlock {...piece} />;
+  const lines = kind === "table" ? tableLines(text, isOpen) : "text";
+  if (lines === "undecided") return null;
+  return lines === "text" ? <TextBlock {...piece} /> : <TableBlock {...piece} lines={lines} />;
 }
 
 /** Keeps what can't be drawn from taking the reply with it. */

@@ -36,3 +36,19 @@ test.each([
   }
   expect(stages.at(-1)).not.toBe("");
 });
+
+test("the headings of a table stay where they are while it grows", () => {
+  const table =
+    "| Option | For | Price |\n| :- | :-: | -: |\n| Heat pump | Cheap, quiet and it lasts long | 12 |\n| Gas | Known | 6 |";
+  const { container, rerender } = render(<RichText content="" streaming />);
+  const places = new Set<string | undefined>();
+  for (let end = 1; end <= table.length; end++) {
+    rerender(<RichText content={table.slice(0, end)} streaming />);
+    places.add(container.querySelector("thead")?.innerHTML);
+  }
+  places.delete(undefined);
+  expect([places.size, container.querySelectorAll("td")[1]?.textContent]).toEqual([
+    3,
+    "Cheap, quiet and it lasts long",
+  ]);
+});

@@ -3,7 +3,7 @@ import { type ComponentType, memo, type ReactNode, useMemo } from "react";
 import { splitTableCells } from "#src/utils/chat-text/markdown-tables.ts";
 import { type Piece, useDrawing } from "./drawing.tsx";
 import { SoftRevealText } from "./soft-reveal.tsx";
-import { type Alignment, alignmentsOf, type TableLines } from "./table-rows.ts";
+import { type Alignment, alignmentsOf, type ColumnWidth, columnWidths, type TableLines } from "./table-rows.ts";
 
 const MARKS = /[\\`*_~[\]<>&$!]|:\/\/|www\.|@|\/(?:data|volume1)\/|output\//;
 
@@ -19,18 +19,23 @@ function CellText(piece: Piece) {
   return <SoftRevealText text={text} scope={revealScope} structure="" active={isRevealing} />;
 }
 
-type RowProps = Piece & { alignments: Alignment[]; columns: number; isHeader?: boolean };
+type RowProps = Piece & {
+  alignments: Alignment[];
+  columns: number;
+  /** Given to the row of the headings. */
+  widths?: ColumnWidth[];
+};
 
-const Row = memo(({ alignments, columns, isHeader = false, ...piece }: RowProps) => {
+const Row = memo(({ alignments, columns, widths, ...piece }: RowProps) => {
   const { text, isOpen, revealScope, isRevealing } = piece;
   const cells = splitTableCells(text).slice(0, columns);
-  const Cell = isHeader ? "th" : "td";
+  const Cell = widths ? "th" : "td";
   return (
     <tr>
       {Array.from({ length: columns }, (_, at) => {
         const isLast = at === cells.length - 1;
         return (
-          <Cell key={at} style={{ textAlign: alignments[at] }}>
+          <Cell key={at} style={{ textAlign: alignments[at], ...widths?.[at] }}>
             <CellText
               {...piece}
               text={cells[at] ?? ""}
@@ -53,17 +58,16 @@ export function TableBlock({ lines, ...piece }: Piece & { lines: TableLines }) {
   const alignments = useMemo(() => alignmentsOf(delimiter), [delimiter]);
   const shared = { ...piece, alignments, columns: splitTableCells(header).length };
   const scopeOf = (row: number) => revealScope && `${revealScope} ${row}`;
-  const isHeaderLast = rows.length === 0;
   return (
     <Table>
       <thead>
         <Row
           {...shared}
           text={header}
-          isHeader
-          isOpen={isOpen && isHeaderLast}
+          widths={columnWidths(lines)}
+          isOpen={false}
           revealScope={scopeOf(0)}
-          isRevealing={isRevealing === true && isHeaderLast}
+          isRevealing={false}
         />
       </thead>
       <tbody>
