@@ -89,6 +89,25 @@ test("a turn says what it did and what went wrong, in its details too, and folds
   expect(words()).toBe("Which month?The last oneIt was November.");
 });
 
+test("the keyboard passes over calls of a group that have nothing to show", async () => {
+  const user = userEvent.setup();
+  const steps = [tool("a", { output: "1" }), tool("b"), tool("c", { output: "3" }), tool("d")];
+  render(
+    <>
+      <Timeline steps={steps} />
+      <button type="button">After</button>
+    </>,
+  );
+  await user.click(screen.getByText("Read file 4 times"));
+  const passed = [];
+  for (const shift of [false, false, false, true, true, true]) {
+    await user.tab({ shift });
+    passed.push(document.activeElement?.textContent);
+  }
+  const [a, c] = ["Read a filea.pdf", "Read a filec.pdf"];
+  expect(passed).toEqual([a, c, "After", c, a, "Read file 4 timesHousehold"]);
+});
+
 test("an answer whose words the message keeps shows them as they stream, and then as they are stored", () => {
   const streaming = [text("a", "", { status: "streaming", canonicalOmitted: true })];
   const { rerender } = render(<Timeline steps={streaming} terminal={false} />);

@@ -111,11 +111,10 @@ export function ToolGroupWindow({ itemIds, capped, grows, renderItem }: ToolGrou
     if (capped && grows && list.current && isAtEnd.current) list.current.scrollTop = list.current.scrollHeight;
   });
 
-  const reveal = (index: number) => {
+  const mount = (index: number): HTMLElement[] => {
     const id = itemIds[index]!;
     flushSync(() => setPinned(id));
     const row = list.current?.querySelector<HTMLElement>(`[data-tool-window-item="${CSS.escape(id)}"]`);
-    row?.scrollIntoView({ block: "nearest" });
     return row ? controlsOf(row) : [];
   };
   /** Tab goes from row to row as if all of them were mounted. */
@@ -124,12 +123,19 @@ export function ToolGroupWindow({ itemIds, capped, grows, renderItem }: ToolGrou
     const row = (target as HTMLElement).closest<HTMLElement>("[data-tool-window-item]");
     if (key !== "Tab" || altKey || ctrlKey || metaKey || !row) return;
     if (controlsOf(row).at(back ? 0 : -1) !== target) return;
-    const next = itemIds.indexOf(row.dataset["toolWindowItem"] ?? "") + (back ? -1 : 1);
-    if (next < 0 || next >= itemIds.length) return;
-    event.preventDefault();
-    reveal(next)
-      .at(back ? -1 : 0)
-      ?.focus({ preventScroll: capped });
+    const from = itemIds.indexOf(row.dataset["toolWindowItem"] ?? "");
+    // Calls that have nothing to show can't be entered.
+    for (let next = from + (back ? -1 : 1); itemIds[next] !== undefined; next += back ? -1 : 1) {
+      const control = mount(next).at(back ? -1 : 0);
+      if (!control) continue;
+      event.preventDefault();
+      control.closest("[data-tool-window-item]")?.scrollIntoView({ block: "nearest" });
+      return control.focus({ preventScroll: capped });
+    }
+    // The way out begins where the focus is, so that has to be there still.
+    mount(from)
+      .at(back ? 0 : -1)
+      ?.focus({ preventScroll: true });
   };
 
   return (
