@@ -61,17 +61,18 @@ function Result({ detail, isCode }: { detail: ToolDetail; isCode: boolean }) {
   const { summary, contentType, contentTypeLabel, truncated, truncatedSize: size } = detail;
   const text = toolText(summary);
   return (
-    <div
-      data-content-type={contentType}
-      data-tool-detail-label={contentTypeLabel}
-      className="grid gap-1.5 text-secondary"
-    >
-      {isCode ? <Code>{text}</Code> : <p className="text-footnote wrap-anywhere whitespace-pre-wrap">{text}</p>}
-      {truncated && (
-        <p data-tool-detail-truncated data-truncated-size={size} className="text-caption text-tertiary">
-          {size ? t("activity.detailTruncatedWithSize", { size }) : t("activity.detailTruncated")}
+    <div data-content-type={contentType} className="grid gap-1.5 text-secondary">
+      {(contentTypeLabel ?? truncated) && (
+        <p className="flex gap-2 text-caption text-tertiary">
+          {contentTypeLabel && <span data-tool-detail-label>{contentTypeLabel}</span>}
+          {truncated && (
+            <span data-tool-detail-truncated data-truncated-size={size}>
+              {size ? t("activity.detailTruncatedWithSize", { size }) : t("activity.detailTruncated")}
+            </span>
+          )}
         </p>
       )}
+      {isCode ? <Code>{text}</Code> : <p className="text-footnote wrap-anywhere whitespace-pre-wrap">{text}</p>}
     </div>
   );
 }
