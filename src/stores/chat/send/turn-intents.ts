@@ -1,3 +1,5 @@
+import { t } from "#src/i18n/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { armDeliveryReceipt, unprovenMessageIds } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
@@ -9,8 +11,10 @@ export function dispatchTurnIntent(convId: string, message: Message): void {
   const { clientMsgId = message.id } = message;
   send(convId, message).catch((error: unknown) => {
     console.warn("[chat] a message into the running turn didn't get out:", error);
-    if (message.outboundIntent?.kind === "answer") chatFlows.restoreTurnIntentDraft(convId, message, true);
-    else chatFlows.requeueRejectedReply(clientMsgId);
+    if (message.outboundIntent?.kind !== "answer") return void chatFlows.requeueRejectedReply(clientMsgId);
+    chatFlows.restoreTurnIntentDraft(convId, message, true);
+    // The answer may have been one press, and now its words stand where the user hasn't written any.
+    tellUser("error", t("chat:composer.notSent"), { id: "chat-not-sent", cause: error });
   });
 }
 

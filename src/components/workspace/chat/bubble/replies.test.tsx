@@ -6,6 +6,7 @@ import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { MessageBubble } from "./message-bubble.tsx";
@@ -64,6 +65,24 @@ test("an approval is given once, however often its button is pressed, and stands
   await userEvent.click(await view.findByRole("button", { name: "Approve" }));
   await view.findByText("All gone.");
   expect(sent("chat.answer")).toEqual(["Approve", "Approve"]);
+});
+
+test("an answer that can't leave says so, and can be given again", async () => {
+  const { view, sent, device } = await open([
+    { steps: [{ approve: "Go on?", on: { approve: [{ say: "Gone on." }] } }] },
+  ]);
+  const told: string[] = [];
+  const tell = (text: string) => void told.push(text);
+  onTestFinished(showNoticesWith({ info: tell, warning: tell, error: tell }));
+  void chat().sendMessage("Tidy up", "main");
+  const approve = await view.findByRole("button", { name: "Approve" });
+  device.drop({ how: "cut", refuse: 1 });
+  await userEvent.click(approve);
+  await until(() => told.length);
+  expect([told, sent("chat.answer")]).toEqual([["That couldn’t be sent. Your text is still here."], []]);
+  await until(() => chatFlows.getChatClient().isConnected());
+  await userEvent.click(await view.findByRole("button", { name: "Approve" }));
+  await view.findByText("Gone on.");
 });
 
 test("a card that asks takes the place of the buttons, and stands between question and answer afterwards", async () => {
