@@ -16,8 +16,11 @@ export type ToolDetail = {
   truncatedSize?: string;
 };
 
+/** Whether the text, as a tool gives it, holds anything to read. */
+const saysSomething = (text = ""): boolean => !["", "{}", "[]"].includes(text.trim());
+
 export const canExpandTool = ({ name, display }: Pick<ToolRow, "name" | "display">): boolean =>
-  name !== PRIVATE_TOOL && Boolean(display?.summary?.trim());
+  name !== PRIVATE_TOOL && saysSomething(display?.summary);
 
 export function toolDetailView(row: Pick<ToolRow, "name" | "display">): ToolDetail | undefined {
   const { summary = "", content_type: contentType, truncated, bytes } = row.display ?? {};
@@ -76,7 +79,7 @@ export function rawToolDetail(tool: ToolRecord, summary?: string): RawToolDetail
     ([, text]) => text !== undefined && !isSaidBySummary(summary, text),
   );
   const shown = [...asked, ["output", tool.detail ?? tool.output] as const].flatMap(([part, text]) =>
-    text?.trim() ? [[part, toolText(text)]] : [],
+    text !== undefined && saysSomething(text) ? [[part, toolText(text)]] : [],
   );
   const lacksCameraScope = hasCameraTaskScopeError(tool);
   return shown.length || lacksCameraScope ? { ...Object.fromEntries(shown), lacksCameraScope } : undefined;

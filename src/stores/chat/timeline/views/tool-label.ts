@@ -33,7 +33,7 @@ export function toolActionLabel({ name, label = "" }: Named): ToolAction | undef
     case "read_document":
       return ["", "read_document"].includes(preview.toLowerCase()) ? { kind: "readDocument" } : undefined;
     case "todo":
-      return counted("planTasks", /^planning (0|[1-9]\d*) tasks?$/.exec(preview));
+      return counted("planTasks", /^planning (0|[1-9]\d*) task(?:s|\(s\))?$/.exec(preview));
     case "delegate_task":
       return counted("executeTasks", /^([1-9]\d*) (?:tasks: \S|parallel tasks$)/.exec(preview));
     case "write_file":
@@ -106,7 +106,7 @@ function readable(summary: string): string {
   const values = [...summary.slice(0, 2000).matchAll(JSON_VALUE)]
     .map(([, text = "", plain]) => plain ?? unescaped(text))
     .filter((value) => value.trim() && value !== REDACTED);
-  return values.length === 1 ? readable(values[0]!) : values.join(", ");
+  return values.map(readable).join(", ");
 }
 
 function unescaped(text: string): string {

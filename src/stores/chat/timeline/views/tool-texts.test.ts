@@ -39,6 +39,7 @@ test.each([
   ["READ_DOCUMENT", "Read_document", { kind: "readDocument" }],
   ["todo", "📋 planning 0 tasks", { kind: "planTasks", count: 0 }],
   ["todo", "planning 1 task", { kind: "planTasks", count: 1 }],
+  ["todo", "planning 3 task(s)", { kind: "planTasks", count: 3 }],
   ["todo", "planning 03 tasks", undefined],
   ["delegate_task", "🔀 3 tasks: look", { kind: "executeTasks", count: 3 }],
   ["delegate_task", "2 parallel tasks", { kind: "executeTasks", count: 2 }],
@@ -77,7 +78,7 @@ test.each([
   ["Call", "curl -d password=hunter2", undefined, "curl -d password=[redacted]"],
   ["Read", "[truncated]", "/docs/Heating 2026.pdf", "PDF"],
   ["Read", "[TRUNCATED]", "/docs/heating", undefined],
-  ["Look for blur", '{"path":"/data/user/Photos"}', undefined, "Photos"],
+  ["Look for blur", '{"path":"/data/user/Photos","days":2}', undefined, "Photos, 2"],
   ["Sign in", '{"user":"ann","password":"hunter2","at":"shop"}', undefined, "ann, shop"],
   ["Sign in", '{"password":"hunter2, cut in the mid', undefined, undefined],
 ])("beside %j the summary %j of a file %s reads %s", (title, summary, label, chip) => {
@@ -103,7 +104,8 @@ test.each([
 
 test("what the device says of a result", () => {
   const view = (display: object) => toolDetailView({ name: "look", display });
-  expect(view({ summary: " " })).toBeUndefined();
+  expect([view({ summary: " " }), view({ summary: "{}" })]).toEqual([undefined, undefined]);
+  expect(rawToolDetail({ name: "look", status: "success", args: "{}", output: " [] " })).toBeUndefined();
   expect(view({ summary: "a", content_type: "json", bytes: 9 })).toEqual({
     summary: "a",
     contentType: "json",
