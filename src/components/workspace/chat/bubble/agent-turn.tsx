@@ -16,6 +16,7 @@ import { ChatUxPaintMarker } from "../motion/paint-marker.tsx";
 import { ItemTimeline } from "../timeline/item-timeline.tsx";
 import { StreamingBodyMarkdown, StreamingInlineThinking } from "../timeline/streaming-body.tsx";
 import type { TurnSurroundings } from "../timeline/surroundings.ts";
+import { EmptyAnswer, isEmptyAnswer } from "./empty-answer.tsx";
 import { MessageActions } from "./message-actions.tsx";
 import { MessageCards } from "./message-cards.tsx";
 import { AnsweredQuestions, HostMessage } from "./questions.tsx";
@@ -135,6 +136,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
         </ProducedLinksContext>
       </HostMessage>
       <MessageCards message={message} inside={replies} files={files} placedIds={placedIds} />
+      {terminal && isEmptyAnswer(message, model) && <EmptyAnswer message={message} />}
       {terminal && <AnswerActions message={message} />}
     </article>
   );

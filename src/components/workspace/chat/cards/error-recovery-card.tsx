@@ -5,7 +5,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
 
 type ErrorRecoveryCardProps = {
-  recovery: ErrorRecovery;
+  recovery: Pick<ErrorRecovery, "reason" | "degradeInfo" | "cta">;
   /** Absent where the way out can't be taken from here. */
   onAction?: (() => void) | undefined;
   onRetry?: (() => void) | undefined;
