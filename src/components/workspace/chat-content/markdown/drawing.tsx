@@ -3,6 +3,7 @@ import { toJsxRuntime } from "hast-util-to-jsx-runtime";
 import { type ReactNode, useMemo } from "react";
 import { Fragment, jsx, jsxs } from "react/jsx-runtime";
 import { wrapAgentFilePaths } from "#src/utils/agent-file-paths.ts";
+import { endAddresses } from "#src/utils/chat-text/address-ends.ts";
 import { markCjkEmphasis } from "#src/utils/chat-text/cjk-emphasis.ts";
 import {
   escapeIncompleteMathDelimiters,
@@ -44,7 +45,7 @@ function repaired(text: string, { untrusted, agentId }: Manner, isMath: boolean,
   let source = text;
   if (!untrusted && MAY_NAME_FILES.test(source)) source = wrapAgentFilePaths(source, agentId);
   if (isMath) source = canTypeset ? normalizeMathDelimiters(source) : quoteMath(source);
-  return markCjkEmphasis(localizeLegacyCronUtcText(escapeIncompleteMathDelimiters(source)));
+  return markCjkEmphasis(endAddresses(localizeLegacyCronUtcText(escapeIncompleteMathDelimiters(source))));
 }
 
 type Part = { isInline?: boolean; pick?: (tree: Root) => ElementContent[] };
