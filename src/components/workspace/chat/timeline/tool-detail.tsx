@@ -61,9 +61,14 @@ function Result({ detail, isCode }: { detail: ToolDetail; isCode: boolean }) {
   const { summary, contentType, contentTypeLabel, truncated, truncatedSize: size } = detail;
   const text = toolText(summary);
   return (
-    <div data-content-type={contentType} className="grid gap-1.5 text-secondary">
+    <div data-content-type={contentType} className="flow-root text-secondary">
       {(contentTypeLabel ?? truncated) && (
-        <p className="flex gap-2 text-caption text-tertiary">
+        <p
+          className={cn(
+            "flex flex-row-reverse justify-between gap-3 text-caption leading-5 text-tertiary",
+            truncated ? "mb-1.5" : "float-right ml-3",
+          )}
+        >
           {contentTypeLabel && <span data-tool-detail-label>{contentTypeLabel}</span>}
           {truncated && (
             <span data-tool-detail-truncated data-truncated-size={size}>
