@@ -16,9 +16,10 @@ type TextItemBlockProps = {
 /** What the agent said at this point of its turn. */
 export const TextItemBlock = memo(({ activity: listed, hostText }: TextItemBlockProps) => {
   const activity = useGrowingRow(listed);
-  const { messageId, agentId, turnId, sessionId, suppressTables, softReveal } = useTurn();
+  const { terminal, messageId, agentId, turnId, sessionId, suppressTables, softReveal } = useTurn();
   const { status, canonicalOmitted = false, activityId } = activity;
-  const streaming = status === "streaming";
+  // A turn that was cut off leaves rows that seem to go on.
+  const streaming = status === "streaming" && !terminal;
   const active = softReveal?.active === true && streaming;
   const live = useStreamingText(canonicalOmitted ? messageId : "");
   const resets = useStreamingResetVersion(messageId, softReveal?.scope, canonicalOmitted && active);

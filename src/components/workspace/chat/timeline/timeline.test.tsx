@@ -119,6 +119,14 @@ test("an answer whose words the message keeps shows them as they stream, and the
   expect(words()).toBe("It was May.");
 });
 
+test("the last line of a turn that was cut off is shown as it came", async () => {
+  const steps = [text("a", "Still to do:\n1. Ask\n2.", { status: "streaming" })];
+  const { rerender } = render(<Timeline steps={steps} terminal={false} />);
+  expect((await screen.findByRole("list")).textContent).toBe("Ask");
+  rerender(<Timeline steps={steps} />);
+  expect(document.querySelectorAll("li")).toHaveLength(2);
+});
+
 test("older devices think aloud at the beginning of their answer", async () => {
   useChatStore.setState({ streamingByMsgId: { h: "<think>Hm, May?" } });
   render(
