@@ -8,6 +8,7 @@ import { useChatStore } from "../store.ts";
 import { holdIncrement } from "../stream-flush.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
+import { questionOf, turnOfReply } from "../timeline/views/rows.ts";
 import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
@@ -67,10 +68,23 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
     return;
   }
   applyToReply(event, sessionId, host);
+  if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
   // Whoever ended the turn before the device did may have missed its last words.
   if (isEnd && hasEnded) void chatFlows.loadIncrementalHistory(sessionId);
   else if (isEnd) endTurn(event, { sessionId, by }, turnId);
 };
+
+/** The question of the turn is answered, but not from here: what was said is in the history. */
+function fetchForeignAnswer(convId: string, before: Message): void {
+  const { id, turnId, awaitingQuestionItemId: question } = before;
+  const messages = useChatStore.getState().messagesByConv[convId] ?? [];
+  const now = messages.findLast((message) => message.id === id);
+  if (question === undefined || now?.awaitingQuestionItemId !== undefined) return;
+  const isOurs = messages.some(
+    (message) => message.role === "user" && questionOf(message) === question && turnOfReply(message) === turnId,
+  );
+  if (!isOurs) void chatFlows.loadIncrementalHistory(convId);
+}
 
 /** The next page, account or device begins to count anew. */
 export function forgetFrames(): void {

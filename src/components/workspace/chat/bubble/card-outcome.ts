@@ -1,8 +1,8 @@
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
-import { questionOf } from "#src/stores/chat/timeline/views/rows.ts";
+import { questionOf, turnOfReply } from "#src/stores/chat/timeline/views/rows.ts";
 import type { DecisionOutcome } from "../cards/decision-card.tsx";
-import { openQuestionView, turnOfReply } from "./open-question.ts";
+import { openQuestionView } from "./open-question.ts";
 
 /**
  * Read from the conversation, which outlives the card. A card that names no question belongs to the first one that

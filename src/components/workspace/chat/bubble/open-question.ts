@@ -1,5 +1,5 @@
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { questionOf } from "#src/stores/chat/timeline/views/rows.ts";
+import { questionOf, turnOfReply } from "#src/stores/chat/timeline/views/rows.ts";
 
 export type OpenQuestion = { state: "open" } | { state: "answering"; answer: string };
 
@@ -17,7 +17,3 @@ export function openQuestionView(host: Message, messages: readonly Message[]): O
   if (!answer || answer.userStatus === "failed" || wasMisread) return { state: "open" };
   return { state: "answering", answer: answer.content };
 }
-
-/** Questions are only numbered within their turn. */
-export const turnOfReply = ({ turnId, outboundIntent }: Message): string | undefined =>
-  turnId ?? (outboundIntent?.kind === "answer" ? outboundIntent.turnId : undefined);

@@ -29,8 +29,9 @@ function Conversation() {
   );
 }
 
-async function open(turns: Scenario["turns"]) {
+async function open(turns: Scenario["turns"], before?: (home: Awaited<ReturnType<typeof chatForTest>>) => unknown) {
   const home = await chatForTest({ sessions: [{ agent: "main", id: CONV }], turns });
+  await before?.(home);
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
   await chat().loadChatSessionHistory("main", CONV);
@@ -83,6 +84,26 @@ test("an answer that can't leave says so, and can be given again", async () => {
   await until(() => chatFlows.getChatClient().isConnected());
   await userEvent.click(await view.findByRole("button", { name: "Approve" }));
   await view.findByText("Gone on.");
+});
+
+test("what was answered in another window can't be answered here, and the answer stands here, too", async () => {
+  const dinner = [
+    { show: { option_chips: ["Soup", "Rice"] } },
+    { ask: "Which one?", on: { soup: [{ hold: "cooking" }, { say: "Soup it is." }] } },
+  ];
+  let other: ReturnType<Awaited<ReturnType<typeof chatForTest>>["open"]> | undefined;
+  const { view, world } = await open([{ steps: dinner }], async (home) => {
+    other = home.open("chat", { agent_id: "main", session_id: CONV });
+    await other.send("chat.send", { turn_id: "t1", content: "Dinner?", client_msg_id: "m1" });
+  });
+  await view.findByRole("button", { name: "Soup" });
+  const [question] = chat().messagesByConv[CONV]?.flatMap((one) => one.awaitingQuestionItemId ?? []) ?? [];
+  const answer = { turn_id: "t1", question_item_id: question, text: "Soup", client_msg_id: "m2" };
+  await other?.send("chat.answer", answer);
+  await until(() => view.queryByRole("button", { name: "Soup", pressed: true }));
+  world.holds.release("cooking");
+  await view.findByText("Soup it is.");
+  expect(view.container.textContent).toMatch(/Which one\?.*Soup.*Rice.*Soup.*Soup it is\./s);
 });
 
 test("a card that asks takes the place of the buttons, and stands between question and answer afterwards", async () => {

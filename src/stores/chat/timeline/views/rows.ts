@@ -77,6 +77,10 @@ export function timelineRowsView(
 export const questionOf = ({ replyToItemId, outboundIntent }: Message): string | undefined =>
   replyToItemId ?? (outboundIntent?.kind === "answer" ? outboundIntent.questionItemId : undefined);
 
+/** Questions are only numbered within their turn. */
+export const turnOfReply = ({ turnId, outboundIntent }: Message): string | undefined =>
+  turnId ?? (outboundIntent?.kind === "answer" ? outboundIntent.turnId : undefined);
+
 /** The name by which live and stored copies of a step are the same row. */
 export const itemIdOf = ({ itemId, id }: AppActivity): string => itemId ?? id;
 
