@@ -15,8 +15,9 @@ const COPIED_MS = 2000;
 /** The message's own time, and the time that decides how much of it is told. */
 export type MessageTime = { at: number; asOf: number };
 
-/** What a copied message reads like elsewhere. */
-export const buildMessageActionText = (content: string): string => cleanTimelineText(content).trim();
+/** What a copied message reads like elsewhere. The user's own words stay as they are. */
+export const buildMessageActionText = (content: string, isAgent: boolean): string =>
+  isAgent ? cleanTimelineText(content).trim() : content;
 
 type MessageActionsProps = {
   content: string;
@@ -36,7 +37,7 @@ export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }
   }, []);
   const copy = () => {
     setCopied(true);
-    void copyTextToClipboard(buildMessageActionText(content)).then((isThere) => isThere || setCopied(false));
+    void copyTextToClipboard(buildMessageActionText(content, isAgent)).then((isThere) => isThere || setCopied(false));
     timers.current.add(setTimeout(() => setCopied(false), COPIED_MS));
   };
   return (

@@ -9,6 +9,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
+import { buildMessageActionText } from "./message-actions.tsx";
 import { MessageBubble } from "./message-bubble.tsx";
 import { MessageContext } from "./surroundings.ts";
 import { useConversationRows } from "./turn-status/use-conversation-rows.ts";
@@ -166,4 +167,9 @@ test("a turn that was cut off before it said anything says so", async () => {
   const cut = { id: "a1", role: "agent" as const, content: "", createdAt: "", turnId: "cut", turnStartedAt: 1 };
   act(() => useChatStore.setState({ messagesByConv: { [CONV]: [{ ...cut, agentStatus: "done", aborted: true }] } }));
   expect(view.container.textContent).toBe("Stopped");
+});
+
+test("the user's own words are copied as they are", () => {
+  const words = "  <think> is no answer\n";
+  expect([buildMessageActionText(words, false), buildMessageActionText(words, true)]).toEqual([words, ""]);
 });

@@ -8,8 +8,8 @@ import { useMessageContext } from "./surroundings.ts";
 /** Takes a message's text along with the next one, and puts the cursor where that is written. */
 export function useQuote(message: Message, content: string): (() => void) | undefined {
   const { conversationId } = useMessageContext();
-  const text = buildMessageActionText(content);
-  if (!conversationId || !text) return undefined;
+  const text = buildMessageActionText(content, message.role !== "user");
+  if (!conversationId || !text.trim()) return undefined;
   return () => {
     const { addPendingQuote, requestComposerFocus } = useChatStore.getState();
     const outcome = addPendingQuote(conversationId, {
