@@ -65,14 +65,16 @@ test("a turn says what it did and what went wrong, in its details too, and folds
     tool("a"),
     tool("b", { status: "error", args: '{"path":"b.pdf","password":"hunter2"}', output: '{"reason":"locked"}' }),
     text("question", "Which month?"),
-    tool("c", { name: "mcp_archive_find", source: {}, label: "Archive", status: "aborted" }),
+    tool("c", { name: "mcp_archive_find", source: {}, label: "Archive?token=hunter2", status: "aborted" }),
     text("answer", "It was November."),
   ];
   const replies: Message[] = [
     { id: "m", role: "user", content: "The last one", createdAt: "", replyToItemId: "question" },
   ];
   const { rerender } = render(<Timeline steps={steps} replies={replies} />);
-  expect(words()).toBe("Read file 2 timesHousehold1 failedWhich month?The last oneArchivec.pdfstoppedIt was November.");
+  expect(words()).toBe(
+    "Read file 2 timesHousehold1 failedWhich month?The last oneArchive?token=[redacted]c.pdfstoppedIt was November.",
+  );
 
   await user.click(screen.getByText("Read file 2 times"));
   await user.click(screen.getByText("Couldn’t read the file"));

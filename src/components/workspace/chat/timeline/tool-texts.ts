@@ -4,6 +4,7 @@ import { timelineStatusRank } from "#src/stores/chat/timeline/status-rank.ts";
 import type { ToolGroupHeading } from "#src/stores/chat/timeline/views/tool-groups.ts";
 import { type ToolAction, toolLabelView } from "#src/stores/chat/timeline/views/tool-label.ts";
 import { getToolDisplayName, getToolSemanticLabel, knownToolOf } from "#src/stores/chat/timeline/views/tool-names.ts";
+import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
 
 type Translate = typeof t;
 
@@ -31,9 +32,10 @@ export function toolTitle(tool: ToolRecord, state: ToolState, translate: Transla
     "count" in action
       ? translate(`chat:toolActions.${action.kind}`, { count: action.count })
       : translate(`chat:toolActions.${action.kind}`);
-  return (
+  // Some producers name a call by all that it was given.
+  return redactConnectorSecretText(
     getToolSemanticLabel(tool.name, tool.args, translate) ??
-    toolLabelView(tool, nameOf, translate("chat:toolActions.runScript"), actionText)
+      toolLabelView(tool, nameOf, translate("chat:toolActions.runScript"), actionText),
   );
 }
 
