@@ -22,7 +22,7 @@ export function SubTaskIndicator({ subTasks }: { subTasks: readonly SubTask[] })
         const state = Object.hasOwn(STATES, status) ? STATES[status] : undefined;
         const Icon = state?.icon;
         return (
-          <li key={id} className={state?.row}>
+          <li key={id} className={cn("min-w-0", state?.row)}>
             <span className="flex items-center gap-2.5">
               {Icon && (
                 <Icon
@@ -31,7 +31,9 @@ export function SubTaskIndicator({ subTasks }: { subTasks: readonly SubTask[] })
                   className={cn("size-4 shrink-0", status === "running" && "motion-turn")}
                 />
               )}
-              <span className="min-w-0 flex-1 truncate">{label}</span>
+              <span className="min-w-0 flex-1 truncate" title={label}>
+                {label}
+              </span>
               {state && (
                 <span className={cn("shrink-0 text-caption", state.wordColor)}>{t(`subTask.${state.word}`)}</span>
               )}
