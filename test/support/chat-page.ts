@@ -3,7 +3,7 @@ import type { Scenario } from "#sim/device/scenario/steps.ts";
 import type { HomeOptions } from "#sim/home.ts";
 import { openProfile } from "./pages.ts";
 import { composerOf, signIn } from "./sign-in.ts";
-import { signedInStorage } from "./signed-in-storage.ts";
+import { openSignedIn } from "./open-signed-in.ts";
 import { homeForTest } from "./simulated-home.ts";
 
 export type ChatPage = Awaited<ReturnType<typeof chatPage>>;
@@ -21,12 +21,11 @@ export async function chatPage(
     scenario: { name: "chat", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [], ...scenario },
   });
   const baseURL = home.ready.url ?? "";
-  const stored = typed ? {} : { storageState: signedInStorage(baseURL, home.clouds.Global.signIn("demo@example.com")) };
-  const profile = await openProfile({ baseURL, ...stored, ...options });
-  const page = await profile.newPage();
-  await page.goto("/");
-  if (typed) await signIn(page);
-  else await composerOf(page).waitFor();
+  const page = await (await openProfile({ baseURL, ...options })).newPage();
+  if (typed) {
+    await page.goto("/");
+    await signIn(page);
+  } else await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
   /** The frames of a kind that the devices got. */
   const frames = (type: string) =>
     home.world.journal.entries.filter(({ frame }) => frame?.type === type).map(({ frame }) => frame?.data);

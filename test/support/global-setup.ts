@@ -13,6 +13,29 @@ declare module "vitest" {
   }
 }
 
+/**
+ * Each new window would load the suggestions of an address bar that nobody uses, which costs more than the page of the
+ * test. The browser takes the last such list only, so this one also names what playwright-core turns off for its own sake.
+ */
+const needless = [
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "AimEnabled",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsFirstBalancedModeAutoEnable",
+  "HttpsUpgrades",
+  "LensOverlay",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "PaintHolding",
+  "PreconnectToSearch",
+  "SuppressFullscreenFromUnfocusedView",
+  "ThirdPartyStoragePartitioning",
+];
+
 /** Before the first browser test: builds what changed, serves the pages, starts one browser. */
 export default async function setup({ provide }: TestProject): Promise<() => Promise<void>> {
   const executablePath = findBrowser();
@@ -22,7 +45,7 @@ export default async function setup({ provide }: TestProject): Promise<() => Pro
     preview({ preview: { host: "127.0.0.1", port: 0 }, logLevel: "warn" }),
     chromium.launchServer({
       executablePath,
-      args: ["--no-sandbox", "--js-flags=--no-opt --no-maglev"],
+      args: ["--no-sandbox", "--js-flags=--no-opt --no-maglev", `--disable-features=${needless.join()}`],
     }),
   ]);
   provide("pagesAddress", server.resolvedUrls?.local[0] ?? "");

@@ -1,8 +1,10 @@
+import type { Page } from "playwright-core";
 import type { VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { clearAllAuthState, persistVornAuthBundle } from "#src/services/account/index.ts";
+import { composerOf } from "./sign-in.ts";
 
 /** What a browser has stored of a page whose user is signed in: the pages' own code writes it, into a page of its own. */
-export function signedInStorage(url: string, bundle: VornTokenBundle) {
+function signedInStorage(bundle: VornTokenBundle): [name: string, value: string][] {
   const stored = new Map<string, string>();
   const localStorage = {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -19,12 +21,23 @@ export function signedInStorage(url: string, bundle: VornTokenBundle) {
     Object.defineProperty(globalThis, name, { value, configurable: true });
   try {
     persistVornAuthBundle(bundle, true);
-    const entries = [...stored].map(([name, value]) => ({ name, value }));
+    const entries = [...stored];
     clearAllAuthState();
-    return { cookies: [], origins: [{ origin: new URL(url).origin, localStorage: entries }] };
+    return entries;
   } finally {
     for (const [name, was] of before)
       if (was) Object.defineProperty(globalThis, name, was);
       else Reflect.deleteProperty(globalThis, name);
   }
+}
+
+/** Loads the application in a page of its own profile, whose user has signed in before. */
+export async function openSignedIn(page: Page, bundle: VornTokenBundle): Promise<void> {
+  // The first document stores it: a storage that is filled beforehand costs a page more.
+  const store = await page.addInitScript((entries) => {
+    for (const [name, value] of entries) localStorage.setItem(name, value);
+  }, signedInStorage(bundle));
+  await page.goto("/");
+  await store.dispose();
+  await composerOf(page).waitFor();
 }
