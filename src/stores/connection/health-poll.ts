@@ -7,8 +7,17 @@ import { useConnectionStore } from "./store.ts";
 const INTERVAL_MS = 15_000;
 const PROBE_MS = 5000;
 const MOST_FAILURES = 3;
+/** Between two looks at a device whose services are away. */
+const AGAIN_MS = 2000;
 
-type Watch = { client: LocalServerClient; timer: ReturnType<typeof setInterval>; failures: number; healthyAt: number };
+type Watch = {
+  client: LocalServerClient;
+  timer: ReturnType<typeof setInterval>;
+  failures: number;
+  healthyAt: number;
+  /** The device's services are away, and are looked for. */
+  isWaiting: boolean;
+};
 
 let watch: Watch | undefined;
 
@@ -20,6 +29,7 @@ export function startHealthPoll(client: LocalServerClient): void {
     timer: setInterval(() => void look(own), INTERVAL_MS),
     failures: 0,
     healthyAt: performance.now(),
+    isWaiting: false,
   };
   watch = own;
 }
@@ -32,6 +42,32 @@ export function stopHealthPoll(): void {
 /** Whether the device answered this client when it was last asked, a moment ago. */
 export const isKnownHealthy = (client: LocalServerClient): boolean =>
   watch?.client === client && watch.failures === 0 && performance.now() - watch.healthyAt < 2 * INTERVAL_MS;
+
+/**
+ * A socket to the device can't be opened, or the device isn't well: its services may be starting anew. Sockets and reads
+ * then try again at ever longer intervals; all of them go on as soon as the services are back.
+ */
+export async function awaitServices(): Promise<void> {
+  const own = watch;
+  if (!own || own.isWaiting) return;
+  own.isWaiting = true;
+  const isBack = await servicesAreBack(own);
+  own.isWaiting = false;
+  if (!isBack) return;
+  // To everyone who waits for the device this is its return.
+  useConnectionStore.setState({ phase: "reconnecting" });
+  useConnectionStore.setState({ phase: "connected" });
+}
+
+/** False when they were never away, or when the connection itself has ended. */
+async function servicesAreBack({ client }: Watch): Promise<boolean> {
+  for (let wasAway = false; ; wasAway = true) {
+    const readiness = await client.probeGatewayReadiness({ timeoutMs: PROBE_MS });
+    if (watch?.client !== client || useConnectionStore.getState().phase !== "connected") return false;
+    if (readiness === "ready") return wasAway;
+    await new Promise((resolve) => void setTimeout(resolve, AGAIN_MS));
+  }
+}
 
 async function look(own: Watch): Promise<void> {
   // The host knows that there is no way. It finds the next one, and nothing is gained by beginning anew.
@@ -52,6 +88,7 @@ async function look(own: Watch): Promise<void> {
     if (!isUpgrading) reconsiderDeferredReconnect();
     return;
   }
+  void awaitServices();
   own.failures += 1;
   if (own.failures >= MOST_FAILURES) requestDestructiveReconnect("health-fail");
 }

@@ -7,6 +7,7 @@ import { signedInPage } from "#test/support/signed-in-page.ts";
 import { useDeviceOtaStore } from "../device-ota/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
 import { requestDestructiveReconnect } from "./destructive-reconnect.ts";
+import { awaitServices } from "./health-poll.ts";
 import {
   getCurrentLocalServerClient,
   makeConnectionGuard,
@@ -91,6 +92,24 @@ test("a device that is being upgraded stays connected; one whose services just f
   await look(3);
   await expect.poll(() => state().result).not.toBe(result);
   await expect.poll(() => state().phase).toBe("connected");
+});
+
+test("whoever waits for the device's services hears of their return at once", async () => {
+  const { device } = await connectedPage();
+  const phases: string[] = [];
+  onTestFinished(
+    useConnectionStore.subscribe(({ phase }, before) => {
+      if (phase !== before.phase) phases.push(phase);
+    }),
+  );
+  await awaitServices();
+  expect(phases).toEqual([]);
+  const asked = vi.spyOn(getCurrentLocalServerClient()!, "probeGatewayReadiness");
+  device.services = "starting";
+  useConnectionStore.setState({ socketStatus: "error" });
+  await expect.poll(() => asked.mock.settledResults.at(-1)?.value).toBe("gateway_only");
+  device.services = "up";
+  await expect.poll(() => phases).toEqual(["reconnecting", "connected"]);
 });
 
 test("a device that spoke another version is asked anew, but not while it works for the user", async () => {

@@ -5,7 +5,7 @@ import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/
 import { answersAgain } from "./answers-again.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
 import { forgetDeferredReconnect } from "./destructive-reconnect.ts";
-import { isKnownHealthy, startHealthPoll, stopHealthPoll } from "./health-poll.ts";
+import { awaitServices, isKnownHealthy, startHealthPoll, stopHealthPoll } from "./health-poll.ts";
 import { applyPendingDesktopRoute, followHostRoutes, hostHasRoute } from "./host-routes.ts";
 import { rememberSelfReportedLanIp } from "./own-address.ts";
 import { type ConnectionResult, type ConnectionState, isConnecting } from "./state.ts";
@@ -110,6 +110,7 @@ function changed(now: ConnectionState, before: ConnectionState): void {
       void rememberSelfReportedLanIp(result);
     } else stopHealthPoll();
   }
+  if (now.socketStatus === "error" && before.socketStatus !== "error") void awaitServices();
   if (targetSn && (phase !== before.phase || result !== before.result))
     now.pushEvent({ deviceSn: targetSn, at: Date.now(), phase, mode: result?.mode, ...(error && { error }) });
   ensureConnectionRecovery();
