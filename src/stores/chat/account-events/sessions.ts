@@ -1,4 +1,4 @@
-import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
+import { boundedId, type ChatEvent, isRealSessionId } from "#shared/chat-protocol.ts";
 import { notifyAgentRemotelyDeleted, notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
 import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
@@ -66,8 +66,8 @@ export function onConversationTitle(event: ChatEvent): void {
 }
 
 export function onConversationDeleted({ data }: ChatEvent): void {
-  const sessionId = boundedId(data["session_id"]);
-  if (sessionId) acceptDeletion(sessionId);
+  const sessionId = data["session_id"];
+  if (isRealSessionId(sessionId)) acceptDeletion(sessionId);
 }
 
 export function onAgentDeleted({ data }: ChatEvent): void {
