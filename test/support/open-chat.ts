@@ -3,9 +3,11 @@ import { isRecord } from "#shared/readers.ts";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
+import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { chatForTest } from "./chat-for-test.ts";
 import { until } from "./until.ts";
 
@@ -35,4 +37,20 @@ export async function openChat(scenario: Partial<Scenario> = {}) {
   const sent = (field: string, type = "chat.send") =>
     frames(type).map(({ frame }) => isRecord(frame?.data) && frame.data[field]);
   return { ...home, frames, sent };
+}
+
+/** Keeps unsent messages as every page does. The result loads the page anew: the next one has what this one kept. */
+export function keepUnsent(): () => void {
+  let end = chatFlows.startKeepingUnsent();
+  onTestFinished(() => end());
+  return () => {
+    window.dispatchEvent(new Event("pagehide"));
+    end();
+    const kept = (storage.getObject(STORAGE_KEYS.unsentMessages) ?? []) as object[];
+    useChatStore.getState().scrub();
+    chatFlows.clearUnsent(currentChatPrincipalNamespace());
+    const left = kept.map((one) => ({ ...one, window: "gone" }));
+    if (left.length > 0) storage.setObject(STORAGE_KEYS.unsentMessages, left);
+    end = chatFlows.startKeepingUnsent();
+  };
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { isRecord } from "#shared/readers.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
-import { A, B, messagesOf, openChat } from "#test/support/open-chat.ts";
+import { A, B, keepUnsent, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { randomFrom } from "#test/support/random.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { getDraft } from "./drafts/index.ts";
@@ -35,6 +35,7 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
     const { device, world, client } = await openChat({ turns: [{ when: "slow", steps: slow, repeat: true }] });
     if (random(4) > 0) onTestFinished(startEventsConnection());
     onTestFinished(startStreamLivenessSupervisor());
+    const loadAnew = keepUnsent();
     vi.useFakeTimers({ shouldAdvanceTime: true });
     const sent: string[] = [];
     const withdrawn = new Set<string>();
@@ -60,6 +61,10 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
         () => world.holds.release("slow"),
         () => world.holds.release("slow"),
         () => chat().setActiveConversation(convId),
+        () => {
+          loadAnew();
+          chat().setActiveConversation(convId);
+        },
         () => one && chat().steerQueuedMessage(convId, one.id),
         () => one && withdraw(convId, one),
         () => chat().cancelCurrentTurn(convId),
@@ -87,6 +92,9 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
       const failed = messagesOf(convId).filter(({ userStatus }) => userStatus === "failed");
       for (const { id } of failed) await chat().retryMessage(id, "main");
     }
+    // A page that was loaded anew has only what it has shown.
+    for (const convId of [A, B])
+      await chat().loadChatSessionHistory("main", convId, { preserveActiveConversation: true });
     const ran: string[] = [];
     for (const convId of [A, B]) {
       const { messages } = await client.getChatSessionHistory("main", convId, { limit: 200 });

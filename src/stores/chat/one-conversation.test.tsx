@@ -1,12 +1,18 @@
 import { expect, onTestFinished, test } from "vitest";
 import { connectionTo } from "#test/support/connection-result.ts";
-import { A, B, messagesOf as messages, openChat as open, replyIn as reply } from "#test/support/open-chat.ts";
+import {
+  A,
+  B,
+  keepUnsent,
+  messagesOf as messages,
+  openChat as open,
+  replyIn as reply,
+} from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { type ConnectionResult, useConnectionStore } from "../connection/index.ts";
 import { useWorkspaceStore } from "../workspace/index.ts";
 import { getDraft } from "./drafts/index.ts";
-import { currentChatPrincipalNamespace } from "./principal.ts";
 import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
@@ -270,19 +276,9 @@ test("nothing of another conversation, device or account shows", async () => {
   expect([chat().messagesByConv, chat().turnIdBySession.size, chat().isTyping]).toEqual([{}, 0, false]);
 });
 
-/** What waited is there for the next page, as it begins. */
-function loadAnew(): void {
-  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
-  chat().scrub();
-  chatFlows.clearUnsent(currentChatPrincipalNamespace());
-  const left = kept.map((one) => ({ ...one, window: "gone" }));
-  storage.setObject(STORAGE_KEYS.unsentMessages, left);
-  onTestFinished(chatFlows.startKeepingUnsent());
-}
-
 test("a page that is loaded anew sends nothing into the turn that still runs", async () => {
   const { world, sent } = await open({ turns: [{ when: "tides", steps: [mid] }] });
-  onTestFinished(chatFlows.startKeepingUnsent());
+  const loadAnew = keepUnsent();
   for (const text of ["Tides?", "One"]) await chat().sendMessage(text, "main");
   await world.holds.held("mid");
   loadAnew();
@@ -294,8 +290,8 @@ test("a page that is loaded anew sends nothing into the turn that still runs", a
   expect(sent("content")).toEqual(["Tides?", "One"]);
 });
 
-test.each<[when: string, leave: (device: string) => void]>([
-  ["a window went down", loadAnew],
+test.each<[when: string, leave: (device: string, loadAnew: () => void) => void]>([
+  ["a window went down", (_device, loadAnew) => loadAnew()],
   [
     "the user went to another device",
     (deviceSn) => {
@@ -308,13 +304,13 @@ test.each<[when: string, leave: (device: string) => void]>([
   const { device, sent } = await open({});
   here = useConnectionStore.getState().result;
   onTestFinished(followDevice());
-  onTestFinished(chatFlows.startKeepingUnsent());
+  const loadAnew = keepUnsent();
   device.drop({ how: "half-open" });
   for (const text of ["Tides?", "One", "Two", "Three"]) await chat().sendMessage(text, "main");
   const [, , two, three] = messages();
   chat().moveQueuedMessage(A, three?.id ?? "", two?.id ?? "");
   window.dispatchEvent(new Event("pagehide"));
-  leave(device.sn);
+  leave(device.sn, loadAnew);
   // What waited leaves by itself, in the order that the user gave it.
   await until(() => readable() === "You said: Two" && chat().turnIdBySession.size === 0);
   expect([sent("content"), statusOf("Tides?")]).toEqual([["One", "Three", "Two"], "failed"]);

@@ -9,7 +9,7 @@ import { chatFlows } from "../flows.ts";
 import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
-import { asNextTurn, hasQueueRoom, withQueue } from "../queue/waiting.ts";
+import { asNextTurn, hasQueueRoom, waitingMessages, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
@@ -94,6 +94,11 @@ export function keepUnsent(convId: string, message: Message): void {
   changeKept((all) => [...all, withPlaceInQueue(kept)]);
 }
 
+/** A remark for a running turn isn't sent before the turn has taken it up; until then it keeps its place in the queue. */
+function withSteer(kept: Kept, { steerTurnId }: Message): Kept {
+  return withChanges(kept, { message: withChanges(kept.message, { steerTurnId }) });
+}
+
 function withPlaceInQueue(kept: Kept): Kept {
   const place = useChatStore.getState().messageQueue[kept.convId]?.indexOf(kept.message.id) ?? -1;
   const waitsAt = place < 0 ? undefined : place;
@@ -104,18 +109,19 @@ function withPlaceInQueue(kept: Kept): Kept {
 
 /** Lets go of what the device has by now, and of what the user has taken back or deleted with its conversation. */
 function settle(): void {
-  const { messagesByConv, locallyDeletedSessionIds } = useChatStore.getState();
+  const state = useChatStore.getState();
   const place = placeNow();
   changeKept((all) =>
     all.flatMap((kept) => {
       if (!own.has(kept.message.id) || !isAt(kept, place)) return [kept];
-      const messages = messagesByConv[kept.convId];
-      const isStill = messages
-        ? messages.some((message) => message.id === kept.message.id && isUnsent(message))
-        : !locallyDeletedSessionIds.includes(kept.convId);
-      if (!isStill) own.delete(kept.message.id);
+      const messages = state.messagesByConv[kept.convId];
       // A conversation that isn't here has no queue here either; what waited there still does.
-      return isStill ? [messages ? withPlaceInQueue(kept) : kept] : [];
+      if (!messages && !state.locallyDeletedSessionIds.includes(kept.convId)) return [kept];
+      const message = messages?.findLast(({ id }) => id === kept.message.id);
+      if (message && (isUnsent(message) || waitingMessages(state, kept.convId).includes(message)))
+        return [withPlaceInQueue(withSteer(kept, message))];
+      own.delete(kept.message.id);
+      return [];
     }),
   );
 }
@@ -150,8 +156,9 @@ function withRestored(state: ChatState, { convId, message, waitsAt }: Kept): Cha
   const messages = state.messagesByConv[convId] ?? [];
   if (messages.some(isUserMessage(message.clientMsgId ?? message.id))) return state;
   const waits = waitsAt !== undefined && hasQueueRoom(state, convId);
+  const { steerTurnId } = message;
   const restored: Message = waits
-    ? { ...asNextTurn(message), userStatus: "queued" }
+    ? withChanges(asNextTurn(message), { steerTurnId, userStatus: steerTurnId === undefined ? "queued" : "sent" })
     : withChanges(message, { turnId: undefined, userStatus: "failed" });
   return {
     ...state,
