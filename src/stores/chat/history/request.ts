@@ -19,8 +19,13 @@ export function captureHistoryRequest(agentId: string, convId: string): HistoryR
   const { client, deviceSn } = connection;
   const isOver = makeConnectionGuard(deviceSn);
   const capturedEpoch = captureHistoryEpoch(convId);
-  const isStale = () =>
-    isOver() || useChatStore.getState().historyFailureWindowOverflow || isChatSessionUnavailable(convId);
+  const { connectorAuthorityEpoch: epoch } = useChatStore.getState();
+  const isStale = () => {
+    const { connectorAuthorityEpoch, historyFailureWindowOverflow } = useChatStore.getState();
+    // A part of what there was before would pass for all of it.
+    const isLetGo = connectorAuthorityEpoch !== epoch;
+    return isOver() || isLetGo || historyFailureWindowOverflow || isChatSessionUnavailable(convId);
+  };
   // Asked beside the history, so that the user doesn't wait for it.
   const strict = client.observesReplacementContract(STRICT_HISTORY).catch(() => false);
   return {
