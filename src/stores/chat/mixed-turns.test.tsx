@@ -5,8 +5,10 @@ import { A, B, keepUnsent, messagesOf, openChat } from "#test/support/open-chat.
 import { randomFrom } from "#test/support/random.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { getDraft } from "./drafts/index.ts";
+import { chatFlows } from "./flows.ts";
 import { startStreamLivenessSupervisor } from "./liveness.ts";
 import { useChatStore } from "./store.ts";
+import { rowsOf } from "./timeline/host-rows.ts";
 import type { Message } from "./timeline/records.ts";
 
 const STEPS = 25;
@@ -37,6 +39,20 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
     onTestFinished(startStreamLivenessSupervisor());
     const loadAnew = keepUnsent();
     vi.useFakeTimers({ shouldAdvanceTime: true });
+    let stop = chatFlows.startKeepingUnsent();
+    onTestFinished(() => stop());
+    const open = async (convId: string) => {
+      chat().setActiveConversation(convId);
+      await chat().loadChatSessionHistory("main", convId);
+    };
+    /** The window is loaded anew and shows that conversation. */
+    const reload = async (convId: string) => {
+      window.dispatchEvent(new Event("pagehide"));
+      stop();
+      chat().scrub();
+      stop = chatFlows.startKeepingUnsent();
+      await open(convId);
+    };
     const sent: string[] = [];
     const withdrawn = new Set<string>();
     const settle = async (turns: number) => {
@@ -60,6 +76,7 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
         }),
         () => world.holds.release("slow"),
         () => world.holds.release("slow"),
+        () => reload(convId),
         () => chat().setActiveConversation(convId),
         () => {
           loadAnew();
@@ -81,6 +98,7 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
       if (random(6) === 0) await vi.advanceTimersByTimeAsync(random(8) * 1000);
     }
 
+    for (const convId of [A, B]) await open(convId);
     for (let second = 0; second < 200 && [A, B].some(isOpen); second++) {
       world.holds.release("slow");
       await vi.advanceTimersByTimeAsync(1000);
@@ -88,7 +106,7 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
       // The user looks into both conversations, and sends again what has failed.
       if (second % 10 !== 9) continue;
       const convId = second % 20 === 9 ? A : B;
-      chat().setActiveConversation(convId);
+      await open(convId);
       const failed = messagesOf(convId).filter(({ userStatus }) => userStatus === "failed");
       for (const { id } of failed) await chat().retryMessage(id, "main");
     }
@@ -106,10 +124,18 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
     // What was stopped before its answer is the user's again, and nowhere else.
     const stopped = new Set([A, B].flatMap((convId) => getDraft(convId).split("\n")));
     const kept = sent.filter((text) => !withdrawn.has(text) && !stopped.has(text)).toSorted();
-    const shown = [A, B].flatMap((convId) => messagesOf(convId).filter(({ role }) => role === "user"));
+    const messages = [A, B].flatMap((convId) => messagesOf(convId));
+    const written = messages.flatMap(({ role, content }) => (role === "user" ? [content] : []));
+    // After a reload, a word in between stands in the turn only.
+    const steered = messages.flatMap((message) =>
+      rowsOf(message).flatMap((row) => (row.kind === "steer" ? [row] : [])),
+    );
+    const inTurns = steered.flatMap(({ text, phase }) =>
+      phase === "applied" && !written.includes(text) ? [text] : [],
+    );
     expect([A, B].filter(isOpen)).toEqual([]);
     expect(ran.filter((text) => !stopped.has(text)).toSorted()).toEqual(kept);
-    expect(shown.map(({ content }) => content).toSorted()).toEqual(kept);
+    expect([...written, ...inTurns].toSorted()).toEqual(kept);
     expect(ran.length).toBe(new Set(ran).size);
   },
 );
