@@ -57,3 +57,9 @@ test("a text that grows has the blocks that it has in the end", () => {
     expect([seed, grow(text)]).toEqual([seed, splitMarkdownBlocks(text)]);
   }
 });
+
+test("a text that takes the place of another one keeps its beginning", () => {
+  const grow = growingSplit();
+  grow("\n\nbefore");
+  expect(grow("words\n\nafter")).toEqual(["words", "after"]);
+});

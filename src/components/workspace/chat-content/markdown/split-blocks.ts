@@ -156,7 +156,7 @@ export function growingSplit(): typeof splitMarkdownBlocks {
     if (text === known && starts.length <= limit) return blocks;
     // The last cut may still turn out wrong, all earlier ones are final.
     const final = text.startsWith(known) ? Math.max(0, starts.length - 2) : 0;
-    const open = blockStarts(text, limit - final, starts[final] ?? 0);
+    const open = blockStarts(text, limit - final, final ? starts[final] : 0);
     starts = [...starts.slice(0, final), ...open];
     blocks = [...blocks.slice(0, final), ...blocksAt(text, open)];
     known = text;
