@@ -51,7 +51,12 @@ export class Accounts {
   /** The account as its start-up announces it: an earlier run may have removed it or changed its password. */
   seed(seed: AccountSeed): Account {
     const known = this.find(seed.identifier);
-    if (!known) return this.create(seed);
+    if (!known) {
+      const { password, ...more } = seed;
+      const account = this.create(more);
+      if (password !== undefined) account.password = announcedPassword(password);
+      return account;
+    }
     if (seed.password !== undefined && !isPassword(known, seed.password)) setPassword(known, seed.password);
     return known;
   }
@@ -75,8 +80,20 @@ export function changePassword(account: Account, password: string): void {
 }
 
 function setPassword(account: Account, password: string): void {
+  account.password = stored(password);
+}
+
+function stored(password: string): string {
   const salt = randomBytes(16);
-  account.password = `${salt.toString("hex")}:${hashOf(password, salt).toString("hex")}`;
+  return `${salt.toString("hex")}:${hashOf(password, salt).toString("hex")}`;
+}
+
+/** Every home of a process announces the same few passwords, and a hash is slow on purpose. */
+const announced = new Map<string, string>();
+function announcedPassword(password: string): string {
+  const known = announced.get(password) ?? stored(password);
+  announced.set(password, known);
+  return known;
 }
 
 export function isPassword(account: Account, password: string): boolean {
