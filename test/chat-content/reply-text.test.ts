@@ -8,12 +8,15 @@ import type { ReplyPage } from "./page.tsx";
 
 const scope = new Scope();
 let address: string;
+let page: Page;
 beforeAll(async () => {
   address = await serveComponentPage(fileURLToPath(new URL("page.tsx", import.meta.url)), scope);
+  page = await (await openProfile({}, scope)).newPage();
+  await page.goto(address);
 });
 afterAll(() => scope.end());
 
-const draw = (page: Page, props: Parameters<ReplyPage["draw"]>[0]) =>
+const draw = (props: Parameters<ReplyPage["draw"]>[0]) =>
   page.evaluate((given) => (globalThis as unknown as { replyPage: ReplyPage }).replyPage.draw(given), props);
 
 const ran = "globalThis.ran = true";
@@ -38,13 +41,11 @@ $\\href{javascript:${ran}}{x} \\includegraphics{https://evil.test/d.png} \\url{h
 `;
 
 test("a hostile reply runs nothing, opens nothing and requests nothing", async () => {
-  const profile = await openProfile();
-  const page = await profile.newPage();
-  await page.goto(address);
+  const profile = page.context();
   const requests: string[] = [];
   profile.on("request", (request) => requests.push(request.url()));
   for (const untrustedExternalContent of [false, true]) {
-    await draw(page, { content: hostile, untrustedExternalContent });
+    await draw({ content: hostile, untrustedExternalContent });
     await page.locator(".katex").waitFor();
     expect(await page.locator("main :is(img, iframe, script, style, form, object)").count()).toBe(0);
     // Addresses that stand there as words may be clicked, for they say where they lead.
@@ -68,10 +69,8 @@ test.each([
 ])(
   "%s leave the page usable",
   async (_, content) => {
-    const page = await (await openProfile()).newPage();
-    await page.goto(address);
     for (const streaming of [true, false]) {
-      await draw(page, { content, streaming });
+      await draw({ content, streaming });
       await page.evaluate(() => new Promise(requestAnimationFrame));
       await page.getByText("words").first().click({ timeout: 5000 });
     }
@@ -80,11 +79,9 @@ test.each([
 );
 
 test("files, pages of the application and web pages open where they belong", async () => {
-  const page = await (await openProfile()).newPage();
-  await page.goto(address);
   const file = "/data/agents/main/output/Heat pump.pdf";
   const content = `\`${file}\` [report](output/r.pdf) [web](https://example.test/) [mail](mailto:a@example.test)`;
-  await draw(page, { content, agentId: "main" });
+  await draw({ content, agentId: "main" });
   await page.getByRole("button", { name: "Heat pump.pdf" }).click();
   await page.getByRole("button", { name: "report" }).click();
   expect(await page.evaluate("replyPage.opened")).toEqual([file, "/data/agents/main/output/r.pdf"]);
@@ -93,6 +90,6 @@ test("files, pages of the application and web pages open where they belong", asy
     '<a href="https://example.test/" target="_blank" rel="noopener noreferrer">web</a>',
     '<a href="mailto:a@example.test" target="_blank" rel="noopener noreferrer">mail</a>',
   ]);
-  await draw(page, { content, untrustedExternalContent: true });
+  await draw({ content, untrustedExternalContent: true });
   expect(await page.locator("main button").count()).toBe(0);
 });

@@ -6,14 +6,17 @@ import { serveComponentPage } from "#test/support/component-page.ts";
 import { openProfile } from "#test/support/pages.ts";
 
 const scope = new Scope();
-let address: string;
+// All specimens stand on one page, and each test has its own.
+let page: Page;
 beforeAll(async () => {
-  address = await serveComponentPage(fileURLToPath(new URL("page.tsx", import.meta.url)), scope);
+  const address = await serveComponentPage(fileURLToPath(new URL("page.tsx", import.meta.url)), scope);
+  page = await (await openProfile({}, scope)).newPage();
+  await page.goto(address);
 });
 afterAll(() => scope.end());
 
 /** Every running animation with no end, and whether somebody sees it. */
-const endless = (page: Page) =>
+const endless = () =>
   page.evaluate(() =>
     document.getAnimations().flatMap(({ effect, playState }) => {
       const box = (effect as KeyframeEffect).target?.getBoundingClientRect();
@@ -23,8 +26,7 @@ const endless = (page: Page) =>
   );
 
 test("a long turn runs, ends and folds to its answer; its steps unfold again", async () => {
-  const page = await (await openProfile({ reducedMotion: "no-preference" })).newPage();
-  await page.goto(address);
+  await page.emulateMedia({ reducedMotion: "no-preference" });
   const turn = page.locator("[data-specimen=Everything]");
   const steps = turn.locator("[data-timeline-item]:not([data-timeline-item=text])");
   await turn.getByRole("slider").fill("600");
@@ -42,8 +44,6 @@ test("a long turn runs, ends and folds to its answer; its steps unfold again", a
 });
 
 test("of two hundred calls only those in view are there, and the keyboard reaches the others", async () => {
-  const page = await (await openProfile()).newPage();
-  await page.goto(address);
   const groups = page.locator("[data-specimen=Groups]");
   await groups.getByText("Read file 200 times").click();
   const rows = groups.locator("[data-tool-window-item]");
@@ -68,13 +68,12 @@ test("of two hundred calls only those in view are there, and the keyboard reache
 
 test("nothing moves out of sight, and nothing at all for those who don't want it", async () => {
   for (const reducedMotion of ["no-preference", "reduce"] as const) {
-    const page = await (await openProfile({ reducedMotion })).newPage();
-    await page.goto(address);
+    await page.emulateMedia({ reducedMotion });
     const states = page.locator("[data-specimen=Thinking]");
     await states.getByText("Thinking").first().scrollIntoViewIfNeeded();
     const expected = reducedMotion === "reduce" ? [] : ["seen"];
-    await expect.poll(async () => [...new Set(await endless(page))]).toEqual(expected);
+    await expect.poll(async () => [...new Set(await endless())]).toEqual(expected);
     await page.locator("[data-specimen]").last().scrollIntoViewIfNeeded();
-    await expect.poll(() => endless(page)).toEqual([]);
+    await expect.poll(endless).toEqual([]);
   }
 });

@@ -15,11 +15,13 @@ declare module "vitest" {
 
 /**
  * Each new window would load the suggestions of an address bar that nobody uses, which costs more than the page of the
- * test. The browser takes the last such list only, so this one also names what playwright-core turns off for its own sake.
+ * test, and each page would have the next process ready. The browser takes the last such list only, so this one also
+ * names what playwright-core turns off for its own sake.
  */
 const needless = [
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",
+  "SpareRendererForSitePerProcess",
   "AimEnabled",
   "AvoidCorsURLLoaderRestartOnRedirect",
   "AvoidUnnecessaryBeforeUnloadCheckSync",

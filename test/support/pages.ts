@@ -1,14 +1,19 @@
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium } from "playwright-core";
 import { inject, onTestFinished } from "vitest";
+import type { Scope } from "#shared/scope.ts";
 
 let browser: Promise<Browser> | undefined;
 
-/** A fresh browser profile that ends with the test. Its pages open the application at "/": `page.goto("/#/workspace")`. */
-export async function openProfile(options: BrowserContextOptions = {}): Promise<BrowserContext> {
+/**
+ * A fresh browser profile that ends with the test, or with a scope for tests that share it. Its pages open the
+ * application at "/": `page.goto("/#/workspace")`.
+ */
+export async function openProfile(options: BrowserContextOptions = {}, scope?: Scope): Promise<BrowserContext> {
   browser ??= chromium.connect(inject("browserAddress"));
   const profile = await (
     await browser
   ).newContext({ baseURL: inject("pagesAddress"), reducedMotion: "reduce", ...options });
-  onTestFinished(() => profile.close());
+  if (scope) scope.add(() => void profile.close());
+  else onTestFinished(() => profile.close());
   return profile;
 }
