@@ -1,8 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import manifest from "../package.json" with { type: "json" };
-import { startApplication, userFolder } from "./support/application.ts";
+import { type Application, startApplication, userFolder } from "./support/application.ts";
 
 const launch = (settings: Record<string, string>, ...more: string[]) =>
   spawnSync(process.execPath, ["out/host/main.js", "--headless", ...more], {
@@ -12,32 +13,8 @@ const launch = (settings: Record<string, string>, ...more: string[]) =>
 
 const processesOf = (folder: string) => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.trim();
 
-test("the application opens its window on the welcome page, runs once, and leaves nothing behind", async () => {
-  const folder = userFolder();
-  const application = await startApplication(folder);
-  const page = await application.page();
-  await page.waitForURL("**/index.html#/onboarding/welcome");
-  expect(await page.title()).toBe("Morvane Tolv");
-  expect(readdirSync(folder)).toContain("browser");
-
-  const facts = await page.evaluate(async () => ({
-    role: globalThis.desktop?.window?.role,
-    version: await globalThis.desktop?.getVersion?.(),
-  }));
-  expect(facts).toEqual({ role: "main", version: manifest.version });
-
-  const second = launch({ MORVANE_DESKTOP_USER_DATA_DIR: folder }, "--some-argument");
-  expect([second.status, second.stdout]).toEqual([0, ""]);
-  expect(await (await application.page()).evaluate(() => document.visibilityState)).toBe("visible");
-
-  expect(await application.end()).toBe(0);
-  await expect.poll(() => processesOf(folder), { timeout: 3000 }).toBe("");
-});
-
-test("a frame, a foreign page and another window of the browser get no way to the host", async () => {
-  const application = await startApplication(userFolder());
-  const page = await application.page();
-  await page.waitForURL("**/index.html#/onboarding/welcome");
+/** A frame, a foreign page and another window of the browser get no way to the host. */
+async function expectNoWayAround(application: Application, page: Page): Promise<void> {
   const address = page.url();
   const inFrame = await page.evaluate(async () => {
     const frame = document.createElement("iframe");
@@ -58,6 +35,30 @@ test("a frame, a foreign page and another window of the browser get no way to th
   await expect.poll(application.log).toContain("[shell:openExternal] rejected unsupported window-open url");
   expect(page.url()).toBe(address);
   expect(application.log()).not.toMatch(/s3cr3t|secret-page/);
+}
+
+test("the application opens its window on the welcome page, keeps others out, runs once, and leaves nothing behind", async () => {
+  const folder = userFolder();
+  const application = await startApplication(folder);
+  const page = await application.page();
+  await page.waitForURL("**/index.html#/onboarding/welcome");
+  expect(await page.title()).toBe("Morvane Tolv");
+  expect(readdirSync(folder)).toContain("browser");
+
+  const facts = await page.evaluate(async () => ({
+    role: globalThis.desktop?.window?.role,
+    version: await globalThis.desktop?.getVersion?.(),
+  }));
+  expect(facts).toEqual({ role: "main", version: manifest.version });
+
+  await expectNoWayAround(application, page);
+
+  const second = launch({ MORVANE_DESKTOP_USER_DATA_DIR: folder }, "--some-argument");
+  expect([second.status, second.stdout]).toEqual([0, ""]);
+  expect(await (await application.page()).evaluate(() => document.visibilityState)).toBe("visible");
+
+  expect(await application.end()).toBe(0);
+  await expect.poll(() => processesOf(folder), { timeout: 3000 }).toBe("");
 });
 
 test.each([

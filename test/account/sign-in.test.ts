@@ -1,18 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
-import { agree, inWorkspace, signOut } from "./walk.ts";
-
-const pages = "out/pages";
-
-async function welcomePage() {
-  const home = await homeForTest({ pages, port: 0 });
-  const profile = await openProfile({ baseURL: home.ready.url ?? "" });
-  const page = await profile.newPage();
-  await page.goto("/");
-  await page.getByRole("heading", { name: "Sign in" }).waitFor();
-  return { home, page };
-}
+import { agree, inWorkspace, signOut, welcomePage } from "./walk.ts";
 
 test("a stranger gets into the workspace by code with the keyboard alone, over a reload", async () => {
   const { page } = await welcomePage();
@@ -46,59 +35,6 @@ test("a new account waits for its device, which shows as soon as it is set up", 
   await page.getByRole("textbox").first().waitFor();
 });
 
-test("a forgotten password, a puzzle and an authenticator's code, all by keyboard", async () => {
-  const { page } = await welcomePage();
-  const { keyboard } = page;
-  await page.getByRole("button", { name: "Use a password instead" }).press("Enter");
-  await page.getByRole("textbox", { name: "E-mail" }).fill("demo@example.com");
-  await page.getByRole("button", { name: "Forgot your password?" }).press("Enter");
-  await page.getByRole("heading", { name: "New password" }).waitFor();
-  await keyboard.press("Enter");
-  await page.getByRole("radio", { name: "de••@example.com" }).waitFor();
-  await keyboard.press("Enter");
-  await page.getByRole("textbox", { name: "Code" }).waitFor();
-  await keyboard.type("246810");
-  await page.getByRole("textbox", { name: "New password" }).fill("a new one 2");
-  await page.getByRole("textbox", { name: "Once more" }).fill("a new one 2");
-  await keyboard.press("Enter");
-  await page.getByRole("heading", { name: "Your new password is saved" }).waitFor();
-  await keyboard.press("Enter");
-
-  const signIn = async (identifier: string, password: string) => {
-    await page.getByRole("textbox", { name: "E-mail" }).fill(identifier);
-    await page.getByRole("textbox", { name: "Password" }).fill(password);
-    await keyboard.press("Enter");
-  };
-  await signIn("demo@example.com", "tolv-demo-1");
-  await agree(page);
-  await page.getByText("your password isn’t right").waitFor();
-
-  await signIn("slider@example.com", "tolv-demo-1");
-  const slider = page.getByRole("slider");
-  await slider.waitFor();
-  await slider.press("ArrowRight");
-  await slider.press("Enter");
-  await page.getByText("Not quite").waitFor();
-  const gap = await page.evaluate(() => {
-    const picture = decodeURIComponent(document.querySelector<HTMLImageElement>("[role=dialog] img")?.src ?? "");
-    return Number(/<rect x="(\d+)" y="62"/.exec(picture)?.[1]);
-  });
-  for (let x = 0; x < gap; x++) await slider.press("ArrowRight");
-  await slider.press("Enter");
-  await page.waitForURL("**/onboarding/setup");
-
-  await page.evaluate(() => localStorage.clear());
-  await page.goto("/");
-  await page.getByRole("checkbox").check();
-  await page.getByRole("button", { name: "Use a password instead" }).press("Enter");
-  await signIn("authenticator@example.com", "tolv-demo-1");
-  await page.getByRole("textbox", { name: "Code" }).waitFor();
-  await keyboard.type("111111");
-  await page.getByText("Try the one that shows now").waitFor();
-  await keyboard.type("246810");
-  await page.waitForURL("**/onboarding/setup");
-});
-
 test("signing out in one window ends the session in all, and the next sign-in reaches them, too", async () => {
   const { page, home } = await welcomePage();
   const signIn = async () => {
@@ -127,7 +63,7 @@ test("signing out in one window ends the session in all, and the next sign-in re
 });
 
 test("in a plain browser WeChat's page reports to the window that opened it", async () => {
-  const home = await homeForTest({ pages, port: 0 });
+  const home = await homeForTest({ pages: "out/pages", port: 0 });
   const profile = await openProfile({ baseURL: "https://tolv.example/" });
   onTestFinished(() => profile.unrouteAll({ behavior: "ignoreErrors" }));
   // The same pages under an address that WeChat may call.

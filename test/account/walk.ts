@@ -1,4 +1,16 @@
 import type { Page } from "playwright-core";
+import { openProfile } from "../support/pages.ts";
+import { homeForTest } from "../support/simulated-home.ts";
+
+/** Where a stranger begins in a browser. */
+export async function welcomePage() {
+  const home = await homeForTest({ pages: "out/pages", port: 0 });
+  const profile = await openProfile({ baseURL: home.ready.url ?? "" });
+  const page = await profile.newPage();
+  await page.goto("/");
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+  return { home, page };
+}
 
 /** Enter answers the question that comes before the first sign-in. */
 export async function agree(page: Page) {

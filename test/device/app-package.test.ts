@@ -6,14 +6,10 @@ import { places, temporaryFolder } from "../support/places.ts";
 
 const IMPORT = "/api/v1/apps/admin/import";
 
-test.each([
-  ["the device's web service", true, `/bridge${IMPORT}`],
-  ["its plain API where it has none", false, IMPORT],
-])("a chosen app package of 100 MB reaches the device whole, over %s", async (_, bridge, path) => {
+test("a chosen app package of 100 MB reaches the device whole, over its web service or, without one, its plain API", async () => {
   const { home, open } = await places["the desktop application"]("test/device/client-page.ts");
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
-  device.bridge = bridge;
   const bytes = randomBytes(100 * 2 ** 20);
   const file = join(await temporaryFolder(), "garden.app");
   await writeFile(file, bytes);
@@ -28,24 +24,31 @@ test.each([
 
   const { identifier = "", password = "" } = home.ready.accounts.find(({ region }) => region === "Global") ?? {};
   const { sn, host, port } = device;
-  const answer = await page.evaluate(
-    async ({ identifier, password, sn, host, port, path }) => {
+  await page.evaluate(
+    async ({ identifier, password, sn, host, port }) => {
       await devices.loginWithAuthProxy(identifier, password);
       const addresses = [{ host, port }];
       await desktop?.deviceConnections?.syncBindings?.(0, 1, [{ sn, shape: "device", addresses, peerId: null }]);
       await desktop?.deviceConnections?.prepare?.(sn, Date.now() + 10_000);
-      const client = devices.createLocalServerClient(host, sn, undefined, true);
-      const body = document.querySelector("input")?.files?.[0];
-      const headers = { "Content-Type": "application/octet-stream" };
-      const response = await client.request(path, { method: "POST", headers, body, raw: true, timeoutMs: 280_000 });
-      return (await response.json()) as { data: { size: number; sha256: string } };
     },
-    { identifier, password, sn, host, port, path: IMPORT },
+    { identifier, password, sn, host, port },
   );
-  expect(answer.data).toMatchObject({
-    size: bytes.length,
-    sha256: createHash("sha256").update(bytes).digest("hex"),
-  });
+  const send = () =>
+    page.evaluate(
+      async ({ sn, host, path }) => {
+        const client = devices.createLocalServerClient(host, sn, undefined, true);
+        const body = document.querySelector("input")?.files?.[0];
+        const headers = { "Content-Type": "application/octet-stream" };
+        const response = await client.request(path, { method: "POST", headers, body, raw: true, timeoutMs: 280_000 });
+        return (await response.json()) as { data: { size: number; sha256: string } };
+      },
+      { sn, host, path: IMPORT },
+    );
+  const whole = { size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
+  for (const bridge of [true, false]) {
+    device.bridge = bridge;
+    expect((await send()).data).toMatchObject(whole);
+  }
   const sent = home.world.journal.entries.filter((entry) => entry.path.endsWith(IMPORT));
-  expect(sent.map((entry) => entry.path)).toEqual([path]);
+  expect(sent.map((entry) => entry.path)).toEqual([`/bridge${IMPORT}`, IMPORT]);
 });
