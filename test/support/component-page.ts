@@ -26,6 +26,8 @@ export async function serveComponentPage(script: string, scope: Scope): Promise<
       emptyOutDir: true,
       target: "chrome120",
       chunkSizeWarningLimit: 5000,
+      minify: false,
+      reportCompressedSize: false,
       rolldownOptions: { input: script },
     },
   })) as Rolldown.RolldownOutput;
