@@ -88,20 +88,42 @@ export function createSession(
 function storeSession(state: ChatState, stored: StoredSession, ended: number): void {
   const { agent, id, title, turns = [], filler = 0 } = stored;
   const apart = filler > 0 ? 1.5 * HOUR : HOUR / 4;
-  const count = filler + turns.length;
-  const started = ended - count * apart;
+  const started = ended - (filler + turns.length) * apart;
   const session = createSession(state, agent, started, { ...(id && { id }), ...(title && { title }) });
-  for (let at = 0; at < count; at++) {
-    const { user: text, quotes, steps }: StoredTurn = turns[at - filler] ?? fillerTurn(at);
-    const turnId = `turn-${state.counters.row + 1}`;
-    const begun = started + at * apart;
+  const rowsAt = (at: number, { user: text, quotes, steps }: StoredTurn, counters: ChatState["counters"]) => {
     const user = text === undefined ? {} : { user: { text, ...(quotes && { quotes }) } };
-    const ids = { sessionId: session.view.id, agentId: agent, turnId, ...user, at: begun };
-    const shared = { counters: state.counters, batches: session.batches, unwatched: true };
-    session.turns.push(rowsOf(steps, { ...ids, ...shared }));
+    const ids = { sessionId: session.view.id, agentId: agent, turnId: `turn-${counters.row + 1}`, ...user };
+    return rowsOf(steps, { ...ids, at: started + at * apart, counters, batches: session.batches, unwatched: true });
+  };
+  const fill = (counters: ChatState["counters"]) =>
+    Array.from({ length: filler }, (_, at) => rowsAt(at, fillerTurn(at), counters));
+  if (turns.length > 0) {
+    session.turns = [...fill(state.counters), ...turns.map((turn, at) => rowsAt(filler + at, turn, state.counters))];
+    session.view.last_message = textOfLast(session);
+  } else if (filler > 0) {
+    // An archive costs more than all the rest of a home, and most homes are never asked for it.
+    const own = { ...state.counters };
+    const [last, each] = [fillerTurn(filler - 1), { row: 0, write: 0 }];
+    session.view.last_message = rowsAt(filler - 1, last, each).findLast(({ content }) => content)?.content ?? "";
+    state.counters.row += filler * each.row;
+    state.counters.write += filler * each.write;
+    session.turns = onceNeeded(filler, () => fill(own));
   }
-  session.view.last_message = textOfLast(session);
   session.view.updated_at = ended;
+}
+
+/** A list that is filled when somebody looks into it. */
+function onceNeeded<Item>(length: number, fill: () => Item[]): Item[] {
+  let isFilled = false;
+  return new Proxy<Item[]>([], {
+    get(items, key) {
+      if (isFilled) return Reflect.get(items, key);
+      if (key === "length") return length;
+      isFilled = true;
+      for (const item of fill()) items.push(item);
+      return Reflect.get(items, key);
+    },
+  });
 }
 
 /** A message that came into the session without a turn of its own. */
