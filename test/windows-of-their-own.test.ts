@@ -3,14 +3,40 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
+import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
+import type { Home } from "#sim/home.ts";
 import { signedInApplication } from "./support/signed-in-application.ts";
 
 const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>`;
 
-test("files and photos of a device show in windows of their own, until the sign-out", async () => {
+/** A conversation gets a window of its own by a double click. */
+async function openChat(home: Home, page: Page): Promise<Page> {
+  const opened = page.context().waitForEvent("page");
+  await page.getByRole("button", { name: "Weekend at the lake", exact: true }).dblclick();
+  const chat = await opened;
+  await chat.getByRole("heading", { name: "Weekend at the lake" }).waitFor();
+  await chat.getByRole("textbox").fill("Hello from here");
+  await chat.keyboard.press("Enter");
+  await chat.getByText("You said: Hello from here").waitFor();
+
+  // Media are named by their device; this window gets those of its own.
+  const key = (await chat.evaluate(() => globalThis.desktop?.deviceConnections?.mediaKey)) ?? "";
+  const statusOf = (sn: string, key: string) => {
+    const address = servedAddress(`${DEVICE_MEDIA_SCHEME}://${sn}/api/v1/file/view?path=%2Fa`, key);
+    return chat.evaluate(async (address) => (await fetch(address)).status, address);
+  };
+  const [own = "", other = ""] = home.ready.devices.map(({ sn }) => sn);
+  expect([await statusOf(own, key), await statusOf(other, key), await statusOf(own, "guessed")]).toEqual([
+    401, 403, 403,
+  ]);
+  return chat;
+}
+
+test("a conversation, files and photos show in windows of their own, until the sign-out", async () => {
   const keep = await mkdtemp(join(tmpdir(), "kept-home-"));
   onTestFinished(() => rm(keep, { recursive: true, force: true }));
   const { home, page, signOut } = await signedInApplication({ keep });
+  const chat = await openChat(home, page);
   const sn = home.ready.devices[0]?.sn ?? "";
   const files = join(keep, "files", sn);
   await mkdir(files, { recursive: true });
@@ -64,7 +90,7 @@ test("files and photos of a device show in windows of their own, until the sign-
   await photos.getByRole("button", { name: "black.svg" }).click();
   await isPicture(file);
 
-  const closed = Promise.all([file, photos].map((window) => window.waitForEvent("close")));
+  const closed = Promise.all([chat, file, photos].map((window) => window.waitForEvent("close")));
   await signOut();
   await closed;
   expect(page.isClosed()).toBe(false);
