@@ -1,5 +1,6 @@
 import type { RootContent } from "hast";
 import { memo, type ReactNode, useMemo } from "react";
+import { LongText } from "../long-text.tsx";
 import { growingHighlight } from "./highlight-code.ts";
 import { onDemand } from "./on-demand.ts";
 
@@ -27,7 +28,9 @@ export function CodeText({ code, language }: { code: string; language: string | 
   const pieces = isColoured ? colour(code) : [{ text: code, nodes: undefined }];
   return (
     <code className={language && `language-${language}`}>
-      {pieces.map(({ text, nodes }, at) => (nodes ? <Colours key={at} nodes={nodes} /> : text))}
+      {pieces.map(({ text, nodes }, at) =>
+        nodes ? <Colours key={at} nodes={nodes} /> : <LongText key={at} text={text} isCode />,
+      )}
     </code>
   );
 }

@@ -15,6 +15,7 @@ import { localizeLegacyCronUtcText } from "#src/utils/chat-text/next-run-lines.t
 import { useMathPlugins } from "./math.tsx";
 import { closeOpenMarks } from "./open-end.ts";
 import { parseMarkdown } from "./parse.ts";
+import { PlainText } from "./plain-text.tsx";
 import { softRevealPlugin } from "./soft-reveal.tsx";
 import type { MarkdownComponents } from "./variants.tsx";
 
@@ -61,7 +62,7 @@ export function useDrawing(piece: Piece, { isInline = false, pick }: Part = {}):
     const source = repaired(text, manner, isMath, math !== undefined);
     const syntax = { isInline, keepsLineBreaks: manner.keepsLineBreaks, math: isMath ? math?.syntax : undefined };
     const tree = parseMarkdown(source, syntax, definitions);
-    if (!tree) return <p className="markdown-plain">{text}</p>;
+    if (!tree) return <PlainText text={text} />;
     if (revealScope !== undefined) softRevealPlugin({ scope: revealScope, active: isRevealing })(tree);
     const children = pick ? pick(tree) : tree.children;
     return toJsxRuntime(

@@ -1,6 +1,8 @@
 import type { ElementContent, Root } from "hast";
 import { memo, type ReactNode, useMemo } from "react";
+import { countLines, isLongText } from "../long-text.tsx";
 import { type Piece, useDrawing } from "./drawing.tsx";
+import { inParts, NearView } from "./near-view.tsx";
 import { listItems } from "./split-blocks.ts";
 
 /** The item out of its own little list, with whatever the parser put behind it. */
@@ -11,14 +13,39 @@ function itemOf({ children }: Root): ElementContent[] {
 }
 const Item = memo((piece: Piece): ReactNode => useDrawing(piece, { pick: itemOf }));
 
+/** Of a long list, which is drawn in parts, as one reads them. */
+const ITEMS_AT_ONCE = 100;
+
 /** A list whose finished items stay as they are while it grows. */
 export function ListBlock(piece: Piece) {
-  const { text, isOpen, revealScope, isRevealing } = piece;
+  const { text } = piece;
   const items = useMemo(() => listItems(text), [text]);
   const start = /^\s*(\d+)/.exec(text)?.[1];
-  const List = start === undefined ? "ul" : "ol";
+  const first = start === undefined ? undefined : Number(start);
+  if (!isLongText(text)) return <List {...piece} items={items} start={first} />;
   return (
-    <List dir="auto" start={start === undefined ? undefined : Number(start)}>
+    <div className="long-list">
+      {inParts(items, ITEMS_AT_ONCE).map((own, part) => {
+        const written = own.join("\n");
+        return (
+          <NearView key={part} text={written} height={`calc(${countLines(written)}lh + ${own.length * 4}px)`}>
+            {() => (
+              <List {...piece} items={own} start={first === undefined ? undefined : first + part * ITEMS_AT_ONCE} />
+            )}
+          </NearView>
+        );
+      })}
+    </div>
+  );
+}
+
+type ListProps = Piece & { items: string[]; start: number | undefined };
+
+function List({ items, start, ...piece }: ListProps) {
+  const { isOpen, revealScope, isRevealing } = piece;
+  const Tag = start === undefined ? "ul" : "ol";
+  return (
+    <Tag dir="auto" start={start}>
       {items.map((item, at) => {
         const isLast = at === items.length - 1;
         return (
@@ -32,6 +59,6 @@ export function ListBlock(piece: Piece) {
           />
         );
       })}
-    </List>
+    </Tag>
   );
 }

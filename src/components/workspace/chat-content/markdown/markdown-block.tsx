@@ -1,14 +1,26 @@
 import { Component, memo, type ReactNode } from "react";
 import { OPENING_FENCE } from "#src/utils/chat-text/code-ranges.ts";
+import { isLongText } from "../long-text.tsx";
 import { CodeBlock } from "./code-block.tsx";
 import { type Piece, useDrawing } from "./drawing.tsx";
 import { ListBlock } from "./list-block.tsx";
+import { LongParagraph } from "./long-paragraph.tsx";
+import { PlainText } from "./plain-text.tsx";
 import { kindOf } from "./split-blocks.ts";
 import { TableBlock } from "./table-block.tsx";
 import { tableLines } from "./table-rows.ts";
 import { isCardFence } from "./variants.tsx";
 
-const TextBlock = (piece: Piece): ReactNode => useDrawing(piece);
+const DrawnBlock = (piece: Piece): ReactNode => useDrawing(piece);
+/** A block that isn't drawn in pieces is as long as this at most: the parser would stop the page for longer. */
+const MAX_PARSED_CHARS = 100_000;
+
+function TextBlock(piece: Piece) {
+  const { text } = piece;
+  if (!isLongText(text)) return <DrawnBlock {...piece} />;
+  if (kindOf(text) === "text") return <LongParagraph {...piece} />;
+  return text.length > MAX_PARSED_CHARS ? <PlainText text={text} /> : <DrawnBlock {...piece} />;
+}
 
 /** A fenced block needs no parser: between its fences everything is code. */
 function FencedBlock({ text }: { text: string }) {
@@ -47,12 +59,6 @@ class BlockBoundary extends Component<{ text: string; children: ReactNode }, { f
     return this.state.failed === "" || this.state.failed === text ? <PlainText text={text} /> : children;
   }
 }
-
-export const PlainText = ({ text, isStreaming = false }: { text: string; isStreaming?: boolean }) => (
-  <p className="markdown-plain" data-streaming-plain-text={isStreaming || undefined}>
-    {text}
-  </p>
-);
 
 /** One block of a reply. It is drawn again only when its own text changes. */
 export const MarkdownBlock = memo((piece: Piece) => (

@@ -1,4 +1,5 @@
 import { onDemand } from "./on-demand.ts";
+import { PlainText } from "./plain-text.tsx";
 import "./markdown.css";
 
 export type MarkdownContentProps = {
@@ -25,10 +26,9 @@ export const prepareRichText = (): void => void richText.load().catch(() => {});
 export function MarkdownContent(props: MarkdownContentProps) {
   const RichText = richText.useLoaded(true)?.RichText;
   if (RichText) return <RichText {...props} />;
-  // Out of sight for the moment that loading takes, or its marks would flash.
   return (
     <div className={props.typography === "chat" ? "markdown markdown-chat" : "markdown"}>
-      <p className="markdown-plain markdown-unread">{props.content}</p>
+      <PlainText text={props.content} isPassing />
     </div>
   );
 }

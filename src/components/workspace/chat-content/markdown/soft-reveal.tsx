@@ -1,6 +1,7 @@
 import type { Element, Root, RootContent } from "hast";
 import { type ComponentProps, useEffect, useRef, useState } from "react";
 import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
+import { isLongText, LongText } from "../long-text.tsx";
 import {
   nextText,
   type RevealFragment,
@@ -96,11 +97,21 @@ const FLOOD = 60;
 
 type SoftRevealTextProps = { text: string; scope: string; structure: string; active: boolean; className?: string };
 
+/** A text whose new words fade in while it is active. */
+export const SoftRevealText = (props: SoftRevealTextProps) =>
+  isLongText(props.text) ? (
+    <span className={props.className}>
+      <LongText text={props.text} />
+    </span>
+  ) : (
+    <FadingText {...props} />
+  );
+
 /**
- * A text whose new words fade in while it is active. The words go one step on whenever others come, and by a timer
+ * The words go one step on whenever others come, and by a timer
  * when none do: an animation for each of them would have the browser draw twice as often.
  */
-export function SoftRevealText({ text, scope, structure, active, className }: SoftRevealTextProps) {
+function FadingText({ text, scope, structure, active, className }: SoftRevealTextProps) {
   const isCalm = active && prefersReducedMotion();
   const [floodedScope, setFloodedScope] = useState(active && text.length > FLOOD ? scope : undefined);
   let isFlooded = floodedScope === scope;

@@ -4,7 +4,7 @@ import { isTableDelimiter, splitTableCells } from "#src/utils/chat-text/markdown
 export type Alignment = "left" | "right" | "center" | undefined;
 export type TableLines = { header: string; delimiter: string; rows: string[] };
 
-const MAX_COLUMNS = 100;
+const MAX_COLUMNS = 1000;
 /** Nobody waits longer for a line that may well be a sentence about |x|. */
 const MAX_UNDECIDED = 300;
 

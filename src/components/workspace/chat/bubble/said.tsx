@@ -6,6 +6,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { getChatComposerState } from "#src/stores/chat/turn-intent.ts";
+import { LongText } from "../../chat-content/long-text.tsx";
 import { MessageChip, MessageContextChips } from "./context-chips.tsx";
 import { MessageActions } from "./message-actions.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
@@ -74,7 +75,7 @@ export function Said({ message }: { message: Message }) {
       {images.showMedia && <MessageInboundMedia media={media} align="right" />}
       {content.trim() !== "" && (
         <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">
-          {content}
+          <LongText text={content} />
         </p>
       )}
       {userStatus === "sending" && (

@@ -4,11 +4,12 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
 import { type RawToolDetail, type ToolDetail, toolText } from "#src/stores/chat/timeline/views/tool-detail.ts";
 import { resolveToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";
+import { LongText } from "../../chat-content/long-text.tsx";
 import { ScrollRegion } from "./scroll-region.tsx";
 
 const Code = ({ children, ...marks }: { children: string } & Record<`data-${string}`, string | boolean>) => (
   <pre className="font-mono text-caption leading-5 wrap-anywhere whitespace-pre-wrap" {...marks}>
-    {children}
+    <LongText text={children} />
   </pre>
 );
 
@@ -77,7 +78,13 @@ function Result({ detail, isCode }: { detail: ToolDetail; isCode: boolean }) {
           )}
         </p>
       )}
-      {isCode ? <Code>{text}</Code> : <p className="text-footnote wrap-anywhere whitespace-pre-wrap">{text}</p>}
+      {isCode ? (
+        <Code>{text}</Code>
+      ) : (
+        <p className="text-footnote wrap-anywhere whitespace-pre-wrap">
+          <LongText text={text} />
+        </p>
+      )}
     </div>
   );
 }

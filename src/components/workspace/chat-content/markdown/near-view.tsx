@@ -1,0 +1,62 @@
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { PlainText } from "./plain-text.tsx";
+
+const LONGEST_WAIT_MS = 100;
+
+/**
+ * Whether an element has come near the view since it is there. The browser tells it of those that it leaves out of the
+ * layout elsewhere.
+ */
+export function useNearView<E extends HTMLElement>(): { place: RefObject<E | null>; isNear: boolean } {
+  const place = useRef<E>(null);
+  const [isNear, setNear] = useState(false);
+  useLayoutEffect(() => {
+    const box = place.current;
+    if (isNear || !box) return undefined;
+    let drawing: number | undefined;
+    const stop = () => drawing !== undefined && cancelIdleCallback(drawing);
+    const look = (event: Event) => {
+      if (event.target !== box) return;
+      stop();
+      // Several can come into view at once. Drawn one by one, none of them holds up the page.
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped)
+        drawing = requestIdleCallback(() => setNear(true), { timeout: LONGEST_WAIT_MS });
+    };
+    box.addEventListener("contentvisibilityautostatechange", look);
+    return () => {
+      stop();
+      box.removeEventListener("contentvisibilityautostatechange", look);
+    };
+  }, [isNear]);
+  return { place, isNear };
+}
+
+/** At least one part, each with so many of the list. */
+export const inParts = <T,>(list: readonly T[], size: number): T[][] =>
+  Array.from({ length: Math.ceil(list.length / size) || 1 }, (_, at) => list.slice(at * size, (at + 1) * size));
+
+type NearViewProps = {
+  className?: string;
+  /** What is drawn here, as it was written. */
+  text: string;
+  /** How high it will be, roughly. */
+  height: string;
+  children: () => ReactNode;
+};
+
+/**
+ * A part of something long, which is drawn when it comes near the view. Until then its text stands there as it was
+ * written, so that it is found and copied.
+ */
+export function NearView({ className, text, height, children }: NearViewProps) {
+  const { place, isNear } = useNearView<HTMLDivElement>();
+  return (
+    <div
+      ref={place}
+      className={className}
+      style={{ contentVisibility: "auto", containIntrinsicSize: `40rem auto ${height}` }}
+    >
+      {isNear ? children() : <PlainText text={text} isPassing />}
+    </div>
+  );
+}
