@@ -1,8 +1,14 @@
 import { Globe, Play } from "lucide-react";
+import { useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
-import { type RawToolDetail, type ToolDetail, toolText } from "#src/stores/chat/timeline/views/tool-detail.ts";
+import {
+  type RawToolDetail,
+  isCutToolText,
+  type ToolDetail,
+  toolText,
+} from "#src/stores/chat/timeline/views/tool-detail.ts";
 import { resolveToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";
 import { LongText } from "../../chat-content/long-text.tsx";
 import { ScrollRegion } from "./scroll-region.tsx";
@@ -27,13 +33,18 @@ type ToolDetailPanelProps = {
 export function ToolDetailPanel({ tool, detail, raw, label, open, nested }: ToolDetailPanelProps) {
   const { t } = useTranslation("chat");
   const isCode = resolveToolIconType(tool.name) === "run-command";
-  const { url, command, argumentDetail, output, lacksCameraScope } = raw ?? {};
+  const { url, command, argumentDetail, output, lacksCameraScope, isCut } = raw ?? {};
   return (
     <div data-tool-detail-panel className={cn("mt-0.5 mb-2 rounded-control bg-code", nested ? "ml-6" : "ml-6.5")}>
       <ScrollRegion label={label} open={open} className="grid gap-2.5 px-3 py-2.5">
         {lacksCameraScope && (
           <p data-camera-task-scope-error className="text-footnote text-secondary">
             {t("cameraTaskScopeMissing")}
+          </p>
+        )}
+        {isCut && !detail && (
+          <p data-tool-detail-truncated className="text-caption text-tertiary">
+            {t("activity.detailTruncated")}
           </p>
         )}
         {url && <BrowserTargetChip url={url} />}
@@ -60,18 +71,19 @@ export function ToolDetailPanel({ tool, detail, raw, label, open, nested }: Tool
 function Result({ detail, isCode }: { detail: ToolDetail; isCode: boolean }) {
   const { t } = useTranslation("chat");
   const { summary, contentType, contentTypeLabel, truncated, truncatedSize: size } = detail;
-  const text = toolText(summary);
+  const text = useMemo(() => toolText(summary), [summary]);
+  const isCut = truncated || isCutToolText(summary);
   return (
     <div data-content-type={contentType} className="flow-root text-secondary">
-      {(contentTypeLabel ?? truncated) && (
+      {(contentTypeLabel ?? isCut) && (
         <p
           className={cn(
             "flex flex-row-reverse justify-between gap-3 text-caption leading-5 text-tertiary",
-            truncated ? "mb-1.5" : "float-right ml-3",
+            isCut ? "mb-1.5" : "float-right ml-3",
           )}
         >
           {contentTypeLabel && <span data-tool-detail-label>{contentTypeLabel}</span>}
-          {truncated && (
+          {isCut && (
             <span data-tool-detail-truncated data-truncated-size={size}>
               {size ? t("activity.detailTruncatedWithSize", { size }) : t("activity.detailTruncated")}
             </span>

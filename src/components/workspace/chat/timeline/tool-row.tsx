@@ -35,7 +35,7 @@ export const ToolItemRow = memo(({ item, detailOpen, onToggleDetail, nested = fa
   const ending = toolEnding(tool, title, state, t);
   const summary = toolArgsSummaryView(title, tool.displayArgs?.args_summary, tool);
   const detail = toolDetailView({ name: tool.name, ...(tool.displayResult && { display: tool.displayResult }) });
-  const raw = rawToolDetail(tool, summary);
+  const raw = rawToolDetail(tool, summary, detailOpen);
   const canOpen = detail !== undefined || raw !== undefined;
   return (
     <div data-timeline-item="tool" data-tool-status={state}>

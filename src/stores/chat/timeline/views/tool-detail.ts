@@ -57,8 +57,11 @@ export function hasCameraTaskScopeError({ status, errorCode, detail, output }: T
   return said?.["code"] === CAMERA_TASK_SCOPE_MISSING && said["authorization_status"] === "not_checked";
 }
 
-/** More than this of a text helps nobody, and slows the page. */
-const MOST_SHOWN = 20_000;
+/** Looking for secrets in more would hold up the page. */
+const MOST_SHOWN = 500_000;
+/** So much tells whether there is anything to see. */
+const MOST_LOOKED_AT = 20_000;
+export const isCutToolText = (text = ""): boolean => text.length > MOST_SHOWN;
 
 export type RawToolDetail = {
   lacksCameraScope: boolean;
@@ -66,23 +69,27 @@ export type RawToolDetail = {
   command?: string;
   argumentDetail?: string;
   output?: string;
+  /** Only the beginning of a text is there. */
+  isCut?: true;
 };
 
 /**
  * What a call was given and what came of it, without secrets and without what its row says already. Undefined when
- * that leaves nothing to see.
+ * that leaves nothing to see. Of long texts only the beginning is there as long as nobody reads them.
  */
-export function rawToolDetail(tool: ToolRecord, summary?: string): RawToolDetail | undefined {
+export function rawToolDetail(tool: ToolRecord, summary?: string, isRead = true): RawToolDetail | undefined {
   if (tool.name === PRIVATE_TOOL) return undefined;
   const { url, command, argumentDetail } = getToolArgumentPresentation(tool);
   const asked = Object.entries({ url, command, argumentDetail }).filter(
     ([, text]) => text !== undefined && !isSaidBySummary(summary, text),
   );
   const shown = [...asked, ["output", tool.detail ?? tool.output] as const].flatMap(([part, text]) =>
-    text !== undefined && saysSomething(text) ? [[part, toolText(text)]] : [],
+    text !== undefined && saysSomething(text) ? [[part, toolText(text, isRead ? MOST_SHOWN : MOST_LOOKED_AT)]] : [],
   );
   const lacksCameraScope = hasCameraTaskScopeError(tool);
-  return shown.length || lacksCameraScope ? { ...Object.fromEntries(shown), lacksCameraScope } : undefined;
+  if (!shown.length && !lacksCameraScope) return undefined;
+  const isCut = isCutToolText(tool.detail ?? tool.output) || asked.some(([, text]) => isCutToolText(text));
+  return { ...Object.fromEntries(shown), lacksCameraScope, ...(isCut && { isCut }) };
 }
 
 /** Colours, titles and movements of the cursor, as programs write them for a terminal. */
@@ -92,9 +99,9 @@ const TERMINAL_CODES = new RegExp(
 );
 
 /** A text of a tool, so that it can be read and gives no secret away. */
-export function toolText(said: string): string {
+export function toolText(said: string, most = MOST_SHOWN): string {
   const text = said.includes("\u001B") ? said.replace(TERMINAL_CODES, "") : said;
-  if (text.length > MOST_SHOWN) return `${redactConnectorSecretText(text.slice(0, MOST_SHOWN))}…`;
+  if (text.length > most) return `${redactConnectorSecretText(text.slice(0, most))}…`;
   // Quotes tell where a secret ends, so it goes before they do.
   return readableData(redactConnectorSecretText(text)).trimEnd();
 }

@@ -141,7 +141,9 @@ test("a call gives no secret away, and an app's data not at all", () => {
   const app = { name: "app_data", status: "error", args, output: "x" };
   expect([rawToolDetail(app), toolDetailView({ ...app, display: { summary: "x" } })]).toEqual([undefined, undefined]);
   expect(toolArgsSummaryView("x", "private", app)).toBeUndefined();
-  expect(rawToolDetail({ name: "look", status: "success", output: "a".repeat(30_000) })?.output).toHaveLength(20_001);
+  const long = { name: "look", status: "success", output: "a b ".repeat(100_000).trim() } as const;
+  expect(rawToolDetail(long)).toEqual({ lacksCameraScope: false, output: long.output });
+  expect(rawToolDetail({ ...long, output: long.output.repeat(2) })?.isCut).toBe(true);
   expect(toolText("\u001B[1;31mred\u001B[0m \u001B]0;title\u0007plain")).toBe("red plain");
   expect([readableData('["a"'), readableData('"a"'), readableData("{}")]).toEqual(['["a"', '"a"', ""]);
 });
