@@ -20,6 +20,7 @@ const page = (load: () => Promise<ComponentType>) => lazy(async () => ({ default
  * section as soon as it has one. Titles and ways back stand in `#src/utils/settings/sections.ts`.
  */
 export const settingsPages: Partial<Record<SettingsSection, ComponentType>> = {
+  devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),
   "feature-intro": page(async () => (await import("../application/feature-intro-page.tsx")).FeatureIntroPage),

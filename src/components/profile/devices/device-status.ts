@@ -1,0 +1,25 @@
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+
+/** What is known of a device; nothing while nobody has asked yet. */
+export type DeviceStatus = "connected" | "connecting" | "ready" | "away" | undefined;
+
+/** How each of the account's devices stands to the workspace. */
+export function useDeviceStatus(): (deviceSn: string) => DeviceStatus {
+  const { phase, result, targetSn, routesBySn, presenceBySn } = useConnectionStore();
+  const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
+  const awaitedSn = switchingSn ?? (isConnecting(phase) ? (targetSn ?? result?.deviceSn) : null);
+  const presence = (sn: string): DeviceStatus => {
+    const route = routesBySn[sn];
+    if (desktop()) return route === undefined ? undefined : route ? "ready" : "away";
+    const outcome = presenceBySn[sn]?.outcome;
+    return outcome === "reachable" ? "ready" : outcome === "unreachable" ? "away" : undefined;
+  };
+  return (deviceSn) => {
+    if (snMatches(awaitedSn, deviceSn)) return "connecting";
+    const isInUse = !awaitedSn && phase === "connected" && snMatches(result?.deviceSn, deviceSn);
+    return isInUse ? "connected" : presence(canonicalSn(deviceSn) ?? "");
+  };
+}

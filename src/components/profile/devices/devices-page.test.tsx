@@ -1,0 +1,60 @@
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useRelayStore } from "#src/stores/relay/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { DevicesPage } from "./devices-page.tsx";
+
+afterEach(() => {
+  cleanup();
+  globalThis.desktop = undefined;
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  useRelayStore.setState(useRelayStore.getInitialState(), true);
+});
+
+const bound = (device_sn: string, device_name: string) => ({ id: device_sn, user_id: "u", device_sn, device_name });
+const devices = [bound("HALL-1", "Hallway"), bound("CABIN-1", "Cabin"), bound("SHED-1", "Shed")];
+const statuses = () => screen.getAllByRole("status").map(({ textContent }) => textContent);
+
+test("the account's devices say how they are, and of several choices the last one counts", async () => {
+  globalThis.desktop = {};
+  const route = { kind: "lan", baseUrl: "http://127.0.0.1:1", transferBaseUrl: "http://127.0.0.1:1" } as const;
+  useConnectionStore.setState({
+    phase: "connected",
+    targetSn: "HALL-1",
+    result: connectionTo("hall-1"),
+    routesBySn: { "HALL-1": route, "CABIN-1": route, "SHED-1": null },
+  });
+  const choices = new Map<string, (isConnected: boolean) => void>();
+  useRelayStore.setState({
+    devices,
+    refreshDevices: async () => ({ authoritative: true, bindings: devices }),
+    switchToDevice: (deviceSn) => {
+      useRelayStore.setState({ switchingDeviceSn: deviceSn });
+      return new Promise((resolve) => void choices.set(deviceSn, resolve));
+    },
+  });
+  const router = await renderInRouter(<DevicesPage />, "/workspace/chat/main?conversationId=c&settings=devices");
+  const seen = [statuses()];
+  const choose = async (name: string) => {
+    await act(async () => void fireEvent.click(screen.getByRole("button", { name: `Use ${name}` })));
+    seen.push(statuses());
+  };
+  await choose("Shed");
+  await choose("Cabin");
+  await act(async () => choices.get("SHED-1")?.(false));
+  seen.push(statuses());
+  await act(async () => {
+    useRelayStore.setState({ switchingDeviceSn: null });
+    choices.get("CABIN-1")?.(false);
+  });
+  expect([...seen, statuses(), router.latestLocation.href]).toEqual([
+    ["In use", "Ready", "Not answering"],
+    ["Ready", "Ready", "Connecting"],
+    ["Ready", "Connecting", "Not answering"],
+    ["Ready", "Connecting", "Not answering"],
+    ["In use", expect.stringContaining("doesn’t answer"), "Not answering"],
+    "/workspace/chat?settings=devices",
+  ]);
+});

@@ -1,0 +1,104 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useEffect, useRef, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { deviceBindingName } from "#src/services/devices/index.ts";
+import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { searchWithSettings } from "#src/utils/settings/search.ts";
+import { useDeviceStatus } from "./device-status.ts";
+
+/** The account's devices. The workspace works with one of them at a time. */
+export function DevicesPage() {
+  const { t } = useTranslation("profile");
+  const { devices, devicesResolved, refreshDevices, probeDeviceReachability } = useRelayStore();
+  const { failedSn, use } = useOtherDevice();
+  const statusOf = useDeviceStatus();
+  useEffect(() => {
+    const look = async () => {
+      const { bindings } = await refreshDevices();
+      // The application watches the ways to all devices by itself.
+      if (desktop()) return;
+      await Promise.allSettled(bindings.map((binding) => probeDeviceReachability(binding.device_sn, { binding })));
+    };
+    void look();
+  }, [refreshDevices, probeDeviceReachability]);
+  return (
+    <SubViewLayout>
+      {devices.length > 0 && (
+        <InfoPanel>
+          {devices.map((device) => (
+            <DeviceEntry
+              key={device.device_sn}
+              name={deviceBindingName(device) ?? device.device_sn}
+              status={statusOf(device.device_sn)}
+              hasFailed={device.device_sn === failedSn}
+              onUse={() => void use(device)}
+            />
+          ))}
+        </InfoPanel>
+      )}
+      {!devices.length && devicesResolved && <p className="text-small text-secondary">{t("devices.none")}</p>}
+    </SubViewLayout>
+  );
+}
+
+type DeviceEntryProps = {
+  name: string;
+  status: ReturnType<ReturnType<typeof useDeviceStatus>>;
+  hasFailed: boolean;
+  onUse: () => void;
+};
+
+function DeviceEntry({ name, status, hasFailed, onUse }: DeviceEntryProps) {
+  const { t } = useTranslation("profile");
+  const isFailure = hasFailed && status !== "connecting" && status !== "connected";
+  return (
+    <ProfileSettingRow
+      label={name}
+      statusRole="status"
+      statusTone={isFailure ? "error" : status === "connected" ? "success" : "muted"}
+      status={isFailure ? t("devices.failed") : status && t(`devices.${status}`)}
+      control={
+        status !== "connected" && (
+          <Button
+            variant="outline"
+            size="sm"
+            aria-label={t("devices.useNamed", { device: name })}
+            busy={status === "connecting"}
+            onClick={onUse}
+          >
+            {t("devices.use")}
+          </Button>
+        )
+      }
+    />
+  );
+}
+
+/** Changes to another device, and tells which one couldn't be reached. The last choice counts. */
+function useOtherDevice() {
+  const { t } = useTranslation("device");
+  const navigate = useNavigate();
+  const [failedSn, setFailedSn] = useState<string>();
+  const chosen = useRef<DeviceBinding>(undefined);
+  const use = async (device: DeviceBinding) => {
+    chosen.current = device;
+    setFailedSn(undefined);
+    // What is open behind the settings belongs to the device before.
+    await navigate({ to: "/workspace/chat", search: () => searchWithSettings({}, "devices"), replace: true });
+    let isRejected = false;
+    const isConnected = await useRelayStore.getState().switchToDevice(device.device_sn, {
+      binding: device,
+      onBindingRejected: () => {
+        isRejected = true;
+        notify.error(t("connection.bindingRejected"));
+      },
+    });
+    if (!isConnected && !isRejected && chosen.current === device) setFailedSn(device.device_sn);
+  };
+  return { failedSn, use };
+}
