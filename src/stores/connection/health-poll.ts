@@ -1,5 +1,6 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { reportDeviceUnboundObserved } from "#src/utils/connection/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { isDeviceOtaConnectionProtected } from "../device-ota/index.ts";
 import { reconsiderDeferredReconnect, requestDestructiveReconnect } from "./destructive-reconnect.ts";
 import { useConnectionStore } from "./store.ts";
@@ -8,7 +9,7 @@ const INTERVAL_MS = 15_000;
 const PROBE_MS = 5000;
 const MOST_FAILURES = 3;
 /** Between two looks at a device whose services are away. */
-const AGAIN_MS = 2000;
+const AGAIN_MS = 1500;
 
 type Watch = {
   client: LocalServerClient;
@@ -61,10 +62,13 @@ export async function awaitServices(): Promise<void> {
 
 /** False when they were never away, or when the connection itself has ended. */
 async function servicesAreBack({ client }: Watch): Promise<boolean> {
-  for (let wasAway = false; ; wasAway = true) {
+  for (let [wasAway, silences] = [false, 0]; ; wasAway = true) {
     const readiness = await client.probeGatewayReadiness({ timeoutMs: PROBE_MS });
     if (watch?.client !== client || useConnectionStore.getState().phase !== "connected") return false;
     if (readiness === "ready") return wasAway;
+    silences = readiness === "unreachable" ? silences + 1 : 0;
+    // The application's host sees for itself that a device has gone.
+    if (!desktop() && silences >= MOST_FAILURES) requestDestructiveReconnect("health-fail");
     await new Promise((resolve) => void setTimeout(resolve, AGAIN_MS));
   }
 }

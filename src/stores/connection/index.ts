@@ -5,6 +5,7 @@ import type { ConnectionState } from "./state.ts";
 import { useConnectionStore } from "./store.ts";
 
 export { recheckContractVersion } from "./contract-recheck.ts";
+export { awaitServices } from "./health-poll.ts";
 export { hasLostWay } from "./lost-way.ts";
 export { handleConnectionNetworkChange } from "./network-change.ts";
 export {

@@ -5,6 +5,7 @@ import { buildEventsUrl, EventsConnection } from "#src/services/chat/events-conn
 import { isContractMismatchActive, useContractMismatchStore } from "#src/services/local-server/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import {
+  awaitServices,
   getCurrentLocalServerClient,
   hasLostWay,
   shouldAutoConnect,
@@ -76,6 +77,7 @@ export function startEventsConnection(): () => void {
       isNew ||= status === "connected";
     }),
   );
+  scope.add(client.onClose(() => void awaitServices()));
   scope.add(
     client.on("turn.snapshot", () => {
       if (!isNew) return;

@@ -1,0 +1,39 @@
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { automaticAttempts } from "./automatic-attempts.ts";
+import { awaitServices, startHealthPoll, stopHealthPoll } from "./health-poll.ts";
+import { useConnectionStore } from "./store.ts";
+
+afterEach(() => {
+  stopHealthPoll();
+  automaticAttempts.beginAnew();
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+});
+
+test.each([
+  { name: "a device that is silent for a moment stays connected", answers: ["unreachable", "ready"], after: [] },
+  {
+    name: "a device that has gone is let go of within seconds",
+    answers: ["unreachable", "unreachable", "unreachable"],
+    after: [3000],
+  },
+])("once a socket broke off in a browser, $name", async ({ answers, after }) => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "clearInterval", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, "warn").mockReturnValue();
+  const from = Date.now();
+  const reconnects: number[] = [];
+  const reconnect = async () => {
+    reconnects.push(Date.now() - from);
+    stopHealthPoll();
+  };
+  useConnectionStore.setState({ phase: "connected", reconnect });
+  const client: Partial<LocalServerClient> = {
+    probeGatewayReadiness: async () => answers.shift() as "ready",
+  };
+  startHealthPoll(client as LocalServerClient);
+  void awaitServices();
+  void awaitServices();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([answers, reconnects]).toEqual([[], after]);
+});
