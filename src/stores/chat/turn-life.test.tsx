@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
@@ -36,6 +37,13 @@ const page = async (steps: Step[] = slow, { hearsOfAccount = true } = {}) => {
   };
   return { ...home, texts, begin };
 };
+
+/** Until its services are "up", nothing gets to the device, which is there all the same. */
+async function restart(device: SimulatedDevice): Promise<void> {
+  device.services = "starting";
+  device.drop({ how: "cut" });
+  await until(() => !chatFlows.getChatClient().isConnected());
+}
 
 beforeEach(() => void vi.spyOn(console, "warn").mockReturnValue());
 afterEach(() => {
@@ -233,23 +241,49 @@ test("a waiting message that finds no way to the device leaves once there is one
   const { texts, begin, device, world } = await page();
   await begin();
   await send("two");
-  device.drop({ how: "cut", refuse: 1 });
-  await until(() => !chatFlows.getChatClient().isConnected());
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await restart(device);
   world.holds.release("mid");
   // The account's socket says that the turn is over.
   chatFlows.releaseCurrentTurnAndDrain(A, messagesOf()[0]?.turnId ?? "");
   expect(chat().messageQueue[A]).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(25_000);
   await until(() => chat().messageQueue[A]);
+  device.services = "up";
+  await vi.advanceTimersByTimeAsync(30_000);
   await until(() => isIdle());
   expect(texts("chat.send")).toEqual(["tides", "two"]);
 });
 
+test("what is sent while the device's services start anew leaves with them, an answer as well as a message", async () => {
+  const { texts, device } = await page([{ ask: "Where?", on: { sylt: [{ say: "At 14:10." }], else: [] } }]);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await restart(device);
+  const sent = send("tides");
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(said()).toEqual(["user: tides sending"]);
+  device.services = "up";
+  await until(() => replyIn()?.awaitingClarify);
+  await sent;
+  const { turnId = "", awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
+  await restart(device);
+  await send("Sylt", { intent: { kind: "answer", turnId, questionItemId } });
+  await vi.advanceTimersByTimeAsync(8000);
+  device.services = "up";
+  await until(() => isIdle());
+  expect(said()).toEqual(["user: tides read", "agent: At 14:10.", "user: Sylt sent"]);
+  expect(texts("chat.send")).toEqual(["tides"]);
+});
+
 test("a message that doesn't get out keeps its text, and goes out once when it is sent again", async () => {
   const { texts, device } = await page();
-  device.drop({ how: "cut", refuse: 1 });
-  await until(() => !chatFlows.getChatClient().isConnected());
-  await send("one");
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await restart(device);
+  const sent = send("one");
+  await vi.advanceTimersByTimeAsync(30_000);
+  await sent;
   expect(said()).toEqual(["user: one failed"]);
+  device.services = "up";
   const [failed] = messagesOf();
   await Promise.all([1, 2].map(() => chat().retryMessage(failed?.id ?? "", "main")));
   await until(() => isIdle());
@@ -261,13 +295,9 @@ test("a message that doesn't get out keeps its text, and goes out once when it i
 });
 
 test.each([
-  ["never came", false, ["user: one failed", "user: two failed"]],
-  [
-    "came, though its answers were lost",
-    true,
-    ["user: one read", "agent: You said: one", "user: two read", "agent: You said: two"],
-  ],
-])("a message of which nothing is heard is settled within half a minute: it %s", async (_how, came, result) => {
+  ["never came, and leaves once more", false],
+  ["came, though its answers were lost", true],
+])("a message of which nothing is heard is settled within half a minute: it %s", async (_how, came) => {
   const { device, client, open } = await page();
   vi.useFakeTimers({ shouldAdvanceTime: true });
   device.drop({ how: "half-open" });
@@ -282,9 +312,9 @@ test.each([
   }
   await vi.advanceTimersByTimeAsync(15_000);
   await until(() => isIdle());
-  expect(said()).toEqual(result);
+  expect(said()).toEqual(["user: one read", "agent: You said: one", "user: two read", "agent: You said: two"]);
   const { messages } = await client.getChatSessionHistory("main", A);
-  expect(messages.filter(({ role }) => role === "user")).toHaveLength(came ? 2 : 0);
+  expect(messages.filter(({ role }) => role === "user")).toHaveLength(2);
 });
 
 test("without any answer a message counts as not sent after half a minute", async () => {

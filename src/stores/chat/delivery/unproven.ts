@@ -1,3 +1,5 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { isTurnCancelling } from "../endings/cancelling.ts";
 import { turnFeedback } from "../feedback.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
@@ -24,11 +26,14 @@ import {
   setDeliveryReceiptResumeGeneration,
 } from "./receipts.ts";
 
+/** Messages that were lost on their way and have left once more. */
+const repeated = new BoundedMap<string, true>(64);
+
 /** The first silence is answered with a question to the device, the second one ends the wait. `key` names the receipt. */
 export function onDeliveryReceiptTimeout(key: string): void {
   const receipt = getDeliveryReceipt(key);
   if (!receipt) return;
-  if (receipt.attempts > 0) {
+  if (receipt.attempts > 0 || repeated.has(receipt.userMsgId)) {
     failPendingDelivery(key);
     return;
   }
@@ -67,7 +72,18 @@ async function lookIntoHistory(receipt: DeliveryReceipt): Promise<void> {
   if (!getDeliveryReceipt(key)) return;
   const message = useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId));
   const isStored = message !== undefined && placeInHistory(message) !== undefined;
-  if (!isStored || !chatFlows.settleCompletedSendAck(key, receipt.sessionId)) failPendingDelivery(key);
+  if (isStored && chatFlows.settleCompletedSendAck(key, receipt.sessionId)) return;
+  if (isStored || !repeatLost(receipt)) failPendingDelivery(key);
+}
+
+/** The device never got the message, so it leaves once more. Its id stays, in case that is only about to arrive. */
+function repeatLost({ turnId, convId, sessionId, userMsgId, command }: DeliveryReceipt): boolean {
+  const isWanted = !command && getTurnIdForConv(convId) === turnId && !isTurnCancelling(turnId);
+  if (!isWanted || repeated.has(userMsgId)) return false;
+  repeated.set(userMsgId, true);
+  if (!chatFlows.settleTurnLoser(turnId, sessionId, undefined, "queued")) return false;
+  chatFlows.drainNextQueued(convId);
+  return true;
 }
 
 /** The message doesn't count as delivered any more. With it fails what waited behind it. */

@@ -1,6 +1,4 @@
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
-import { desktop } from "#src/utils/desktop.ts";
-import { type ConnectionResult, useConnectionStore } from "../../connection/index.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
 import { turnFeedback } from "../feedback.ts";
@@ -18,6 +16,7 @@ import {
   turnToUserMsg,
 } from "../turns.ts";
 import { prepareSendMedia } from "./pictures.ts";
+import { NoWayError, wayOut } from "./way-out.ts";
 
 /** A message on its way: its conversation is kept for it. True when it went out. */
 export async function dispatchMessage({ convId, agentId }: TurnOwner, message: Message): Promise<boolean> {
@@ -26,7 +25,8 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   const isWanted = () => getTurnIdForConv(convId) === pendingTurn;
   const { media } = await prepareSendMedia(message.attachments);
   if (!isWanted()) return false;
-  const client = await socketFor(agentId, convId, isWanted);
+  const onWait = () => turnFeedback.setTurnFeedback(pendingTurn, convId, "recovering");
+  const client = await wayOut(agentId, convId, { isWanted, onWait });
   if (!isWanted()) return false;
   const turnId = sendComposedChat(client, message, media);
   nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
@@ -37,46 +37,6 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
     chatFlows.onDeliveryReceiptTimeout,
   );
   return true;
-}
-
-/** Nobody sees a message as unsent before it is certain that the device is away. */
-const NEXT_WAY_MS = 3000;
-
-/** Nothing is wrong with the message: there is no way to the device now. */
-class NoWayError extends Error {}
-
-/**
- * Whoever sends and then looks at another conversation takes the socket away; the message gets one of its own. One that
- * leaves just as the way to the device ends takes the next way.
- */
-async function socketFor(agentId: string, convId: string, isWanted: () => boolean): Promise<ChatClient> {
-  const { result } = useConnectionStore.getState();
-  try {
-    return await chatFlows.chatClientFor(agentId, convId);
-  } catch (error) {
-    const wasTakenAway = () => useChatStore.getState().activeConversationId !== convId;
-    const isWorthwhile = isWanted() && (wasTakenAway() || (await isThereAnotherWay(result))) && isWanted();
-    const client = isWorthwhile && (await chatFlows.chatClientFor(agentId, convId).catch(() => undefined));
-    if (client) return client;
-    throw new NoWayError("no socket for the message", { cause: error });
-  }
-}
-
-/** The host mostly has another way within a moment. In a browser nobody looks for one. */
-async function isThereAnotherWay(lost: ConnectionResult | null): Promise<boolean> {
-  if (!desktop()) return false;
-  const isThere = () => {
-    const { phase, result } = useConnectionStore.getState();
-    return phase === "connected" && result !== lost;
-  };
-  if (isThere()) return true;
-  const { promise, resolve } = Promise.withResolvers<boolean>();
-  const end = useConnectionStore.subscribe(() => isThere() && resolve(true));
-  const timer = setTimeout(() => resolve(false), NEXT_WAY_MS);
-  return promise.finally(() => {
-    end();
-    clearTimeout(timer);
-  });
 }
 
 /** The one way out for a "chat.send". Answers the id of its turn. */

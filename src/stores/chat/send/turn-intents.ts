@@ -4,7 +4,8 @@ import { armDeliveryReceipt, unprovenMessageIds } from "../delivery/receipts.ts"
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
-import { agentIdForConversation } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv } from "../turns.ts";
+import { wayOut } from "./way-out.ts";
 
 /** Sends an answer or a steer into the running turn. */
 export function dispatchTurnIntent(convId: string, message: Message): void {
@@ -39,7 +40,7 @@ async function send(convId: string, { id, clientMsgId = id, content, outboundInt
   const agentId = agentIdForConversation(convId);
   if (!intent || !agentId) throw new Error("nothing to send it into");
   const { turnId, kind } = intent;
-  const client = await chatFlows.chatClientFor(agentId, convId);
+  const client = await wayOut(agentId, convId, { isWanted: () => getTurnIdForConv(convId) === turnId });
   const isSent =
     kind === "steer"
       ? client.steer(turnId, content, clientMsgId)
