@@ -1,6 +1,6 @@
 import { act, cleanup, render } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { isRecord } from "#shared/readers.ts";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
@@ -78,9 +78,16 @@ test("an answer that can't leave says so, and can be given again", async () => {
   onTestFinished(showNoticesWith({ info: tell, warning: tell, error: tell }));
   void chat().sendMessage("Tidy up", "main");
   const approve = await view.findByRole("button", { name: "Approve" });
-  device.drop({ how: "cut", refuse: 1 });
-  await userEvent.click(approve);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  device.services = "starting";
+  device.drop({ how: "cut" });
+  await until(() => !chatFlows.getChatClient().isConnected());
+  approve.click();
+  await vi.advanceTimersByTimeAsync(30_000);
   await until(() => told.length);
+  vi.useRealTimers();
+  device.services = "up";
   expect([told, sent("chat.answer")]).toEqual([["That couldn’t be sent. Your text is still here."], []]);
   await until(() => chatFlows.getChatClient().isConnected());
   await userEvent.click(await view.findByRole("button", { name: "Approve" }));
