@@ -61,7 +61,11 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
   // The card says why it failed; some devices say the same as the answer.
   const isOnlyError = hostText.trim() === message.errorRecovery?.reason;
   const hostBody = hasHostBody(message) && !isOnlyError && (hasStreamed || hostText.trim() !== "");
-  const model = useMemo(() => timelineRowsView({ hostBody: false, replies }, activities), [replies, activities]);
+  const { aborted: stopped } = message;
+  const model = useMemo(
+    () => timelineRowsView({ hostBody: false, replies, stopped }, activities),
+    [replies, stopped, activities],
+  );
   const files = useMemo(() => producedFilesView(message.chatAttachments), [message.chatAttachments]);
   const softReveal = useMemo(() => ({ scope: turnKey, active: !terminal }), [turnKey, terminal]);
   const { placedIds, renderMedia } = useToolMedia(message.chatAttachments, model, disclosure.expanded);
@@ -84,7 +88,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
   };
   const { turnStartedAt = Infinity, turnFinishedAt = Infinity } = message;
   // "Took 0s" says nothing.
-  const hasHeading = !terminal || canFold || turnFinishedAt - turnStartedAt >= 1000;
+  const hasHeading = !terminal || canFold || message.aborted || turnFinishedAt - turnStartedAt >= 1000;
 
   return (
     <article aria-label={agentName} className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>
@@ -136,8 +140,8 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
         </ProducedLinksContext>
       </HostMessage>
       <MessageCards message={message} inside={replies} files={files} placedIds={placedIds} />
-      {terminal && isEmptyAnswer(message, model) && <EmptyAnswer message={message} />}
-      {terminal && <AnswerActions message={message} />}
+      {terminal &&
+        (isEmptyAnswer(message, model) ? <EmptyAnswer message={message} /> : <AnswerActions message={message} />)}
     </article>
   );
 }
@@ -174,7 +178,7 @@ function AnswerActions({ message }: { message: Message }) {
   const at = message.turnFinishedAt ?? Date.parse(message.createdAt);
   const answerAgain = useAnswerAgain(message);
   const isLatest = useIsLatest(message);
-  if (!text.trim() || message.errorRecovery) return null;
+  if (message.errorRecovery || !(text.trim() || answerAgain)) return null;
   return (
     <div className={cn(!isLatest && ON_HOVER)}>
       <MessageActions

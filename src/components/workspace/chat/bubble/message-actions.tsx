@@ -45,12 +45,14 @@ export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }
       data-message-actions=""
       className={cn("flex h-6.5 items-center gap-0.5 text-rest select-none", isAgent ? "-ml-1.5" : "flex-row-reverse")}
     >
-      <Action
-        icon={isCopied ? Check : Copy}
-        label={t(isCopied ? "copied" : "copy")}
-        className={isCopied ? "text-success" : undefined}
-        onClick={copy}
-      />
+      {content.trim() && (
+        <Action
+          icon={isCopied ? Check : Copy}
+          label={t(isCopied ? "copied" : "copy")}
+          className={isCopied ? "text-success" : undefined}
+          onClick={copy}
+        />
+      )}
       {onQuote && <Action icon={Quote} label={t("quote.action")} onClick={onQuote} />}
       {isAgent && onRegenerate && <Regenerate onClick={onRegenerate} />}
       {time && <MessageTimestamp time={time} isAgent={isAgent} />}

@@ -74,7 +74,9 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
   const { t } = useTranslation("chat");
   // Of a turn that was cut off nobody knows how long it took, and "0s" says nothing.
   const isTimed = terminal && (turnDurationView(clockOf(message, true), 0).ms ?? 0) >= 500;
-  const untimed = terminal && message.aborted ? "status.aborted" : "activity.worked";
+  const isStopped = terminal && message.aborted;
+  const untimed = isStopped ? "status.aborted" : "activity.worked";
+  const timed = isStopped ? "activity.stoppedAfter" : "activity.elapsed";
   const content = (
     <>
       {marker}
@@ -83,7 +85,7 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
         <DynamicWorkingLabel label={t("session.working")} />
       ) : (
         <span className="inline-flex gap-1">
-          <ChatShimmerText active={isLit}>{t(isTimed ? "activity.elapsed" : untimed)}</ChatShimmerText>
+          <ChatShimmerText active={isLit}>{t(isTimed ? timed : untimed)}</ChatShimmerText>
           {(isTimed || !terminal) && <WorkedDuration message={message} terminal={terminal} />}
         </span>
       )}

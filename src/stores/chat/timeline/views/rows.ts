@@ -42,10 +42,12 @@ type Options = {
   hostBody: boolean;
   /** The user's messages that stand inside this one. */
   replies?: readonly Message[] | undefined;
+  /** The user has stopped the turn. */
+  stopped?: boolean | undefined;
 };
 
 export function timelineRowsView(
-  { hostBody, replies = [] }: Options,
+  { hostBody, replies = [], stopped = false }: Options,
   steps: readonly AppActivity[] = [],
 ): TimelineModel {
   const rows: TimelineRow[] = [];
@@ -58,7 +60,8 @@ export function timelineRowsView(
       rows.push({ itemId: message.id, kind: "user-reply", message });
     }
   };
-  for (const activity of steps) {
+  for (const step of steps) {
+    const activity = stopped ? asStopped(step) : step;
     if (activity.kind === "steer") place((message) => steerActivityOwnsUser(activity, message));
     if (!isShown(activity)) continue;
     if (activity.kind === "context_compaction") rows.push({ type: "context.compaction", key: activity.id, activity });
@@ -71,6 +74,14 @@ export function timelineRowsView(
   place(() => true);
   if (hostBody) rows.push(HOST_BODY);
   return { rows, activities };
+}
+
+/** A call that ran when the user stopped the turn counts as failed on the device, but has nothing to say of it. */
+function asStopped(activity: AppActivity): AppActivity {
+  if (activity.kind !== "tool" || activity.tool.status !== "error") return activity;
+  const { output, detail, displayResult, errorCode, connectorError } = activity.tool;
+  const isSilent = !output && !detail && !displayResult && !errorCode && connectorError === undefined;
+  return isSilent ? { ...activity, tool: { ...activity.tool, status: "aborted" } } : activity;
 }
 
 /** The step that the message answers. */

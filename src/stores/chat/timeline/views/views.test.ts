@@ -55,6 +55,13 @@ test.each([
   expect(new Set([...folded.rows, ...folded.hidden])).toEqual(new Set(rows));
 });
 
+test("a call that the user has stopped didn't fail, unless it says so", () => {
+  const silent = step("a-", 0);
+  const telling = { ...step("a-", 1), tool: { name: "read_file", status: "error", output: "locked" } } as AppActivity;
+  const { rows } = timelineRowsView({ hostBody: false, stopped: true }, [silent, telling]);
+  expect(rows.map((row) => "status" in row && row.status)).toEqual(["aborted", "error"]);
+});
+
 test("the message's own text counts as the answer", () => {
   expect(namesOf(foldTurn(model("text a+", true).rows, true).rows)).toBe("host-content");
 });
