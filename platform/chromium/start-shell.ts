@@ -17,6 +17,7 @@ import { openOutside, reveal } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
 import { Questions } from "./questions.ts";
+import { offeredName } from "./offered-name.ts";
 import { saveDialog } from "./save-dialog.ts";
 import { systemServices } from "./system-services.ts";
 
@@ -99,7 +100,7 @@ export const startShell: StartShell = async (options) => {
   const dialogs: Dialogs = {
     message: (question) => questions.ask(question),
     save: saveDialog(
-      async (name) => (await chromium.life).helper.call(askWhereToSave, server.endless, name),
+      async (name) => (await chromium.life).helper.call(askWhereToSave, server.endless, offeredName(name)),
       (question) => questions.ask(question),
       locale,
     ),
