@@ -19,6 +19,8 @@ import { mediaEntry } from "./media-entry.ts";
 import type { BrowserTakeover, CardAction, ChatAttachment } from "./records.ts";
 
 const MAX_CARD_ITEMS = 24;
+/** Files that the user was promised. Their list folds by itself. */
+const MAX_PRODUCED_FILES = 500;
 const MAX_CALL_ID_BYTES = 512;
 const MAX_TAKEOVER_CHARS = 65_536;
 
@@ -73,13 +75,17 @@ const mediaPayload = mapped(
       mapped(filled(MAX_CALL_ID_BYTES), (id) => (byteLength(id) <= MAX_CALL_ID_BYTES ? id : undefined)),
     ),
   }),
-  ({ call_id, ...read }) => ({
-    ...read,
-    items: read.items.slice(0, MAX_CARD_ITEMS),
-    ...(read.items.length > MAX_CARD_ITEMS && { truncated: true }),
-    // Files that the turn delivered belong to the whole reply, not to one call.
-    ...(call_id !== undefined && read.source !== "produced" && { call_id }),
-  }),
+  ({ call_id, ...read }) => {
+    const isProduced = read.source === "produced";
+    const most = isProduced ? MAX_PRODUCED_FILES : MAX_CARD_ITEMS;
+    return {
+      ...read,
+      items: read.items.slice(0, most),
+      ...(read.items.length > most && { truncated: true }),
+      // Files that the turn delivered belong to the whole reply, not to one call.
+      ...(call_id !== undefined && !isProduced && { call_id }),
+    };
+  },
 );
 
 const byteLength = (value: string) => new TextEncoder().encode(value).length;

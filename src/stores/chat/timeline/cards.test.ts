@@ -45,15 +45,15 @@ test.each<[string, object, unknown]>([
   else expect(read).toBeUndefined();
 });
 
-test("a card shows 24 files and says that there are more", () => {
-  const file = { ref_id: "r", name: "n", path: "/n", session_id: "", preview_path: "", size: 1, mtime: 1, type: "odd" };
-  const payload = { source: "produced", items: [{}, ...Array.from({ length: 40 }, () => file)], call_id: "c" };
-  const read = attachmentFromWire({ ...wire, kind: "content.media", payload })?.payload;
-  expect(read).toEqual({
-    source: "produced",
-    items: Array.from({ length: 24 }, () => ({ ...file, type: "other" })),
-    truncated: true,
-  });
+test.each([
+  ["every file that the turn made", "produced", 40, {}],
+  ["only so many that a search found", "search", 24, { truncated: true }],
+])("a card shows %s, by names that read as they are", (_, source, shown, more) => {
+  const file = { ref_id: "r", path: "/n", session_id: "", preview_path: "", size: 1, mtime: 1 };
+  const items = [{}, ...Array.from({ length: 40 }, () => ({ ...file, name: "\u202egpj.exe", type: "odd" }))];
+  const read = attachmentFromWire({ ...wire, kind: "content.media", payload: { source, items } })?.payload;
+  const expected = Array.from({ length: shown }, () => ({ ...file, name: "gpj.exe", type: "other" }));
+  expect(read).toEqual({ source, items: expected, ...more });
 });
 
 test.each<[string, Message[], Partial<AttachmentUpsert>, string]>([

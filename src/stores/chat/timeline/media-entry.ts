@@ -3,11 +3,13 @@ import { count, finite, mapped, oneOf, optional, or, record, text, type ReadBy }
 const TEXT_CAP = 4096;
 const filled = mapped(text(TEXT_CAP), (value) => value || undefined);
 const pixels = mapped(count, (value) => value || undefined);
+/** As it reads: without characters that turn the direction, by which a program passes for a picture. */
+const fileName = mapped(filled, (name) => name.replace(/[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu, ""));
 const seconds = mapped(finite, (value) => (value >= 0 ? value : undefined));
 
 const entry = record({
   ref_id: filled,
-  name: filled,
+  name: fileName,
   path: filled,
   session_id: text(TEXT_CAP),
   preview_path: text(TEXT_CAP),
