@@ -81,6 +81,23 @@ test("a reference in the text behaves like one character", async () => {
       },
       ["Please Do Sum up Bills", ["Please Do Sum up ", ["Bills"]]],
     ],
+    ["undoing the pasting", () => keyboard.press("Control+z"), ["Please ", ["Please ", []]]],
+    [
+      "undoing the rest",
+      async () => {
+        await keyboard.press("Control+z");
+        await keyboard.press("Control+z");
+      },
+      ["Do Sum up Bills", ["Do Sum up ", ["Bills"]]],
+    ],
+    [
+      "doing all of it again",
+      async () => {
+        for (let at = 0; at < 3; at++) await keyboard.press("Control+y");
+        await keyboard.type(" now");
+      },
+      ["Please Do Sum up Bills now", ["Please Do Sum up  now", ["Bills"]]],
+    ],
   ]);
 });
 

@@ -126,7 +126,8 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
       }
     >
       <div className="shrink-0 px-2 pb-2">
-        <SearchField value={keyword} onValueChange={setKeyword} placeholder={t("deviceFiles.search")} />
+        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- who knows the name writes it at once */}
+        <SearchField autoFocus value={keyword} onValueChange={setKeyword} placeholder={t("deviceFiles.search")} />
       </div>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its rows have the focus */}
       <div className="min-h-0 flex-1 overflow-y-auto px-2 py-1" onKeyDown={moveInTree}>

@@ -89,6 +89,28 @@ export function replaceSelectedText(root: Node, text: string): void {
   selection.collapse(node, text.length);
 }
 
+/** Puts in what was copied or cut. A file goes with a message once, so a reference that stays where it is isn't doubled. */
+export function replaceSelection(root: HTMLElement, { text, references }: EditorModel): void {
+  const selection = getSelection();
+  const stays = new Set(
+    referencesIn(root)
+      .filter((chip) => !selection?.containsNode(chip, true))
+      .map(pathOf),
+  );
+  const missing = references.filter(({ path }) => !stays.has(path));
+  if (missing.length === 0) {
+    replaceSelectedText(root, text);
+    return;
+  }
+  const box = document.createElement("div");
+  writeEditor(box, { text, references: missing }, createReference);
+  // The command that puts in elements, and can be undone, works only where any could be written.
+  const { contentEditable } = root;
+  root.contentEditable = "true";
+  editCommand("insertHTML", box.innerHTML);
+  root.contentEditable = contentEditable;
+}
+
 /** Deletes a reference as a whole. */
 export function deleteReference(element: Node): void {
   const range = document.createRange();

@@ -24,6 +24,7 @@ import {
   readEditor,
   referencesIn,
   replaceSelectedText,
+  replaceSelection,
   writeEditor,
 } from "./editor-model.ts";
 import { ReferenceContents } from "./reference-contents.tsx";
@@ -129,9 +130,12 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     }
     caret.current = readCaret(editor)?.offset ?? now.text.length;
     const known = new Set(files.map(({ path }) => path));
-    for (const { path, offset } of now.references) {
+    for (const [index, { path, offset }] of now.references.entries()) {
       places.set(path, offset);
-      if (!known.delete(path)) onRestore(path);
+      if (known.delete(path)) continue;
+      const element = referencesIn(editor)[index];
+      if (element) chips.set(path, element);
+      onRestore(path);
     }
     for (const path of known) onRemove(path, caret.current);
   };
@@ -181,16 +185,9 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     if (event.defaultPrevented || !editor || disabled) return;
     event.preventDefault();
     const model: EditorModel | undefined = readJson(event.clipboardData.getData(CLIPBOARD), copied);
-    replaceSelectedText(editor, model?.text ?? event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n"));
-    const start = (readCaret(editor)?.offset ?? 0) - (model?.text.length ?? 0);
-    publish();
-    // A file goes with a message once, so only what was cut comes in again.
-    const shown = new Set(readEditor(editor).references.map(({ path }) => path));
-    for (const { path, offset } of model?.references ?? []) {
-      if (shown.has(path)) continue;
-      places.set(path, start + offset);
-      onRestore(path);
-    }
+    // What comes in tells of itself, and a reference that is told of twice would come twice.
+    if (model) replaceSelection(editor, model);
+    else replaceSelectedText(editor, event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n"));
   };
 
   return (
@@ -229,9 +226,12 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
   );
 }
 
-/** Its element lives in the text, where the browser moves it about. */
+/**
+ * Its element lives in the text, where the browser moves it about. One that stands there already is taken: the undo
+ * history knows no other.
+ */
 function Chip({ file, chips }: { file: InlineFile; chips: Map<string, HTMLElement> }) {
-  const [element] = useState(() => createReference(file.path));
+  const [element] = useState(() => chips.get(file.path) ?? createReference(file.path));
   useLayoutEffect(() => {
     chips.set(file.path, element);
     return () => void chips.delete(file.path);
