@@ -6,7 +6,7 @@ import type { Display, Log, Off, Permission, ShellWindow } from "../shell.ts";
 import { Browser, type NewTarget } from "./browser.ts";
 import { ChromiumWindow, type WindowSurroundings } from "./chromium-window.ts";
 import { ForeignSessions } from "./foreign-sessions.ts";
-import { Helper } from "./helper.ts";
+import { Helper, writeHelper } from "./helper.ts";
 import { listDisplays, listWindows, openWindow, type HelperEvent, type SystemDisplay } from "./helper-world.ts";
 import { openInProfile, type BrowserLaunch } from "./launch.ts";
 import { setPermissions } from "./permissions.ts";
@@ -101,19 +101,23 @@ export class ChromiumShell {
 
   async #begin(): Promise<Life> {
     const { launch, folder, origin, cookie, permits, downloads } = this.#settings;
-    const browser = await Browser.start(launch, {
-      appeared: (target) => this.#appeared(target),
-      gone: (target) => this.#gone(target),
-      mayLoad: (address, frame) => this.#windowOf(frame)?.mayLoad(address) ?? this.sessions.mayLoad(address, frame),
-      happened: this.#settings.happened,
-    });
+    const helperFolder = join(folder, "helper");
+    const [browser] = await Promise.all([
+      Browser.start(launch, {
+        appeared: (target) => this.#appeared(target),
+        gone: (target) => this.#gone(target),
+        mayLoad: (address, frame) => this.#windowOf(frame)?.mayLoad(address) ?? this.sessions.mayLoad(address, frame),
+        happened: this.#settings.happened,
+      }),
+      writeHelper(helperFolder, launch.name),
+    ]);
     const helper = new Helper(browser, (event) => this.#helperTells(event));
     this.#browser = browser;
     this.#helper = helper;
     void browser.ended.then((reason) => this.#lost(reason));
     await Promise.all([
       browser.watch(),
-      helper.load(join(folder, "helper"), launch.name),
+      helper.load(helperFolder),
       browser.send("Storage.setCookies", {
         // With the last window the browser forgets cookies that have no date.
         cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict", expires: Date.now() / 1000 + A_YEAR }],

@@ -12,6 +12,15 @@ const manifest = {
 
 type Evaluated = { result: { value?: unknown }; exceptionDetails?: { exception?: { description?: string } } };
 
+/** Writes the extension's files. The system shows the name beside notifications. */
+export async function writeHelper(folder: string, name: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await Promise.all([
+    writeFile(join(folder, "manifest.json"), JSON.stringify({ name, ...manifest })),
+    writeFile(join(folder, "worker.js"), `(${reportEvents.toString()})();`),
+  ]);
+}
+
 /**
  * An extension does what the debugging protocol can't: windows without browser controls, their bounds and focus,
  * displays, notifications, idle state. Its code is in `helper-world.ts`.
@@ -27,11 +36,7 @@ export class Helper {
     this.#onEvent = onEvent;
   }
 
-  /** The system shows the name beside notifications. */
-  async load(folder: string, name: string): Promise<void> {
-    await mkdir(folder, { recursive: true });
-    await writeFile(join(folder, "manifest.json"), JSON.stringify({ name, ...manifest }));
-    await writeFile(join(folder, "worker.js"), `(${reportEvents.toString()})();`);
+  async load(folder: string): Promise<void> {
     await this.#browser.send("Extensions.loadUnpacked", { path: folder });
   }
 
