@@ -34,10 +34,10 @@ export async function servePage(scope: Scope, name: string): Promise<string> {
   return `${await serveFolder(scope, `out/bench-${name}`)}/`;
 }
 
-export async function openBrowser(scope: Scope): Promise<Browser> {
+export async function openBrowser(scope: Scope, ...flags: string[]): Promise<Browser> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error("This row needs Chromium, Chrome or Edge");
-  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox", ...flags] });
   scope.add(() => void browser.close());
   return browser;
 }

@@ -13,6 +13,8 @@ export type Row = {
   goal: { ratio: number } | { value: number };
   /** How often each side is measured, in turn. The best one counts. */
   rounds?: number;
+  /** Each measurement warms up by itself. Otherwise a first round does, and doesn't count. */
+  isWarm?: boolean;
   /** What it starts ends with the scope. */
   prepare(scope: Scope): Promise<{ ours: Side; reference?: Side }> | { ours: Side; reference?: Side };
 };

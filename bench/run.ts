@@ -8,8 +8,9 @@ import type { Row, Side } from "./row.ts";
 const here = fileURLToPath(new URL(".", import.meta.url));
 const wanted = process.argv.slice(2);
 const files = globSync("rows/*.ts", { cwd: here })
+  .map((file) => basename(file, ".ts"))
   .sort()
-  .filter((file) => !wanted.length || wanted.some((word) => basename(file).includes(word)));
+  .filter((name) => !wanted.length || wanted.some((word) => name.includes(word)));
 
 const short = (value: number): string => String(Number(value.toPrecision(3)));
 
@@ -18,8 +19,8 @@ async function measure(row: Row): Promise<{ ours: number; reference: number | un
   try {
     const sides = await row.prepare(scope);
     const measured = { ours: [] as number[], reference: [] as number[] };
-    // In turn, so that a busy moment of the computer meets both. The first round only warms up.
-    for (let round = 0; round <= (row.rounds ?? 7); round++) {
+    // In turn, so that a busy moment of the computer meets both.
+    for (let round = row.isWarm ? 1 : 0; round <= (row.rounds ?? 7); round++) {
       for (const name of ["ours", "reference"] as const) {
         const side: Side | undefined = sides[name];
         const value = await side?.();
@@ -41,7 +42,7 @@ if (!(await install(`${here}references`))) process.exit(1);
 
 print(["", "ours", "reference", "ratio", "goal"]);
 for (const file of files) {
-  const { default: row } = (await import(pathToFileURL(here + file).href)) as { default: Row };
+  const { default: row } = (await import(pathToFileURL(`${here}rows/${file}.ts`).href)) as { default: Row };
   const { ours, reference } = await measure(row);
   const ratio = reference === undefined ? undefined : ours / reference;
   const reached = "ratio" in row.goal ? (ratio ?? Number.NaN) <= row.goal.ratio : ours <= row.goal.value;

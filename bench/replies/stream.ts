@@ -2,6 +2,7 @@ import { fileURLToPath } from "node:url";
 import type { Browser } from "playwright-core";
 import type { Scope } from "#shared/scope.ts";
 import { serveComponentPage } from "#test/support/component-page.ts";
+import { openBrowser } from "../browser.ts";
 import { longReply } from "./long-reply.ts";
 
 export const PIECE = 100;
@@ -14,12 +15,16 @@ export type Streamed = {
   pieces: number[];
 };
 
-/** Serves the page of ours or of a reference. */
-export const serveReplies = (scope: Scope, page: string): Promise<string> =>
-  serveComponentPage(fileURLToPath(new URL(`../${page}`, import.meta.url)), scope);
+/** Builds the page of ours or of a reference; what comes back streams a reply into it, each time in a fresh profile. */
+export async function replyPage(scope: Scope, script: string): Promise<(length?: number) => Promise<Streamed>> {
+  // Each frame comes as soon as it is drawn, so that nothing but work takes time.
+  const browser = await openBrowser(scope, "--disable-frame-rate-limit", "--disable-gpu-vsync");
+  const address = await serveComponentPage(fileURLToPath(new URL(`../${script}`, import.meta.url)), scope);
+  return (length = LENGTH) => streamReply(browser, address, length);
+}
 
 /** Streams the reply piece by piece, each in a frame of its own. */
-export async function streamReply(browser: Browser, address: string): Promise<Streamed> {
+async function streamReply(browser: Browser, address: string, length: number): Promise<Streamed> {
   const profile = await browser.newContext({ viewport: { width: 1280, height: 800 } });
   try {
     const page = await profile.newPage();
@@ -45,7 +50,7 @@ export async function streamReply(browser: Browser, address: string): Promise<St
     // Once to load what comes on demand.
     await page.evaluate(stream, { text: longReply(3000), piece: PIECE });
     const before = await work();
-    const pieces = await page.evaluate(stream, { text: longReply(LENGTH), piece: PIECE });
+    const pieces = await page.evaluate(stream, { text: longReply(length), piece: PIECE });
     return { total: (await work()) - before, pieces };
   } finally {
     await profile.close();
@@ -53,10 +58,11 @@ export async function streamReply(browser: Browser, address: string): Promise<St
 }
 
 /** Streams once more at each call, and answers the best time of each piece so far: the others only met a busy computer. */
-export function quickestPieces(browser: Browser, address: string): () => Promise<number[]> {
+export async function quickestPieces(scope: Scope): Promise<() => Promise<number[]>> {
+  const stream = await replyPage(scope, "replies/ours.tsx");
   let quickest: number[] | undefined;
   return async () => {
-    const { pieces } = await streamReply(browser, address);
+    const { pieces } = await stream();
     quickest = pieces.map((time, at) => Math.min(time, quickest?.[at] ?? time));
     return quickest;
   };

@@ -1,5 +1,4 @@
-import { openBrowser } from "../browser.ts";
-import { PIECE, quickestPieces, serveReplies } from "../replies/stream.ts";
+import { PIECE, quickestPieces } from "../replies/stream.ts";
 import type { Row } from "../row.ts";
 
 const average = (times: number[]): number => times.reduce((sum, time) => sum + time, 0) / times.length;
@@ -10,13 +9,15 @@ export default {
   reference: "one at 10 KB",
   goal: { ratio: 1.5 },
   rounds: 3,
+  isWarm: true,
   async prepare(scope) {
-    const browser = await openBrowser(scope);
-    const pieces = quickestPieces(browser, await serveReplies(scope, "replies/ours.tsx"));
+    const stream = await quickestPieces(scope);
     const middle = 10_000 / PIECE;
+    let pieces: number[] = [];
     return {
-      ours: async () => average((await pieces()).slice(-60)),
-      reference: async () => average((await pieces()).slice(middle - 30, middle + 30)),
+      ours: async () => average((pieces = await stream()).slice(-60)),
+      // Of the same reply.
+      reference: () => average(pieces.slice(middle - 30, middle + 30)),
     };
   },
 } satisfies Row;

@@ -1,5 +1,4 @@
-import { openBrowser } from "../browser.ts";
-import { quickestPieces, serveReplies } from "../replies/stream.ts";
+import { quickestPieces } from "../replies/stream.ts";
 import type { Row } from "../row.ts";
 
 export default {
@@ -7,12 +6,12 @@ export default {
   unit: "ms",
   goal: { value: 16 },
   rounds: 3,
+  isWarm: true,
   async prepare(scope) {
-    const browser = await openBrowser(scope);
-    const pieces = quickestPieces(browser, await serveReplies(scope, "replies/ours.tsx"));
+    const stream = await quickestPieces(scope);
     return {
       ours: async () => {
-        const times = (await pieces()).toSorted((one, other) => one - other);
+        const times = (await stream()).toSorted((one, other) => one - other);
         return times[Math.ceil(times.length * 0.99) - 1] ?? Number.NaN;
       },
     };

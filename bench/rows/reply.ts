@@ -1,5 +1,4 @@
-import { openBrowser } from "../browser.ts";
-import { serveReplies, streamReply } from "../replies/stream.ts";
+import { replyPage } from "../replies/stream.ts";
 import type { Row } from "../row.ts";
 
 export default {
@@ -7,14 +6,11 @@ export default {
   unit: "ms",
   reference: "streamdown",
   goal: { ratio: 0.8 },
-  rounds: 3,
+  rounds: 2,
+  isWarm: true,
   async prepare(scope) {
-    const browser = await openBrowser(scope);
-    const ours = await serveReplies(scope, "replies/ours.tsx");
-    const streamdown = await serveReplies(scope, "references/streamdown.mjs");
-    return {
-      ours: async () => (await streamReply(browser, ours)).total,
-      reference: async () => (await streamReply(browser, streamdown)).total,
-    };
+    const ours = await replyPage(scope, "replies/ours.tsx");
+    const streamdown = await replyPage(scope, "references/streamdown.mjs");
+    return { ours: async () => (await ours()).total, reference: async () => (await streamdown()).total };
   },
 } satisfies Row;

@@ -58,6 +58,6 @@ export default {
   unit: "ms",
   reference: "the browser's --app window",
   goal: { ratio: 1.3 },
-  rounds: 5,
+  rounds: 12,
   prepare: async (scope) => ({ ours, reference: await plainWindow(scope) }),
 } satisfies Row;
