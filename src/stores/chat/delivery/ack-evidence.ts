@@ -1,3 +1,4 @@
+import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ChatSendAckEvidence, DeliveryOutcome } from "./acknowledgements.ts";
 
 /**
@@ -7,8 +8,10 @@ import type { ChatSendAckEvidence, DeliveryOutcome } from "./acknowledgements.ts
 const MAX_ACK_EVIDENCE = 256;
 
 type Alias = { originalTurnId: string; sessionId: string; clientMsgId: string };
-const ackEvidenceByTurn = new Map<string, ChatSendAckEvidence>();
 const ackTurnAliasByRetry = new Map<string, Alias>();
+const ackEvidenceByTurn = new BoundedMap<string, ChatSendAckEvidence>(MAX_ACK_EVIDENCE, (_, turnId) =>
+  ackTurnAliasByRetry.delete(turnId),
+);
 
 const STRENGTH: Record<DeliveryOutcome, number> = { accepted: 2, duplicate_in_flight: 3, completed: 4, rejected: 4 };
 const FINAL = 4;
@@ -28,21 +31,22 @@ export function mergeChatSendAckEvidence(
   { sessionScopeVerified = false } = {},
 ): MergedEvidence | null {
   if (conflictsWithLedger(incoming, sessionScopeVerified)) return null;
-  const recorded = ackEvidenceByTurn.get(incoming.turnId);
+  const { turnId } = incoming;
+  const recorded = ackEvidenceByTurn.get(turnId);
   const gain = recorded ? evidenceStrength(incoming) - evidenceStrength(recorded) : 1;
   if (recorded && gain < 0) return { evidence: recorded, shouldApply: false };
   if (recorded && gain === 0) {
     const settled = evidenceStrength(recorded) === FINAL && incoming.normalizedStatus !== recorded.normalizedStatus;
     if (settled) return { evidence: recorded, shouldApply: false };
     const enriched = { ...recorded, ...incoming };
-    rememberEvidence(enriched);
+    ackEvidenceByTurn.set(turnId, enriched);
     return { evidence: enriched, shouldApply: false };
   }
 
   const undo = snapshot();
   const clientMsgId = incoming.clientMsgId ?? recorded?.clientMsgId;
   const evidence = { ...incoming, ...(clientMsgId !== undefined && { clientMsgId }) };
-  rememberEvidence(evidence);
+  ackEvidenceByTurn.set(turnId, evidence);
   return { evidence, shouldApply: true, undo };
 }
 
@@ -125,15 +129,6 @@ export function clearAllChatSendAckEvidence(): void {
 function forget(turnId: string): void {
   ackEvidenceByTurn.delete(turnId);
   ackTurnAliasByRetry.delete(turnId);
-}
-
-function rememberEvidence(evidence: ChatSendAckEvidence): void {
-  ackEvidenceByTurn.delete(evidence.turnId);
-  ackEvidenceByTurn.set(evidence.turnId, evidence);
-  for (const turnId of ackEvidenceByTurn.keys()) {
-    if (ackEvidenceByTurn.size <= MAX_ACK_EVIDENCE) break;
-    forget(turnId);
-  }
 }
 
 function snapshot(): () => void {
