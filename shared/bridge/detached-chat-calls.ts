@@ -9,7 +9,7 @@ export const detachedChat = record({
   agentId: filledText(256),
   conversationId: filledText(512),
   title: optional(cut(256)),
-  deviceSn: optional((value) => canonicalSn(value)),
+  deviceSn: optional(canonicalSn),
   /** Where on the screen it was dropped. Within the main window nothing opens. */
   droppedAt: optional(record({ x: finite, y: finite })),
 });

@@ -27,7 +27,7 @@ const title = mapped(text(), (value) => value.trim().slice(0, LONGEST_TITLE).toW
 /** The device, and the way to it that the opening window has. */
 const device = {
   baseUrl: filledText(8192),
-  deviceSn: (value: unknown) => canonicalSn(value),
+  deviceSn: canonicalSn,
   localAccessToken: optional(filledText()),
 };
 

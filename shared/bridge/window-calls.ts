@@ -2,7 +2,7 @@ import { canonicalSn } from "../device-serial.ts";
 import { flag, oneOf, optional, record, text } from "../readers.ts";
 import { everyWindow, fixed, group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
-export const guideIntent = record({ kind: text(64), sn: (value) => canonicalSn(value) });
+export const guideIntent = record({ kind: text(64), sn: canonicalSn });
 
 export const windowCalls = group("window", {
   role: fixed({ value: (page) => page.role, to: everyWindow }),

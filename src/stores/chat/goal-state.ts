@@ -1,22 +1,21 @@
 import { create } from "zustand";
 import { boundedId } from "#shared/chat-protocol.ts";
-import { filledText, finite, mapped, optional, type Reader, type ReadBy, record } from "#shared/readers.ts";
+import { filledText, finite, mapped, optional, type ReadBy, record } from "#shared/readers.ts";
 
-const id: Reader<string> = (value) => boundedId(value);
 const positive = mapped(finite, (value) => (Number.isSafeInteger(value) && value > 0 ? value : undefined));
 const prose = filledText(16_384);
 
 /** A goal that an agent pursues over several turns, as the device tells of it. Its state may be a word from later on. */
 const normalizeGoalStatusData = record({
-  goal_id: id,
+  goal_id: boundedId,
   state: filledText(64),
-  session_id: id,
-  agent_id: optional(id),
+  session_id: boundedId,
+  agent_id: optional(boundedId),
   round: optional(positive),
   max_rounds: optional(positive),
   goal_text: optional(prose),
   summary: optional(prose),
-  turn_id: optional(id),
+  turn_id: optional(boundedId),
   updated_at: optional(finite),
 });
 export type GoalState = ReadBy<typeof normalizeGoalStatusData>;

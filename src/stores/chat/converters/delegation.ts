@@ -16,7 +16,6 @@ import {
 /** What agents hand on to sub-agents, as the device tells of it. */
 export const MAX_DELEGATION_TASKS = 32;
 
-const session: Reader<string> = (value) => boundedId(value);
 const taskIndex = mapped(count, (index) => (index < MAX_DELEGATION_TASKS ? index : undefined));
 const notNegative = mapped(finite, (value) => (value >= 0 ? value : undefined));
 /** Free text of an agent is cut rather than lost. */
@@ -40,13 +39,13 @@ export function isDelegationTaskTerminal(status: string | undefined): boolean {
 
 /** One "delegation.status": the state of one task of a batch. */
 export const delegationStatus = record({
-  sessionId: from("session_id", session),
+  sessionId: from("session_id", boundedId),
   turnId: optional(text(160), "turn_id"),
   kind: optional(text(40)),
   taskCount: from("task_count", or(count, 0)),
   taskIndex: from("task_index", taskIndex),
   subagentId: optional(text(160), "subagent_id"),
-  childSessionId: optional(session, "child_session_id"),
+  childSessionId: optional(boundedId, "child_session_id"),
   goal: optional(prose),
   status: optional(text(40)),
   tool: optional(text(120)),
@@ -58,7 +57,7 @@ export const delegationStatus = record({
 /** One row of the device's list of batches. */
 export const delegationEntry = record({
   delegationId: from("delegation_id", text(160)),
-  sessionId: from("session_id", session),
+  sessionId: from("session_id", boundedId),
   turnId: optional(text(160), "turn_id"),
   kind: optional(text(40)),
   taskCount: from("task_count", or(count, 0)),
@@ -81,7 +80,7 @@ const summaryTask = record({
   goal: optional(prose),
   status: optional(text(40)),
   durationSeconds: optional(notNegative, "duration_seconds"),
-  childSessionId: optional(session, "child_session_id"),
+  childSessionId: optional(boundedId, "child_session_id"),
 });
 const firstTasks: Reader<ReadBy<typeof summaryTask>[]> = (value) =>
   list(summaryTask)(Array.isArray(value) ? value.slice(0, MAX_DELEGATION_TASKS) : []);

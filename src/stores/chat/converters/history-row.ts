@@ -11,7 +11,7 @@ import {
   record,
   text,
 } from "#shared/readers.ts";
-import { isItemId, isSequence } from "#shared/chat-protocol.ts";
+import { isItemId } from "#shared/chat-protocol.ts";
 import { replyCardsFrom } from "./reply-cards.ts";
 
 const filled = mapped(text(Infinity), (value) => value || undefined);
@@ -61,7 +61,7 @@ const ofMessage = record({
 /** What only a row for a step of a turn has. */
 const ofStep = record({
   activity_id: optional(count),
-  item_index: optional((value) => (isSequence(value) ? value : undefined)),
+  item_index: optional(count),
   canonical_omitted: optional(flag),
   call_id: optional(filled),
   name: optional(filled),

@@ -1,4 +1,5 @@
-import { boundedId, type ChatEvent, isSequence } from "#shared/chat-protocol.ts";
+import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
+import { count } from "#shared/readers.ts";
 
 const NORMALIZED_STATUSES = ["accepted", "duplicate_in_flight", "completed", "rejected"] as const;
 export type DeliveryOutcome = (typeof NORMALIZED_STATUSES)[number];
@@ -19,8 +20,6 @@ export type ChatSendAckEvidence = {
 /** The message that an acknowledgement may mean, as this page sent it. */
 export type PendingSend = { turnId: string; sessionId: string; clientMsgId?: string };
 export type ResolvePendingSend = (named: { turnId?: string; clientMsgId?: string }) => PendingSend | undefined;
-
-const boundedNumber = (value: unknown) => (isSequence(value) ? value : undefined);
 
 /** Null when the frame contradicts itself or the message it could mean; a wrong proof is worse than none. */
 export function normalizeChatSendAck(
@@ -50,8 +49,8 @@ export function normalizeChatSendAck(
   const turnId = named ?? pending?.turnId;
   const sessionId = ownSessionId ?? pending?.sessionId;
   const clientMsgId = ownClientMsgId ?? pending?.clientMsgId;
-  const messageId = boundedNumber(data["message_id"]);
-  const seq = boundedNumber(data["seq"]);
+  const messageId = count(data["message_id"]);
+  const seq = count(data["seq"]);
   const errorCode = boundedId(data["code"]);
   const stored = duplicateOf !== undefined && (messageId !== undefined || seq !== undefined);
   const normalizedStatus = outcomeOf(data, stored);
@@ -95,7 +94,7 @@ export function normalizeInboundReplyAck({ turn_id, data }: ChatEvent): InboundR
   const clientMsgId = boundedId(data["client_msg_id"]);
   const turnId = boundedId(data["turn_id"]) ?? boundedId(turn_id);
   if (!outcome || !clientMsgId || !turnId) return null;
-  const messageId = boundedNumber(data["message_id"]);
+  const messageId = count(data["message_id"]);
   const hostTurnId = boundedId(data["host_turn_id"]);
   const replyToItemId = boundedId(data["reply_to_item_id"]);
   return {

@@ -27,13 +27,12 @@ const MOST_RETRACTED = 100;
 const LONGEST_CONTENT = 4000;
 const REMEMBERED_MS = 30 * 24 * 3_600_000;
 
-const wireId = (value: unknown) => boundedId(value);
 const stored = record({
   scope: text(),
   records: list(
     record({
-      convId: wireId,
-      turnId: wireId,
+      convId: boundedId,
+      turnId: boundedId,
       expiresAt: finite,
       minHistoryId: optional(whole),
       userContent: optional(text(LONGEST_CONTENT)),
