@@ -1,4 +1,5 @@
 import type { ChatState, SetChat } from "./state.ts";
+import { without } from "./without.ts";
 
 /** What changes when a conversation, or with null a blank chat, becomes the one that is shown. */
 export const conversationActivationPatch = (
@@ -15,10 +16,9 @@ export function activationActions(set: SetChat) {
   }
   /** The conversation to which an agent's chat opens the next time. */
   function rememberAgentConversation(agentId: string, convId: string | null = null): void {
-    set(({ lastConversationIdByAgent }) => {
-      const { [agentId]: _before, ...others } = lastConversationIdByAgent;
-      return { lastConversationIdByAgent: convId === null ? others : { ...others, [agentId]: convId } };
-    });
+    set(({ lastConversationIdByAgent: remembered }) => ({
+      lastConversationIdByAgent: convId === null ? without(remembered, agentId) : { ...remembered, [agentId]: convId },
+    }));
   }
   function clearHighlight(): void {
     set(() => ({ highlightMessageId: null }));

@@ -3,6 +3,7 @@ import { isRecord } from "#shared/readers.ts";
 import { chatAttachmentRoom } from "./attachments.ts";
 import type { ChatState } from "./state.ts";
 import type { MessageAttachment } from "./timeline/records.ts";
+import { without } from "./without.ts";
 
 /**
  * Every composer keeps its own files. Those of the one that is shown stand in `pendingAttachments`, those of the
@@ -28,8 +29,7 @@ export function withComposerAttachments(state: Composers, key: string | null, at
 }
 
 function parked(buckets: Composers["composerAttachmentsByKey"], key: string, attachments: Attachments) {
-  const { [key]: _before, ...others } = buckets;
-  const entries = Object.entries({ ...others, ...(attachments.length > 0 && { [key]: attachments }) });
+  const entries = Object.entries({ ...without(buckets, key), ...(attachments.length > 0 && { [key]: attachments }) });
   const surplus = Math.max(entries.length - MAX_PARKED_COMPOSERS, 0);
   const evicted = entries.slice(0, surplus).flatMap(([, files]) => files);
   return { kept: Object.fromEntries(entries.slice(surplus)), evicted };

@@ -9,6 +9,7 @@ import { getCurrentLocalServerClient } from "../connection/index.ts";
 import { provisionalId } from "./composer-keys.ts";
 import { currentChatResourceKey } from "./principal.ts";
 import { useChatStore } from "./store.ts";
+import { without } from "./without.ts";
 
 type Choice = readonly ChatConnectorOverride[];
 
@@ -86,8 +87,8 @@ export async function chooseConnectors(agentId: string, conversationId: string |
         ? await keptChoice(client, agentId, conversationId).catch(() => before)
         : before;
     if (useChatStore.getState().connectorOverridesByConv[key] === choice)
-      useChatStore.setState(({ connectorOverridesByConv: { [key]: _refused, ...others } }) => ({
-        connectorOverridesByConv: now ? { ...others, [key]: now } : others,
+      useChatStore.setState(({ connectorOverridesByConv: chosen }) => ({
+        connectorOverridesByConv: now ? { ...chosen, [key]: now } : without(chosen, key),
       }));
     throw error;
   }

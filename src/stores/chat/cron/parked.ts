@@ -5,6 +5,7 @@ import { useChatStore } from "../store.ts";
 import type { LiveKnowledge } from "../timeline/batches.ts";
 import type { Message } from "../timeline/records.ts";
 import { agentIdForConversation, getTurnIdForConv } from "../turns.ts";
+import { without } from "../without.ts";
 import { markPendingCronOverflow, retryPendingCronOverflowHistory } from "./overflow.ts";
 
 /*
@@ -45,7 +46,6 @@ export function flushPendingCronMessages(convId: string): void {
 }
 
 function flushPatch(state: ChatState, convId: string, parked: readonly Message[]): Partial<ChatState> {
-  const { [convId]: _flushed, ...stillParked } = state.pendingCronBySession;
   const ids = parked.map(({ id }) => id);
   const before = state.messagesByConv[convId] ?? [];
   const others = before.filter(({ id }) => !ids.includes(id));
@@ -58,7 +58,7 @@ function flushPatch(state: ChatState, convId: string, parked: readonly Message[]
   // Stored history may have brought some of them already.
   const shown = parked.map((message) => before.find(({ id }) => id === message.id) ?? message);
   return {
-    pendingCronBySession: stillParked,
+    pendingCronBySession: without(state.pendingCronBySession, convId),
     messagesByConv: { ...state.messagesByConv, [convId]: [...others, ...shown] },
   };
 }

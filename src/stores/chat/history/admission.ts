@@ -1,12 +1,12 @@
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
-import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { rowsOf } from "../timeline/host-rows.ts";
 import type { Message } from "../timeline/records.ts";
 import { isRunning } from "../timeline/status-rank.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { getTurnIdForConv } from "../turns.ts";
+import { without } from "../without.ts";
 import { decideHistoryGeneration, type HistoryGenerationSource, readHistoryGenerationAuthority } from "./generation.ts";
 
 /** Devices that serve this name the generation of whatever they say about a session. */
@@ -83,13 +83,10 @@ function forgetTranscript(convId: string): void {
   const stays = (message: Message) =>
     isUnsent(message) || isRunning(message) || (runningTurn !== null && message.turnId === runningTurn);
   const gone = messages.filter((message) => !stays(message));
-  useChatStore.setState(({ messagesByConv, historyDeltaCursorByConv }): Partial<ChatState> => {
-    const { [convId]: _cursor, ...cursors } = historyDeltaCursorByConv;
-    return {
-      messagesByConv: { ...messagesByConv, [convId]: messages.filter(stays) },
-      historyDeltaCursorByConv: cursors,
-    };
-  });
+  useChatStore.setState(({ messagesByConv, historyDeltaCursorByConv }) => ({
+    messagesByConv: { ...messagesByConv, [convId]: messages.filter(stays) },
+    historyDeltaCursorByConv: without(historyDeltaCursorByConv, convId),
+  }));
   const turnIds = gone.flatMap((message) => [message.turnId, ...rowsOf(message).map(({ turnId }) => turnId)]);
   chatFlows.clearHistoryGenerationArtifactsForSession(
     convId,

@@ -5,6 +5,7 @@ import { placeInHistory } from "../timeline/history-sources.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { windowGaps } from "../timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
+import { without } from "../without.ts";
 import { foldHistory } from "./fold.ts";
 import { isLoading, load } from "./loads.ts";
 import { loadTail, PAGE } from "./tail.ts";
@@ -51,8 +52,8 @@ async function loadPage(
 
 const mark = (convId: string, page: "older" | "newer", isOn: boolean) =>
   useChatStore.setState((state) => {
-    const { [convId]: _before, ...others } = state[MARKS[page]];
-    return { [MARKS[page]]: isOn ? { ...others, [convId]: true } : others };
+    const marked = state[MARKS[page]];
+    return { [MARKS[page]]: isOn ? { ...marked, [convId]: true } : without(marked, convId) };
   });
 
 /** The steps of one turn that its page had left out. */

@@ -17,6 +17,7 @@ import {
   turnPatch,
   turnToUserMsg,
 } from "../turns.ts";
+import { without } from "../without.ts";
 import { tryQueueAgain } from "./try-again.ts";
 import { asNextTurn, waitingMessages, withQueue } from "./waiting.ts";
 
@@ -66,14 +67,13 @@ function reserveNext(
   const left = withQueue(state, convId, () => (isUndecided ? waiting : others).map(({ id }) => id));
   if (!first || isUndecided) return { patch: left };
   const next: Message = { ...asNextTurn(first), userStatus: "queued" };
-  const { [convId]: _paused, ...pausedQueues } = state.pausedQueues;
   return {
     next,
     patch: {
       ...left,
       ...turnPatch(state, convId, pendingTurnId(next.id)),
       messagesByConv: { ...state.messagesByConv, [convId]: withNext(messages, first, next) },
-      ...(resume && { pausedQueues }),
+      ...(resume && { pausedQueues: without(state.pausedQueues, convId) }),
     },
   };
 }

@@ -40,12 +40,11 @@ export const markConversationUnavailable = (sessionId: string): void =>
   useChatStore.setState((state) => {
     const denials = putDenial(state, sessionId);
     const isShown = state.activeConversationId === sessionId;
-    const { [sessionId]: _receipt, ...receipts } = state.connectorOverrideAuthorityByConv;
     const revisions = state.connectorOverrideRevisionByConv;
     return {
       ...(denials ? { historyLoadFailureByConv: denials } : overflowPatch(state, sessionId)),
       ...(isShown && { loadingHistory: false }),
-      connectorOverrideAuthorityByConv: receipts,
+      connectorOverrideAuthorityByConv: without(state.connectorOverrideAuthorityByConv, sessionId),
       connectorOverrideRevisionByConv: { ...revisions, [sessionId]: (revisions[sessionId] ?? 0) + 1 },
       ...(state.pendingCreatedSession?.sessionId === sessionId && { pendingCreatedSession: null }),
       sessionRouteRecoveryIds: withRouteRecovery(state.sessionRouteRecoveryIds, sessionId),

@@ -6,6 +6,7 @@ import { chatSessionViewToConversation, type Conversation } from "../converters/
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { sameData } from "../timeline/changes.ts";
+import { without } from "../without.ts";
 import { isChatSessionUnavailable } from "./availability.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
 import { markSeenAsRead } from "./news.ts";
@@ -48,8 +49,9 @@ export async function fetchSessionsForAgents(agentIds: readonly string[]): Promi
 }
 
 function loading({ sessionsLoadingByAgent }: ChatState, agentId: string, begins: boolean): Partial<ChatState> {
-  const { [agentId]: _before, ...others } = sessionsLoadingByAgent;
-  const now: ChatState["sessionsLoadingByAgent"] = begins ? { ...others, [agentId]: true } : others;
+  const now: ChatState["sessionsLoadingByAgent"] = begins
+    ? { ...sessionsLoadingByAgent, [agentId]: true }
+    : without(sessionsLoadingByAgent, agentId);
   return { sessionsLoadingByAgent: now, loadingSessions: Object.keys(now).length > 0 };
 }
 
