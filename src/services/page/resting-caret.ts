@@ -26,7 +26,7 @@ export function letCaretRest(page: Document = document): () => void {
     timer = setTimeout(rest, BLINKS_FOR_MS);
   };
   scope.add(blink);
-  for (const event of ["keydown", "pointerdown", "focusin"])
+  for (const event of ["keydown", "pointerdown", "focusin"] as const)
     listen(scope, page, event, onUse, { capture: true, passive: true });
   return () => scope.end();
 }

@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { otherWindows } from "./other-windows.ts";
@@ -34,13 +35,9 @@ export function initAuthStore(): () => void {
       void signOutSteps.run("reload");
     }),
   );
-  const listen = (target: EventTarget, event: string) => {
-    target.addEventListener(event, refresh);
-    life.add(() => target.removeEventListener(event, refresh));
-  };
-  listen(window, "focus");
-  listen(window, "online");
-  listen(document, "visibilitychange");
+  listen(life, window, "focus", refresh);
+  listen(life, window, "online", refresh);
+  listen(life, document, "visibilitychange", refresh);
 
   if (tokenStorage.hasSession()) login();
   return () => life.end();

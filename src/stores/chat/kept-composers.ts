@@ -180,8 +180,7 @@ export function keepComposers(): () => void {
       else if (!isSame) keepSoon();
     }),
   );
-  listen(life, window, "storage", (event) => {
-    const { key: changed, oldValue, newValue } = event as StorageEvent;
+  listen(life, window, "storage", ({ key: changed, oldValue, newValue }) => {
     if (changed !== KEY || owner === undefined) return;
     keep();
     const now = storedBy(owner, newValue);

@@ -1,6 +1,7 @@
 import { Scope } from "#shared/scope.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { type GeneratingBinding, StreamLiveness } from "#src/services/chat/stream-liveness.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { safeReconnectEvents } from "./account-events/index.ts";
 import { chatFlows } from "./flows.ts";
 import { useChatStore } from "./store.ts";
@@ -49,8 +50,7 @@ export function startStreamLivenessSupervisor(page: Document = document): () => 
   scope.add(chat.on("turn.resume.ack", () => liveness.noteResumeAnswer()));
   scope.add(() => liveness.setForeground(false));
   const follow = () => liveness.setForeground(page.visibilityState === "visible");
-  page.addEventListener("visibilitychange", follow);
-  scope.add(() => page.removeEventListener("visibilitychange", follow));
+  listen(scope, page, "visibilitychange", follow);
   follow();
   return () => scope.end();
 }

@@ -1,6 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 
 /** How the observation of a turn ended. */
 export type TurnCloseReason = "completed" | "interrupted" | "error" | "stopped";
@@ -67,8 +68,7 @@ export function attachTurnObserver(turnId: string, observer: TurnObserver | unde
   detachActiveTurnObserver(turnId, "stopped");
   const listening = new Scope();
   const stop = () => detachActiveTurnObserver(turnId, "stopped");
-  observer.signal?.addEventListener("abort", stop);
-  listening.add(() => observer.signal?.removeEventListener("abort", stop));
+  if (observer.signal) listen(listening, observer.signal, "abort", stop);
   activeTurnObservers.set(turnId, { observer, listening });
 }
 

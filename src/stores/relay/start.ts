@@ -111,8 +111,8 @@ export function startBoundDevices(): () => void {
   scope.add(useConnectionStore.subscribe(select));
   scope.add(useRelayStore.subscribe(select));
   scope.add(subscribeSessionEpochBoundary(beginAnew));
-  listen(scope, window, "storage", (event) => {
-    if ((event as StorageEvent).key === STORAGE_KEYS.deviceNamesByOwner) names.showNamesOfOtherWindows();
+  listen(scope, window, "storage", ({ key }) => {
+    if (key === STORAGE_KEYS.deviceNamesByOwner) names.showNamesOfOtherWindows();
   });
   followCloud(scope);
   begin();

@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { followReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 type Picture = {
@@ -52,8 +53,7 @@ export function runWhileSeen(element: Element, { move, redraw }: Picture): { run
   const size = new ResizeObserver(redraw);
   size.observe(element);
   life.add(() => size.disconnect());
-  document.addEventListener("visibilitychange", follow);
-  life.add(() => document.removeEventListener("visibilitychange", follow));
+  listen(life, document, "visibilitychange", follow);
   life.add(followReducedMotion(follow));
   return { running: () => running, end: () => life.end() };
 }

@@ -1,5 +1,6 @@
 import { useLayoutEffect } from "react";
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 /** The intro fills the screen, the onboarding is a card. */
@@ -84,10 +85,8 @@ function present(presentation: OnboardingPresentation, isOwner: () => boolean, l
 
   const followFocus = () => (root.dataset["onboardingFocused"] = String(document.hasFocus()));
   followFocus();
-  for (const event of ["focus", "blur"]) {
-    window.addEventListener(event, followFocus);
-    life.add(() => window.removeEventListener(event, followFocus));
-  }
+  listen(life, window, "focus", followFocus);
+  listen(life, window, "blur", followFocus);
 
   const canHaveGlass = isCard || window_?.setOnboardingIntroCard !== undefined;
   const applyGlass = (enabled: boolean) => {

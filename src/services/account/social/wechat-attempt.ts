@@ -8,6 +8,7 @@ import {
   subscribeSessionEpochBoundary,
   type SessionEpoch,
 } from "#src/utils/session/index.ts";
+import { listen } from "../../page/listen.ts";
 import { WechatAuthError } from "./wechat-error.ts";
 
 /** WeChat knows the user, and the account still wants a phone number. */
@@ -44,11 +45,9 @@ export class WechatAttempt {
     WechatAttempt.#active?.end();
     WechatAttempt.#active = this;
     const leftRegion = () => this.end(new WechatAuthError("REGION_UNAVAILABLE"));
-    const stored = ({ key }: StorageEvent) => {
+    listen(this.life, window, "storage", ({ key }) => {
       if (key === REGION_STORAGE_KEY || key === null) leftRegion();
-    };
-    window.addEventListener("storage", stored);
-    this.life.add(() => window.removeEventListener("storage", stored));
+    });
     this.life.add(subscribeRegion(leftRegion));
     this.life.add(subscribeSessionEpochBoundary(() => this.end(new SessionBoundaryError())));
   }

@@ -8,6 +8,7 @@ import { Scope } from "#shared/scope.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { hexNonce } from "#src/utils/qcap/index.ts";
 import { servedSetting } from "#src/utils/served-setting.ts";
+import { listen } from "../../page/listen.ts";
 
 const CALLBACK_MESSAGE = "morvane:wechat-callback";
 const WINDOW = "popup,width=520,height=640";
@@ -48,8 +49,7 @@ async function authorizeInPopup(): Promise<string> {
       reject(error);
     }
   };
-  window.addEventListener("message", hear);
-  life.add(() => window.removeEventListener("message", hear));
+  listen(life, window, "message", hear);
   const look = setInterval(() => opened.closed && reject(new WechatAuthorizationError("CANCELLED")), LOOK_EVERY);
   life.add(() => clearInterval(look));
   life.add(() => opened.close());

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { Scope } from "#shared/scope.ts";
 import { t } from "#src/i18n/index.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { signOutSteps, subscribeRegion, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -145,11 +146,9 @@ export function startChatDraftScopeLifecycle(): () => void {
     }),
   );
   life.add(signOutSteps.fill("dropDrafts", () => useDraftStore.getState().clearAll()));
-  const onStored = ({ key }: StorageEvent) => {
+  listen(life, window, "storage", ({ key }) => {
     if (key === STORAGE_KEYS.chatDrafts || key === null) reload();
-  };
-  window.addEventListener("storage", onStored);
-  life.add(() => window.removeEventListener("storage", onStored));
+  });
   sync();
   return () => life.end();
 }

@@ -178,7 +178,7 @@ function watchOthers(scope: Scope, onGone: () => void): void {
       void whenClosed(other, async () => {}).then(() => scope.ended || onGone());
     }
   };
-  listen(scope, window, "storage", (event) => event instanceof StorageEvent && event.key === KEY && watch());
+  listen(scope, window, "storage", ({ key }) => key === KEY && watch());
   watch();
 }
 

@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { followReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 /** `elapsed` and `delta` in milliseconds of animated time; hidden and still time doesn't count. */
@@ -43,8 +44,7 @@ export function createAnimationClock(
     goOn();
   }
 
-  document.addEventListener("visibilitychange", invalidate);
-  scope.add(() => document.removeEventListener("visibilitychange", invalidate));
+  listen(scope, document, "visibilitychange", invalidate);
   scope.add(followReducedMotion(invalidate));
   const theme = new MutationObserver(invalidate);
   theme.observe(document.documentElement, { attributeFilter: ["class"] });

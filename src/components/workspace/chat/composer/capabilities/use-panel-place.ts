@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 
 const VIEWPORT_MARGIN = 16;
 
@@ -33,10 +34,8 @@ export function usePanelPlace(
       observer.observe(beside);
       life.add(() => observer.disconnect());
     }
-    window.addEventListener("scroll", place, true);
-    life.add(() => window.removeEventListener("scroll", place, true));
-    window.addEventListener("resize", place);
-    life.add(() => window.removeEventListener("resize", place));
+    listen(life, window, "scroll", place, { capture: true });
+    listen(life, window, "resize", place);
     return () => life.end();
   }, [menu, panel, section]);
 }

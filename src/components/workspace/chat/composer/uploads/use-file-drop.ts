@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { Scope } from "#shared/scope.ts";
+import { listen } from "#src/services/page/listen.ts";
 
 /** Files may be dropped anywhere on the chat. Answers whether some are held over it. */
 export function useFileDrop(
@@ -24,11 +25,8 @@ export function useFileDrop(
     const area = composer.current?.closest<HTMLElement>("[data-chat-panel]") ?? composer.current;
     if (!area) return;
     const life = new Scope();
-    const listener = (event: DragEvent) => onDrag(event, area);
-    for (const type of ["dragover", "dragleave", "drop"] as const) {
-      area.addEventListener(type, listener);
-      life.add(() => area.removeEventListener(type, listener));
-    }
+    for (const type of ["dragover", "dragleave", "drop"] as const)
+      listen(life, area, type, (event) => onDrag(event, area));
     return () => life.end();
   }, [composer]);
   return isOver && canTake;
