@@ -1,3 +1,5 @@
+import { unlessAborted } from "#src/utils/unless-aborted.ts";
+
 const aborted = () => new DOMException("Aborted", "AbortError");
 
 /**
@@ -5,14 +7,6 @@ const aborted = () => new DOMException("Aborted", "AbortError");
  * can take a moment longer.
  */
 export async function raceLocalServerRequestWithAbort<T>(request: () => Promise<T>, signal?: AbortSignal): Promise<T> {
-  if (!signal) return request();
-  if (signal.aborted) throw aborted();
-  const { promise: cancelled, reject } = Promise.withResolvers<never>();
-  const cancel = () => reject(aborted());
-  signal.addEventListener("abort", cancel, { once: true });
-  try {
-    return await Promise.race([request(), cancelled]);
-  } finally {
-    signal.removeEventListener("abort", cancel);
-  }
+  if (signal?.aborted) throw aborted();
+  return unlessAborted(request(), signal, aborted);
 }

@@ -1,18 +1,13 @@
 import { readCloudHost } from "#shared/cloud-host-address.ts";
 import { listBindings } from "#src/services/devices/index.ts";
+import { unlessAborted } from "../unless-aborted.ts";
 import { withinTime } from "../within-time.ts";
 
 const LOOKUP_MS = 10_000;
 
 /** Waits until the attempt is given up. */
-export function unlessCancelled<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise<T>((resolve, reject) => {
-    const cancel = () => reject(new Error("connection cancelled"));
-    if (signal.aborted) cancel();
-    signal.addEventListener("abort", cancel, { once: true });
-    void work.then(resolve, reject).finally(() => signal.removeEventListener("abort", cancel));
-  });
-}
+export const unlessCancelled = <T>(work: Promise<T>, signal: AbortSignal): Promise<T> =>
+  unlessAborted(work, signal, () => new Error("connection cancelled"));
 
 /** Looks up a device's public address in the account's list, while other ways are tried. Undefined without one. */
 export async function resolveDeferredCloudEndpoint(
