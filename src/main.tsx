@@ -25,6 +25,7 @@ import { startDesktopTray } from "./stores/desktop-tray/index.ts";
 import { initAuthStore } from "./stores/auth/index.ts";
 import { startWorkspace } from "./stores/workspace/index.ts";
 import { desktop } from "./utils/desktop.ts";
+import { pause } from "./utils/pause.ts";
 import { initTheme } from "./utils/theme/index.ts";
 import { ThemeProvider } from "./utils/theme/theme-provider.tsx";
 import "./styles.css";
@@ -76,7 +77,7 @@ if (root) {
   );
 }
 // The first screen does without these. Should it fail or be slow, they don't wait for it for ever.
-await Promise.race([firstScreen, new Promise((resolve) => setTimeout(resolve, 3000))]);
+await Promise.race([firstScreen, pause(3000)]);
 await Promise.all([startChat(), loadNotices()]);
 const { installChatUxSessionLifecycle } = await import("./components/workspace/chat/panel/lease.ts");
 installChatUxSessionLifecycle(router.history);

@@ -1,4 +1,5 @@
 import { desktop } from "#src/utils/desktop.ts";
+import { pause } from "#src/utils/pause.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 
 const AUTH_REFRESH_LOCK = "morvane-auth-refresh";
@@ -31,7 +32,7 @@ function withBrowserLock<T>(locks: LockManager, operation: () => Promise<T>): Pr
     const hold = async () => {
       const before = refreshTokens();
       await operation().then(resolve, reject);
-      if (refreshTokens() !== before) await new Promise((passOn) => setTimeout(passOn, STORAGE_DELAY_MS));
+      if (refreshTokens() !== before) await pause(STORAGE_DELAY_MS);
     };
     locks.request(AUTH_REFRESH_LOCK, hold).catch(reject);
   });

@@ -1,4 +1,5 @@
 import type { LocalHttpResult } from "#shared/local-http.ts";
+import { pause } from "#src/utils/pause.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 
 const BACKOFF_MS = [250, 750, 1500];
@@ -40,22 +41,6 @@ export async function retryUnavailableRead(read: UnavailableRead): Promise<Local
 
 function requireCurrent({ isCurrent }: UnavailableRead): void {
   if (!isCurrent()) throw new SessionBoundaryError();
-}
-
-/** Ends early, and then fails, when the signal fires. */
-export function pause(ms: number, signal?: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    signal?.throwIfAborted();
-    const stop = () => {
-      clearTimeout(timer);
-      reject(signal?.reason as Error);
-    };
-    const timer = setTimeout(() => {
-      signal?.removeEventListener("abort", stop);
-      resolve();
-    }, ms);
-    signal?.addEventListener("abort", stop, { once: true });
-  });
 }
 
 /** The delay that a "Retry-After" header asks for: seconds, or an HTTP date. Undefined for anything else. */

@@ -1,4 +1,5 @@
 import { logoutViaAuthProxy } from "#src/services/account/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { clearSectionCache } from "#src/utils/section-cache.ts";
 import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
@@ -56,8 +57,7 @@ export async function signOut({ reload = true } = {}): Promise<void> {
   if (reload) await signOutSteps.run("reload");
 }
 
-const within = (milliseconds: number, work: Promise<void>) =>
-  Promise.race([work, new Promise<void>((resolve) => setTimeout(resolve, milliseconds))]);
+const within = (milliseconds: number, work: Promise<void>) => Promise.race([work, pause(milliseconds)]);
 
 /** True once after the user signed out on purpose. */
 export function consumeExplicitSignOut(): boolean {

@@ -1,5 +1,6 @@
 import { getRecentLanEndpoint } from "#src/services/devices/index.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
+import { pause } from "#src/utils/pause.ts";
 
 const LOOK_MS = 3000;
 
@@ -17,7 +18,7 @@ export async function answersAgain(deviceSn: string, isAwaited: () => boolean): 
     if (answers && wasSilent) return isAwaited();
     // Where it answers all the time, it isn't the way that fails.
     wasSilent ||= !answers;
-    await new Promise((resolve) => void setTimeout(resolve, LOOK_MS));
+    await pause(LOOK_MS);
   }
   return false;
 }

@@ -1,6 +1,7 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { reportDeviceUnboundObserved } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { pause } from "#src/utils/pause.ts";
 import { isDeviceOtaConnectionProtected } from "../device-ota/index.ts";
 import { reconsiderDeferredReconnect, requestDestructiveReconnect } from "./destructive-reconnect.ts";
 import { useConnectionStore } from "./store.ts";
@@ -69,7 +70,7 @@ async function servicesAreBack({ client }: Watch): Promise<boolean> {
     silences = readiness === "unreachable" ? silences + 1 : 0;
     // The application's host sees for itself that a device has gone.
     if (!desktop() && silences >= MOST_FAILURES) requestDestructiveReconnect("health-fail");
-    await new Promise((resolve) => void setTimeout(resolve, AGAIN_MS));
+    await pause(AGAIN_MS);
   }
 }
 

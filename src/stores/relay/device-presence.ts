@@ -1,5 +1,6 @@
 import { canonicalSn } from "#shared/device-serial.ts";
 import type { PresenceVerdict } from "#src/utils/connection/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import type { DeviceList } from "./device-list.ts";
@@ -39,7 +40,7 @@ export function devicePresence(list: DeviceList): {
         } catch (error) {
           if (isLast || !isCurrent()) throw error;
         }
-        await new Promise((resolve) => void setTimeout(resolve, BETWEEN_TRIES_MS));
+        await pause(BETWEEN_TRIES_MS);
       }
     };
     const own: Promise<PresenceVerdict> = Promise.resolve()

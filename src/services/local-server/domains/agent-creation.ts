@@ -1,9 +1,9 @@
 import { filledText, isRecord, oneOf, openRecord, optional, type ReadBy, type Reader } from "#shared/readers.ts";
+import { pause } from "#src/utils/pause.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, path, run } from "../device-call.ts";
 import { invalidAnswer, LocalServerError, LocalTransportError } from "../errors.ts";
 import type { Dispatch } from "../request-path.ts";
-import { pause } from "../service-unavailable-read-retry.ts";
 import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
 import { numberOrName } from "./readers.ts";
 

@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/index.ts";
 import type { DeviceChatSession, LocalServerClient } from "#src/services/local-server/index.ts";
 import { LocalTransportError } from "#src/services/local-server/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { chatSessionViewToConversation, type Conversation } from "../converters/conversation.ts";
 import type { ChatState } from "../state.ts";
@@ -62,7 +63,7 @@ async function listSessions(client: LocalServerClient, agentId: string, isStale:
   } catch (error) {
     if (!(error instanceof LocalTransportError) || error.transportCode !== "connection_reset") throw error;
     if (isStale()) return undefined;
-    await new Promise((resolve) => setTimeout(resolve, HANG_UP_PAUSE_MS));
+    await pause(HANG_UP_PAUSE_MS);
     return isStale() ? undefined : client.listChatSessions(agentId);
   }
 }
