@@ -1,3 +1,4 @@
+import { snMatches } from "#shared/device-serial.ts";
 import { finite, isRecord, list, plainRecord, type Reader } from "#shared/readers.ts";
 
 /** What a device says of itself, as the cloud last heard it. */
@@ -151,6 +152,12 @@ export const keptBinding: Reader<DeviceBinding> = (value) => {
   const binding = normalizeVornDevice(value, value["user_id"]);
   return binding && { ...binding, ...(value["device_kind"] === "cloud_host" && { device_kind: "cloud_host" }) };
 };
+
+/** The device of that serial number, however it is spelled. */
+export const bindingOf = (
+  bindings: readonly DeviceBinding[],
+  deviceSn: string | null | undefined,
+): DeviceBinding | undefined => bindings.find(({ device_sn }) => snMatches(device_sn, deviceSn));
 
 /** What the user calls the device; undefined when it has no name. A snapshot of another device never names it. */
 export function deviceBindingName({ device_sn, device_name, ...snapshots }: DeviceBinding): string | undefined {

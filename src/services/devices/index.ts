@@ -13,6 +13,7 @@ export {
 } from "./addresses.ts";
 export { requestDeviceTokenFromLanNas } from "./bind-token.ts";
 export {
+  bindingOf,
   deviceBindingName,
   keptBinding,
   type DeviceBasicSnapshot,

@@ -1,8 +1,7 @@
-import { snMatches } from "#shared/device-serial.ts";
 import { port } from "#shared/device-route.ts";
 import { filledText, nullable, or, record, text, type ReadBy } from "#shared/readers.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
-import { type DeviceBinding, keptByDevice } from "#src/services/devices/index.ts";
+import { bindingOf, type DeviceBinding, keptByDevice } from "#src/services/devices/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 const lanHint = record({
@@ -47,7 +46,7 @@ export function orderInitialBindings(
   bindings: readonly DeviceBinding[],
   preferredSn: string | null,
 ): readonly DeviceBinding[] {
-  const preferred = bindings.find(({ device_sn }) => snMatches(device_sn, preferredSn));
+  const preferred = bindingOf(bindings, preferredSn);
   return preferred ? [preferred, ...bindings.filter((binding) => binding !== preferred)] : bindings;
 }
 

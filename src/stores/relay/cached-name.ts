@@ -1,5 +1,4 @@
-import { snMatches } from "#shared/device-serial.ts";
-import type { DeviceBinding } from "#src/services/devices/index.ts";
+import { bindingOf, type DeviceBinding } from "#src/services/devices/index.ts";
 import { mergeConnectionFallbacks } from "./binding-hints.ts";
 import { type DeviceRenames, nameSnapshot } from "./device-names.ts";
 import { persistLastBinding, readLastBinding } from "./last-binding.ts";
@@ -13,7 +12,7 @@ export function restoreRename(renames: DeviceRenames): void {
 /** The next start begins with the name that is shown now. True when that had to be written. */
 export function persistResolvedDeviceNameToCache(devices: readonly DeviceBinding[], renames: DeviceRenames): boolean {
   const last = readLastBinding();
-  const shown = devices.find(({ device_sn }) => snMatches(device_sn, last?.binding.device_sn));
+  const shown = bindingOf(devices, last?.binding.device_sn);
   if (!last || !shown) return false;
   const rename = renames.pendingOf(shown.device_sn);
   const isConfirmedSince = last.rename !== undefined && !rename;

@@ -1,6 +1,6 @@
 import type { StoreApi } from "zustand";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
-import { type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
+import { bindingOf, type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
 import { type ConnectionResult, isAccessDenied, prepareDesktopConnection } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -109,7 +109,7 @@ export class DeviceConnector {
       const peerId = hint?.peer_id || lanHints.get(deviceSn)?.peerId || null;
       lanHints.set(deviceSn, { host, port, peerId, updatedAt: new Date().toISOString() });
     }
-    const binding = this.#list.devices.find(({ device_sn }) => snMatches(device_sn, deviceSn)) ?? hint;
+    const binding = bindingOf(this.#list.devices, deviceSn) ?? hint;
     if (binding && !binding.id.startsWith(MADE_UP))
       persistLastBinding(mergeConnectionFallbacks(binding, hint), this.#list.renames.pendingOf(deviceSn));
   }

@@ -1,7 +1,8 @@
 import type { StoreApi } from "zustand";
-import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { canonicalSn } from "#shared/device-serial.ts";
 import { t } from "#src/i18n/index.ts";
 import {
+  bindingOf,
   clearCachedPeerId,
   deviceBindingName,
   type DeviceBinding,
@@ -114,7 +115,7 @@ export class DeviceList {
     useDeviceTelemetryStore.getState().syncBoundDevices(serials);
     useConnectionStore.getState().prunePresenceForDevices(serials);
     if (lostSn && devices.length) {
-      const lost = before.find(({ device_sn }) => snMatches(device_sn, lostSn));
+      const lost = bindingOf(before, lostSn);
       tellUser("info", t("device:connection.left", { device: (lost && deviceBindingName(lost)) ?? lostSn }));
       this.#onDeviceLost(devices);
     }

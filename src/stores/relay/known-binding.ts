@@ -1,5 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
-import type { DeviceBinding } from "#src/services/devices/index.ts";
+import { bindingOf, type DeviceBinding } from "#src/services/devices/index.ts";
 import { lanHints, mergeConnectionFallbacks, withLanHint } from "./binding-hints.ts";
 import type { DeviceList } from "./device-list.ts";
 import { readLastBinding } from "./last-binding.ts";
@@ -10,7 +10,7 @@ export function knownBinding(
   deviceSn: string,
   given: DeviceBinding | undefined,
 ): DeviceBinding | undefined {
-  const listed = devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+  const listed = bindingOf(devices, deviceSn);
   const last = readLastBinding()?.binding;
   const cached = snMatches(last?.device_sn, deviceSn) ? last : undefined;
   const current = given ?? listed ?? cached;

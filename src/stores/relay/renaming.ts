@@ -1,6 +1,6 @@
 import type { StoreApi } from "zustand";
 import { snMatches } from "#shared/device-serial.ts";
-import { type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
+import { bindingOf, type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
 import { hasSameName, restoreRename } from "./cached-name.ts";
 import type { DeviceList } from "./device-list.ts";
 import { nameSnapshot, normalizedName, withUpdatedDeviceName } from "./device-names.ts";
@@ -22,7 +22,7 @@ export function renaming(store: StoreApi<RelayState>, list: DeviceList) {
       restoreRename(list.renames);
       const last = readLastBinding()?.binding;
       const cached = snMatches(last?.device_sn, deviceSn) ? last : undefined;
-      const shown = list.devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+      const shown = bindingOf(list.devices, deviceSn);
       const named = (binding: DeviceBinding) => withUpdatedDeviceName(binding, name, nameSnapshot(binding).updatedAt);
       const before = [shown, cached].map((binding) => binding && nameSnapshot(binding).updatedAt);
       list.renames.rename(deviceSn, name, before.find(Boolean));
@@ -47,7 +47,7 @@ export function renaming(store: StoreApi<RelayState>, list: DeviceList) {
     seedCachedBinding: (cached: DeviceBinding): void => {
       restoreRename(list.renames);
       const seed = withCachedDeviceName(cached);
-      const shown = list.devices.find(({ device_sn }) => snMatches(device_sn, seed.device_sn));
+      const shown = bindingOf(list.devices, seed.device_sn);
       if (!shown) return store.setState({ devices: [seed, ...list.devices] });
       const [merged = shown] = list.renames.merge([shown], [seed], list.now());
       if (!hasSameName(merged, shown)) change(seed.device_sn, () => merged);

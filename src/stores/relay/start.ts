@@ -1,6 +1,6 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
-import { type DeviceBinding, getMostRecentLanEndpoint } from "#src/services/devices/index.ts";
+import { bindingOf, type DeviceBinding, getMostRecentLanEndpoint } from "#src/services/devices/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { registerDeviceUnboundHandler } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -34,7 +34,7 @@ async function begin(): Promise<void> {
     if (!list.isResolved) list.publish(list.devices);
     const { device_sn: sn } = known;
     const [isConnected, told] = await Promise.all([connector.connect(sn, { binding: known }), list.refresh()]);
-    const fresh = told.bindings.find(({ device_sn }) => snMatches(device_sn, sn));
+    const fresh = bindingOf(told.bindings, sn);
     // What was remembered had led nowhere, and the cloud knows better.
     if (!isConnected && list.epoch === epoch && fresh && hasOtherAddress(fresh, known))
       await connector.connect(sn, { binding: fresh });

@@ -1,6 +1,6 @@
 import { createContext, useEffect, useState } from "react";
-import { snMatches } from "#shared/device-serial.ts";
 import { trackSessionStartOnce } from "#src/services/tracking/index.ts";
+import { bindingOf } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -15,7 +15,7 @@ export async function connectAutomatically(isOpen: () => boolean): Promise<void>
   if (!tokenStorage.hasSession()) return;
   const { devices, connectToDevice, refreshDevices } = useRelayStore.getState();
   const preferredSn = storage.getString(STORAGE_KEYS.preferredDeviceSn);
-  const preferredOf = (list: readonly DeviceBinding[]) => list.find(({ device_sn: sn }) => snMatches(sn, preferredSn));
+  const preferredOf = (list: readonly DeviceBinding[]) => bindingOf(list, preferredSn);
 
   const known = preferredOf(devices) ?? devices[0];
   if (known) {

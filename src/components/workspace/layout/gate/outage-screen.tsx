@@ -2,7 +2,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
 import { i18n, useTranslation } from "#src/i18n/index.ts";
-import { deviceBindingName } from "#src/services/devices/index.ts";
+import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { DeviceRow } from "./device-row.tsx";
@@ -10,7 +10,7 @@ import type { useConnectAction } from "./use-connect-action.ts";
 
 /** What the user calls the device. */
 export function deviceNameOf(deviceSn: string | null): string {
-  const device = useRelayStore.getState().devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+  const device = bindingOf(useRelayStore.getState().devices, deviceSn);
   return (device && deviceBindingName(device)) ?? i18n.t("device:outage.yourDevice");
 }
 
@@ -22,7 +22,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const devices = useRelayStore((state) => state.devices);
   const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
   const { pending, failure, choosing, connect } = action;
-  const own = devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+  const own = bindingOf(devices, deviceSn);
   // A conversation in a window of its own lives on its device and nowhere else.
   const isDetached = desktop()?.window?.role === "detached-chat";
   const others = isDetached ? [] : devices.filter((device) => device !== own);

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
+import { bindingOf } from "#src/services/devices/index.ts";
 import { type ConnectFeedback, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -19,9 +20,6 @@ type ConnectState = {
   /** The user has to say which device is meant. */
   choosing: boolean;
 };
-
-const bindingOf = (deviceSn: string) =>
-  useRelayStore.getState().devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
 
 const refreshList = async (): Promise<Partial<ConnectState>> => {
   const { authoritative } = await useRelayStore.getState().refreshDevices({ force: true });
@@ -50,13 +48,13 @@ async function connectTo(
     // What is open belongs to the other device.
     await openChat();
     if (!isUsable()) return {};
-    const binding = bindingOf(deviceSn);
+    const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
     if (!binding) return { failure: {} };
     await switchToDevice(deviceSn, { binding, onBindingRejected: feedback.onBindingRejected });
   } else if (snMatches(targetSn, deviceSn) || snMatches(result?.deviceSn, deviceSn)) {
     await reconnect(feedback);
   } else {
-    const binding = bindingOf(deviceSn);
+    const binding = bindingOf(useRelayStore.getState().devices, deviceSn);
     if (!binding) return { choosing: true };
     await connectToDevice(deviceSn, { binding, ...feedback });
   }

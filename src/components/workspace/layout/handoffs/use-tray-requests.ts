@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import type { TrayOpenRequest } from "#shared/tray.ts";
+import { bindingOf } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
@@ -13,7 +14,7 @@ import { useNewChat } from "./use-new-chat.ts";
 async function reachDevice(deviceSn: string | undefined): Promise<boolean> {
   if (!deviceSn || snMatches(deviceSn, useConnectionStore.getState().result?.deviceSn)) return true;
   const { devices, switchToDevice } = useRelayStore.getState();
-  const binding = devices.find(({ device_sn }) => snMatches(device_sn, deviceSn));
+  const binding = bindingOf(devices, deviceSn);
   return binding !== undefined && (await switchToDevice(deviceSn, { binding }));
 }
 
