@@ -2,9 +2,9 @@ import { randomBytes } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 
-const writes = new Turns();
+const writes = new InTurn();
 
 /** Writes JSON so that a reader, also one after a crash, sees the old or the new file and never a part of one. */
 export async function writeJsonAtomic(path: string, value: unknown): Promise<void> {
@@ -15,7 +15,7 @@ export async function writeJsonAtomic(path: string, value: unknown): Promise<voi
 
 /** The same for any content. Writes to one path happen in the order of the calls. `tag` marks the unfinished file. */
 export function writeAtomic(path: string, content: string | Uint8Array, tag?: string): Promise<void> {
-  return writes.take(resolve(path), async () => {
+  return writes.run(resolve(path), async () => {
     await mkdir(dirname(path), { recursive: true });
     const temporary = siblingTemporaryPath(path, tag);
     try {

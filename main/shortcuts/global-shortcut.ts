@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { Shortcuts } from "#platform/services.ts";
 import type { Off } from "#platform/shell.ts";
 import { shortcutCalls } from "#shared/bridge/shortcut-calls.ts";
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { record } from "#shared/readers.ts";
 import {
   MODIFIERS,
@@ -41,7 +41,7 @@ export class GlobalShortcut {
   readonly #shortcuts: Shortcuts;
   readonly #file: StateFile<Stored>;
   readonly #onPressed: () => void;
-  readonly #turns = new Turns();
+  readonly #inTurn = new InTurn();
   #active: ShortcutBinding | null = null;
   #release: Off | undefined;
   #isOver = false;
@@ -53,7 +53,7 @@ export class GlobalShortcut {
   }
 
   start(): Promise<unknown> {
-    return this.#turns.take("", async () => {
+    return this.#inTurn.run("", async () => {
       // Nothing usable stored means the default; a stored null was the user's own wish.
       const { binding } = (await this.#file.read().catch(() => undefined)) ?? { binding: TOGGLE_WINDOW_BINDING };
       return this.#replaceNow(sameBinding(binding, OLDER_DEFAULT) ? TOGGLE_WINDOW_BINDING : binding);
@@ -62,11 +62,11 @@ export class GlobalShortcut {
 
   /** Answers once what was asked before has been done. */
   active(): Promise<ShortcutBinding | null> {
-    return this.#turns.take("", async () => this.#active);
+    return this.#inTurn.run("", async () => this.#active);
   }
 
   replace(value: unknown): Promise<Replaced> {
-    return this.#turns.take("", async () => {
+    return this.#inTurn.run("", async () => {
       const binding = shortcutOrNone(value);
       return binding === undefined ? this.#refused("invalid") : this.#replaceNow(binding);
     });

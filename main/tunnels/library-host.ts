@@ -1,6 +1,6 @@
 import type { Log } from "#platform/shell.ts";
 import { finite, record } from "#shared/readers.ts";
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { resolveEndpoint, withTimeout } from "./endpoints.ts";
 import {
   LIBRARY_EVENTS,
@@ -39,7 +39,7 @@ export class LibraryHost {
 
   readonly #options: Options;
   readonly #listeners = new Set<(event: LibraryEvent) => void>();
-  readonly #lifecycle = new Turns();
+  readonly #lifecycle = new InTurn();
   readonly #calls = new Set<Promise<unknown>>();
   #addon: PeertunLibrary | null | undefined;
   #loadError: string | undefined;
@@ -77,7 +77,7 @@ export class LibraryHost {
     const { defaults } = this.#options;
     const endpoints = [server || defaults.server, relay || defaults.relay] as const;
     const key = JSON.stringify([nodeId, ...endpoints]);
-    return this.#lifecycle.take("", async () => {
+    return this.#lifecycle.run("", async () => {
       if (this.started) {
         if (key === this.#activeConfigKey) return { code: 0 };
         return { code: -7, error: "Peertun SDK is already started with a different configuration" };

@@ -1,4 +1,4 @@
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import {
   type ChatConnectorOverride,
   type ConversationConnectorPreferences,
@@ -64,7 +64,7 @@ function selectionTargets(one: ChatConnectorOverride): ConversationConnectorPref
   return target_kind === "custom_api" || target_kind === "custom_mcp" ? [{ target_kind, target_id, enabled }] : [];
 }
 
-const writes = new Turns();
+const writes = new InTurn();
 
 /** Shows the choice at once, and takes it back when the device doesn't. The next chat's goes there with its creation. */
 export async function chooseConnectors(agentId: string, conversationId: string | null, choice: Choice): Promise<void> {
@@ -76,7 +76,7 @@ export async function chooseConnectors(agentId: string, conversationId: string |
   try {
     if (!client) throw new Error("no device is connected");
     if (conversationId !== null)
-      await writes.take(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
+      await writes.run(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
     else if ((await client.getChatConnectorCapabilities()) === null)
       throw new Error("the device would refuse the choice, and with it the chat");
   } catch (error) {

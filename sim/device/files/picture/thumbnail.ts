@@ -1,12 +1,12 @@
 import { readFile, stat } from "node:fs/promises";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { pngOf } from "./png.ts";
 import { smallJpeg } from "./small-jpeg.ts";
 
 const LEAST = 200_000;
 const made = new BoundedMap<string, Buffer | undefined>(200);
-const line = new Turns();
+const line = new InTurn();
 
 /** A large photo as small as it is asked for, roughly; undefined when it may as well be sent as it is. */
 export async function thumbnailOf(path: string, longestSide: number): Promise<Buffer | undefined> {
@@ -14,7 +14,7 @@ export async function thumbnailOf(path: string, longestSide: number): Promise<Bu
   if (size < LEAST || !/\.jpe?g$/i.test(path)) return undefined;
   const key = JSON.stringify([path, mtimeMs, longestSide]);
   // One after the other, so that a chat goes on meanwhile.
-  return line.take("", async () => {
+  return line.run("", async () => {
     if (!made.has(key)) {
       const pixels = await readFile(path)
         .then((bytes) => smallJpeg(bytes, longestSide))

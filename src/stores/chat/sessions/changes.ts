@@ -1,4 +1,4 @@
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { t } from "#src/i18n/index.ts";
 import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
@@ -12,7 +12,7 @@ import { tellOtherWindows } from "./other-windows.ts";
 import { conversationPatch } from "./rows.ts";
 
 /** The device hears of the changes to one conversation in their order. */
-const turns = new Turns();
+const inTurn = new InTurn();
 
 const rowOf = (agentId: string, sessionId: string): Conversation | undefined =>
   useChatStore.getState().conversationsByAgent[agentId]?.find(({ id }) => id === sessionId);
@@ -33,7 +33,7 @@ async function changeSession({ agentId, sessionId, shown, send }: Change): Promi
   const end = beginChange(sessionId, shown);
   let isTaken = false;
   try {
-    await turns.take(sessionId, () => send(client));
+    await inTurn.run(sessionId, () => send(client));
     isTaken = true;
   } finally {
     end();

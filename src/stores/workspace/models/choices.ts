@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { clearLastSelectedModel, writeLastSelectedModel } from "./last-selected.ts";
@@ -12,7 +12,7 @@ const connectedSn = () => useConnectionStore.getState().result?.deviceSn ?? "";
 export class ModelChoices {
   readonly #store: StoreApi<ModelsData>;
   readonly #sessions: SessionModels;
-  readonly #firstSends = new Turns();
+  readonly #firstSends = new InTurn();
   /** By agent, the newest choice that has come about. A slower earlier one doesn't take its place. */
   readonly #remembered = new Map<string, number>();
   #choices = 0;
@@ -57,7 +57,7 @@ export class ModelChoices {
   /** Gives a conversation that was just created the model that the user has chosen for it. False stops its first send. */
   pin(agentId: string, sessionId: string): Promise<boolean> {
     const isOver = makeConnectionGuard(connectedSn());
-    return this.#firstSends.take(agentId, async () => {
+    return this.#firstSends.run(agentId, async () => {
       if (isOver()) return false;
       const pending = this.#store.getState().pendingNewSessionModelByAgent[agentId];
       if (pending === undefined || this.#sessions.areUnsupported) return true;

@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { SessionModelNotSupportedError } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
@@ -14,7 +14,7 @@ type Changes = {
 /** Changes the models of single conversations: at once on screen, and one after the other at the device. */
 export class SessionModels {
   readonly #store: StoreApi<ModelsData>;
-  readonly #turns = new Turns();
+  readonly #inTurn = new InTurn();
   readonly #changing = new Map<string, Changes>();
   /** The device has one model for all conversations of an agent. */
   areUnsupported = false;
@@ -42,7 +42,7 @@ export class SessionModels {
       else await client.setSessionModel(agentId, sessionId, modelId);
       return !isOver();
     };
-    const change: Promise<boolean> = this.#turns.take(sessionId, async () => {
+    const change: Promise<boolean> = this.#inTurn.run(sessionId, async () => {
       const isTaken = await send().catch((error: unknown) => {
         if (error instanceof SessionModelNotSupportedError) this.areUnsupported = true;
         console.warn(`[workspace] ${modelId === null ? "clearSessionModel" : "setSessionModel"} failed:`, error);

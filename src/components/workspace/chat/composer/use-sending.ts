@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
@@ -42,7 +42,7 @@ type Sending = {
 
 /** Messages leave one after the other, however fast they are written. */
 export function useSending({ draftKey, place, state, mode, onSend, onArrived }: Sending) {
-  const [line] = useState(() => new Turns());
+  const [line] = useState(() => new InTurn());
   const early = useRef<{ text: string; manner: Manner; place: string }>(undefined);
   const send = async (text: string, manner: Manner = {}): Promise<void> => {
     const { intent = intentOf(state), isWritten = true } = manner;
@@ -55,7 +55,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     const options = { ...(intent && { intent }), ...(!isReply(intent) && modeOptions(mode, text)) };
     const settle = sendFromComposer(draftKey, text, isWritten);
     const result = await line
-      .take("", () => onSend(text, options))
+      .run("", () => onSend(text, options))
       .catch((cause: unknown) => {
         console.warn("[chat] send failed:", cause);
         notify.error(t("chat:composer.notSent"), { id: "chat-not-sent", cause });

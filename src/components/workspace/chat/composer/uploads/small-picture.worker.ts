@@ -1,12 +1,12 @@
 // A worker has no origin to name.
 /* oxlint-disable unicorn/require-post-message-target-origin */
-import { Turns } from "#shared/in-turn.ts";
+import { InTurn } from "#shared/in-turn.ts";
 
 /** A little more than the strip shows, also on a fine screen and of a picture that is wide or tall. */
 const WIDTH = 160;
 
 /** One after the other: each needs some fifty megabytes while it is made smaller. */
-const line = new Turns();
+const line = new InTurn();
 
 self.addEventListener("message", ({ data: { id, file } }: MessageEvent<{ id: number; file: File }>) => {
   const answer = async () => {
@@ -17,5 +17,5 @@ self.addEventListener("message", ({ data: { id, file } }: MessageEvent<{ id: num
       self.postMessage({ id });
     }
   };
-  void line.take("", answer);
+  void line.run("", answer);
 });
