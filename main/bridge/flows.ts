@@ -1,6 +1,6 @@
 import type { Page, Shell } from "#platform/shell.ts";
 import { FLOWS_PATH } from "#shared/bridge/bytes.ts";
-import { Meeting } from "#shared/meeting.ts";
+import { Rendezvous } from "#shared/rendezvous.ts";
 
 /** A page begins to send with its call. Only a crowd of its other requests can hold that up. */
 const PATIENCE_MS = 60_000;
@@ -34,10 +34,10 @@ export class PageFlow {
 
 /** Blobs on their way from pages. Each meets the call that names it. */
 export function flowsOfPages(shell: Shell) {
-  const meetings = new WeakMap<Page, Meeting<Arrived>>();
+  const rendezvous = new WeakMap<Page, Rendezvous<Arrived>>();
   const of = (page: Page) => {
-    const mine = meetings.get(page) ?? new Meeting<Arrived>();
-    meetings.set(page, mine);
+    const mine = rendezvous.get(page) ?? new Rendezvous<Arrived>();
+    rendezvous.set(page, mine);
     return mine;
   };
 

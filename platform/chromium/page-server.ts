@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { Meeting } from "#shared/meeting.ts";
+import { Rendezvous } from "#shared/rendezvous.ts";
 import type { Caller, Log } from "../shell.ts";
 
 /** Under this path lie answers for the page's end of the channels. */
@@ -27,9 +27,9 @@ export class PageServer {
   readonly port: number;
   readonly cookie: { name: string; value: string };
   /** Answers to pages, each fetched once. */
-  readonly answers = new Meeting<string>();
+  readonly answers = new Rendezvous<string>();
   /** Pages by the key that their port sends. */
-  readonly callers = new Meeting<Caller>();
+  readonly callers = new Rendezvous<Caller>();
   /** An address for the browser itself whose answer begins and never ends. */
   readonly endless: string;
   readonly end: () => void;

@@ -1,5 +1,5 @@
 /** Two sides that meet under a name, whoever comes first. */
-export class Meeting<T> {
+export class Rendezvous<T> {
   readonly #places = new Map<string, PromiseWithResolvers<T>>();
 
   give(name: string, value: T): void {
