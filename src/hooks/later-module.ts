@@ -1,28 +1,36 @@
 import { useSyncExternalStore } from "react";
 
+const never = () => () => {};
+
 /**
  * A module that the first screen does without. It is loaded from the first use on; from then on all uses have it at
- * once, so that nothing flickers in its place.
+ * once, so that nothing flickers in its place. `load` fetches it ahead.
+ *
+ * A failed load isn't tried again. The uses fail with it, unless `goWithout` hears of it: then they never get it.
  */
-export function laterModule<Module extends object>(load: () => Promise<Module>): () => Module | undefined {
+export function laterModule<Module extends object>(start: () => Promise<Module>, goWithout?: (error: unknown) => void) {
   let loaded: { module?: Module; error?: unknown } = {};
-  let loading: Promise<void> | undefined;
+  let loading: Promise<Module> | undefined;
   const uses = new Set<() => void>();
   const settle = (next: typeof loaded) => {
     loaded = next;
     for (const drawAgain of uses) drawAgain();
   };
+  const load = (): Promise<Module> => {
+    if (loading) return loading;
+    loading = start();
+    loading.then((module) => settle({ module }), goWithout ?? ((error: unknown) => settle({ error })));
+    return loading;
+  };
   const subscribe = (drawAgain: () => void) => {
     uses.add(drawAgain);
-    loading ??= load().then(
-      (module) => settle({ module }),
-      (error: unknown) => settle({ error }),
-    );
+    load().catch(() => {});
     return () => uses.delete(drawAgain);
   };
-  return function useLaterModule() {
-    const { module, error } = useSyncExternalStore(subscribe, () => loaded);
+  function useLaterModule(isWanted = true): Module | undefined {
+    const { module, error } = useSyncExternalStore(isWanted ? subscribe : never, () => loaded);
     if (error) throw error;
-    return module;
-  };
+    return isWanted ? module : undefined;
+  }
+  return Object.assign(useLaterModule, { load });
 }

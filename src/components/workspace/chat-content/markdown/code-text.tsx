@@ -1,11 +1,12 @@
 import type { RootContent } from "hast";
 import { memo, type ReactNode, useEffect, useMemo, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { laterModule } from "#src/hooks/later-module.ts";
 import { isLongText, LinesInView, LONG, LongText } from "../long-text.tsx";
 import { type CodePiece, growingHighlight } from "./highlight-code.ts";
-import { onDemand } from "./on-demand.ts";
+import { stayPlain } from "./stay-plain.ts";
 
-const highlighter = onDemand(() => import("./highlighter.ts"));
+const useHighlighter = laterModule(() => import("./highlighter.ts"), stayPlain);
 /** Longer code stays plain: colouring it would stop the page for a moment. */
 export const MAX_COLOURED_CHARS = 100_000;
 
@@ -45,7 +46,7 @@ function useReach(code: string, isColouring: boolean): number {
 export function CodeText({ code, language }: { code: string; language: string | undefined }) {
   const isLong = isLongText(code);
   const isColoured = Boolean(language) && code.length <= MAX_COLOURED_CHARS;
-  const highlight = highlighter.useLoaded(isColoured)?.highlight;
+  const highlight = useHighlighter(isColoured)?.highlight;
   const colour = useMemo(() => growingHighlight(highlight, language ?? ""), [highlight, language]);
   const reach = useReach(code, isColoured && highlight !== undefined);
   const pieces: CodePiece[] = isColoured ? colour(code.slice(0, reach)) : [];

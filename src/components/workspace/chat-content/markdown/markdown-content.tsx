@@ -1,5 +1,6 @@
-import { onDemand } from "./on-demand.ts";
+import { laterModule } from "#src/hooks/later-module.ts";
 import { PlainText } from "./plain-text.tsx";
+import { stayPlain } from "./stay-plain.ts";
 import "./markdown.css";
 
 export type MarkdownContentProps = {
@@ -17,14 +18,14 @@ export type MarkdownContentProps = {
 };
 
 /** Parser and all, which the first screen does without. */
-const richText = onDemand(() => import("./rich-text.tsx"));
+const useRichText = laterModule(() => import("./rich-text.tsx"), stayPlain);
 
 /** For who knows that text is on its way. Whether it failed is told where the text stands. */
-export const prepareRichText = (): void => void richText.load().catch(() => {});
+export const prepareRichText = (): void => void useRichText.load().catch(() => {});
 
 /** Markdown as rich text. It is safe for any text: nothing in it runs, and nothing is requested before a click. */
 export function MarkdownContent(props: MarkdownContentProps) {
-  const RichText = richText.useLoaded(true)?.RichText;
+  const RichText = useRichText()?.RichText;
   if (RichText) return <RichText {...props} />;
   return (
     <div className={props.typography === "chat" ? "markdown markdown-chat" : "markdown"}>

@@ -1,18 +1,18 @@
 import { useLayoutEffect, useRef } from "react";
 import type katex from "katex";
-import { onDemand } from "./on-demand.ts";
+import { laterModule } from "#src/hooks/later-module.ts";
+import { stayPlain } from "./stay-plain.ts";
 
 /** Reads and typesets formulas. Most replies have none. */
-const plugins = onDemand(async () => {
+export const useMathPlugins = laterModule(async () => {
   const [{ default: syntax }, { default: katex }] = await Promise.all([
     import("remark-math"),
     import("katex"),
     import("katex/dist/katex.min.css"),
   ]);
   return { syntax, typeset: katex.render };
-});
-export const loadMarkdownMathPlugins = plugins.load;
-export const useMathPlugins = plugins.useLoaded;
+}, stayPlain);
+export const loadMarkdownMathPlugins = useMathPlugins.load;
 
 const MAX_FORMULA_CHARS = 5000;
 const MAX_DEPTH = 200;
@@ -43,7 +43,7 @@ function typesetFormula(typeset: typeof katex.render, source: string, displayMod
 /** A formula. Its source shows until the typesetter is there. */
 export function Formula({ source, display }: { source: string; display: boolean }) {
   const place = useRef<HTMLSpanElement>(null);
-  const typeset = useMathPlugins(true)?.typeset;
+  const typeset = useMathPlugins()?.typeset;
   useLayoutEffect(() => {
     const drawn = typeset && typesetFormula(typeset, source, display);
     place.current?.replaceChildren(...(drawn ?? [source]));
