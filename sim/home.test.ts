@@ -1,22 +1,16 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { DEVICE_RESOURCE } from "#shared/cloud-protocol.ts";
 import { testClient } from "./cloud/test-client.ts";
 import { startHome } from "./home.ts";
 import type { Home, HomeOptions } from "./home.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 async function start(options: HomeOptions = {}) {
   const home = await startHome({ pace: 0, ...options });
   onTestFinished(home.close);
   return home;
-}
-
-async function folder(): Promise<string> {
-  const path = await mkdtemp(join(tmpdir(), "home-"));
-  onTestFinished(() => rm(path, { recursive: true }));
-  return path;
 }
 
 /** Reads from the first device as the signed-in Global account. */
@@ -93,7 +87,7 @@ test("another process steers the home through the control address", async () => 
 });
 
 test("sign-ins and new accounts outlive the run, and the announced accounts always hold", async () => {
-  const keep = await folder();
+  const keep = temporaryFolder();
   const first = await startHome({ pace: 0, keep });
   const { identifier = "" } = first.ready.accounts[0] ?? {};
   const { access_token: bearer, refresh_token } = first.clouds.CN.signIn(identifier);
@@ -118,7 +112,7 @@ test("sign-ins and new accounts outlive the run, and the announced accounts alwa
 });
 
 test("conversations outlive the run; a turn that was under way ends with what it had said", async () => {
-  const keep = await folder();
+  const keep = temporaryFolder();
   const session = "morvane:u1:main:weekend";
   const first = await startHome({ pace: 0, keep });
   first.devices[0]?.startTurn(session, [{ say: "Pack the boots." }]);
@@ -135,7 +129,7 @@ test("conversations outlive the run; a turn that was under way ends with what it
 });
 
 test("any browser gets the pages, and the clouds below their address; nothing outside the folder", async () => {
-  const pages = await folder();
+  const pages = temporaryFolder();
   await mkdir(join(pages, "pages"));
   await writeFile(join(pages, "pages", "index.html"), "<h1>Tolv</h1>");
   await writeFile(join(pages, "secret.txt"), "secret");

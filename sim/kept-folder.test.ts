@@ -1,11 +1,11 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openKeptFolder } from "./kept-folder.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 test("a second home beside the first has the files of its conversations, and leaves none behind", async () => {
-  const folder = await mkdtemp(join(tmpdir(), "kept-folder-"));
+  const folder = temporaryFolder();
   const [kept, seeds] = [join(folder, "home"), join(folder, "seeds")];
   await mkdir(seeds);
   await writeFile(join(seeds, "list.md"), "boots");
@@ -20,6 +20,5 @@ test("a second home beside the first has the files of its conversations, and lea
     await expect(readdir(passing)).rejects.toThrow("ENOENT");
   } finally {
     await first.release();
-    await rm(folder, { recursive: true });
   }
 });

@@ -1,12 +1,12 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { count, record } from "#shared/readers.ts";
 import { keptRecord } from "./kept-record.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 test("the newest value is written; a damaged file is set aside", async () => {
-  const folder = await mkdtemp(join(tmpdir(), "kept-"));
+  const folder = temporaryFolder();
   const file = join(folder, "visits.json");
   const visits = record({ visits: count });
   await writeFile(file, '{"visits": ');
@@ -22,5 +22,4 @@ test("the newest value is written; a damaged file is set aside", async () => {
   expect((await keptRecord(file, visits)).value).toEqual({ visits: 2 });
   const aside = (await readdir(folder)).find((name) => name !== "visits.json") ?? "";
   expect(await readFile(join(folder, aside), "utf8")).toBe('{"visits": ');
-  await rm(folder, { recursive: true });
 });

@@ -3,7 +3,8 @@ import { readdirSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import manifest from "../package.json" with { type: "json" };
-import { type Application, startApplication, userFolder } from "./support/application.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import { temporaryFolder } from "./support/temporary-folder.ts";
 
 const launch = (settings: Record<string, string>, ...more: string[]) =>
   spawnSync(process.execPath, ["out/host/main.js", "--headless", ...more], {
@@ -38,7 +39,7 @@ async function expectNoWayAround(application: Application, page: Page): Promise<
 }
 
 test("the application opens its window on the welcome page, keeps others out, runs once, and leaves nothing behind", async () => {
-  const folder = userFolder();
+  const folder = temporaryFolder();
   const application = await startApplication(folder);
   const page = await application.page();
   await page.waitForURL("**/index.html#/onboarding/welcome");
@@ -65,7 +66,7 @@ test.each([
   [{ MORVANE_DESKTOP_USER_DATA_DIR: "relative/folder" }, "MORVANE_DESKTOP_USER_DATA_DIR"],
   [{ MORVANE_BROWSER: "/nowhere/browser" }, "/nowhere/browser"],
 ])("an application that can't start ends and says why: %s", (settings, reason) => {
-  const { status, stderr } = launch({ MORVANE_DESKTOP_USER_DATA_DIR: userFolder(), ...settings });
+  const { status, stderr } = launch({ MORVANE_DESKTOP_USER_DATA_DIR: temporaryFolder(), ...settings });
   expect(status).toBe(1);
   expect(stderr).toContain(reason);
 });

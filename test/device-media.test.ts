@@ -1,12 +1,12 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
-import { startApplication, userFolder } from "./support/application.ts";
+import { startApplication } from "./support/application.ts";
 import { deviceForTest } from "./support/device-for-test.ts";
+import { temporaryFolder } from "./support/temporary-folder.ts";
 
 const SECONDS = 120;
 const BYTES_PER_SECOND = 176_400;
@@ -31,15 +31,14 @@ function recording(): Buffer {
 }
 
 test("a player plays and seeks, and a page reads every byte, while the way to the device changes", async () => {
-  const files = await mkdtemp(join(tmpdir(), "recordings-"));
-  onTestFinished(() => rm(files, { recursive: true }));
+  const files = temporaryFolder();
   const file = recording();
   await writeFile(join(files, "noise.wav"), file);
   const { device, token, world } = await deviceForTest({ files });
   const { sn, host, port } = device;
   // The tunnel's end stands for another address of the device.
   const addresses = [host, "127.0.0.1"].map((host, at) => ({ host, port: at ? device.tunnel.api : port }));
-  const application = await startApplication(userFolder(), { [SIMULATED_HOME_SETTING]: "1" });
+  const application = await startApplication(temporaryFolder(), { [SIMULATED_HOME_SETTING]: "1" });
   const page = await application.page();
   await page.evaluate((listed) => globalThis.desktop?.deviceConnections?.syncBindings?.(0, 1, [listed]), {
     sn,

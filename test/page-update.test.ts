@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { startApplication, userFolder } from "./support/application.ts";
+import { startApplication } from "./support/application.ts";
 import { updateServerForTest } from "./support/update-server.ts";
 import { zipOf } from "./support/zip.ts";
+import { temporaryFolder } from "./support/temporary-folder.ts";
 
 test("the application shows newer pages from its second start on, also after it was killed", async () => {
   const server = await updateServerForTest();
@@ -21,7 +22,7 @@ test("the application shows newer pages from its second start on, also after it 
   });
   server.offer("9.0.0", zipOf(files));
 
-  const folder = userFolder();
+  const folder = temporaryFolder();
   const state = () => JSON.parse(readFileSync(join(folder, "pages/state.json"), "utf8")) as unknown;
   const first = await startApplication(folder, settings);
   const pending = await (

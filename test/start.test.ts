@@ -1,27 +1,25 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { userFolder } from "./support/application.ts";
 import { ask, signIn } from "./support/sign-in.ts";
 import { expectNothingUnknown } from "./support/simulated-home.ts";
+import { temporaryFolder } from "./support/temporary-folder.ts";
 
 type Ready = { url?: string; control?: string; browser?: string; accounts: unknown[]; devices: unknown[] };
 
 /** Runs the command as a user does, with a home folder of its own, and waits for its ready line. */
 async function start(...options: string[]) {
-  const folder = mkdtempSync(join(tmpdir(), "start-"));
+  const folder = temporaryFolder();
   const child = spawn(process.execPath, ["tools/start.ts", ...options], {
     stdio: ["ignore", "pipe", "ignore"],
     env: { ...process.env, XDG_CONFIG_HOME: folder },
   });
   onTestFinished(async () => {
     if (child.exitCode === null && child.kill("SIGTERM")) await once(child, "exit");
-    rmSync(folder, { recursive: true, force: true });
   });
   for await (const line of createInterface(child.stdout)) {
     if (line.startsWith("ready ")) return { child, ready: JSON.parse(line.slice(6)) as Ready };
@@ -41,7 +39,7 @@ test("the pages are served with a home that can be steered, until Ctrl-C", async
 
 test("the desktop application starts without a display, and leads a newcomer to the first answer", async () => {
   // The home that `npm start` keeps stays as it is.
-  const scenario = join(userFolder(), "scenario.json");
+  const scenario = join(temporaryFolder(), "scenario.json");
   writeFileSync(scenario, JSON.stringify({ name: "first day", agents: [{ id: "main", name: "Tolv" }], turns: [] }));
   const { child, ready } = await start("--headless", "--control", "--scenario", scenario);
   const browser = await chromium.connectOverCDP(ready.browser ?? "");

@@ -1,11 +1,11 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
 import type { Home } from "#sim/home.ts";
 import { signedInApplication } from "./support/signed-in-application.ts";
+import { temporaryFolder } from "./support/temporary-folder.ts";
 
 const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>`;
 
@@ -33,8 +33,7 @@ async function openChat(home: Home, page: Page): Promise<Page> {
 }
 
 test("a conversation, files and photos show in windows of their own, until the sign-out", async () => {
-  const keep = await mkdtemp(join(tmpdir(), "kept-home-"));
-  onTestFinished(() => rm(keep, { recursive: true, force: true }));
+  const keep = temporaryFolder();
   const { home, page, signOut } = await signedInApplication({ keep });
   const chat = await openChat(home, page);
   const sn = home.ready.devices[0]?.sn ?? "";

@@ -1,8 +1,8 @@
 import { spawnSync } from "node:child_process";
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { copyFileSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 // One forbidden import for each border, in a room where it must be refused.
 const forbidden: [string, string][] = [
@@ -38,25 +38,20 @@ const allowed: [string, string][] = [
 
 test("every border between rooms is watched", () => {
   const root = process.cwd();
-  const folder = mkdtempSync(join(tmpdir(), "borders-"));
-  try {
-    for (const [file, target] of [...forbidden, ...allowed]) {
-      mkdirSync(dirname(join(folder, file)), { recursive: true });
-      writeFileSync(join(folder, file), `import * as x from "${target}";\nexport const y = x;\n`);
-    }
-    for (const shared of ["tools", "node_modules", "package.json"])
-      symlinkSync(join(root, shared), join(folder, shared));
-    copyFileSync(join(root, "oxlint.config.ts"), join(folder, "oxlint.config.ts"));
-    const run = spawnSync(join(root, "node_modules/.bin/oxlint"), ["--format=json", "--config=oxlint.config.ts"], {
-      cwd: folder,
-      encoding: "utf8",
-    });
-    const found = JSON.parse(run.stdout) as { diagnostics: { code: string; filename: string }[] };
-    const refused = new Set(
-      found.diagnostics.filter(({ code }) => code.includes("no-restricted-imports")).map(({ filename }) => filename),
-    );
-    expect([...refused].sort()).toEqual(forbidden.map(([file]) => file).sort());
-  } finally {
-    rmSync(folder, { recursive: true });
+  const folder = temporaryFolder();
+  for (const [file, target] of [...forbidden, ...allowed]) {
+    mkdirSync(dirname(join(folder, file)), { recursive: true });
+    writeFileSync(join(folder, file), `import * as x from "${target}";\nexport const y = x;\n`);
   }
+  for (const shared of ["tools", "node_modules", "package.json"]) symlinkSync(join(root, shared), join(folder, shared));
+  copyFileSync(join(root, "oxlint.config.ts"), join(folder, "oxlint.config.ts"));
+  const run = spawnSync(join(root, "node_modules/.bin/oxlint"), ["--format=json", "--config=oxlint.config.ts"], {
+    cwd: folder,
+    encoding: "utf8",
+  });
+  const found = JSON.parse(run.stdout) as { diagnostics: { code: string; filename: string }[] };
+  const refused = new Set(
+    found.diagnostics.filter(({ code }) => code.includes("no-restricted-imports")).map(({ filename }) => filename),
+  );
+  expect([...refused].sort()).toEqual(forbidden.map(([file]) => file).sort());
 });

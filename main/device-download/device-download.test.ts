@@ -1,19 +1,18 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { devicePageForTest } from "#test/support/device-page.ts";
 import { readBoundedBytes, readTextCapped } from "../read-bounded-bytes.ts";
 import { validateDeviceRequest } from "./download-address.ts";
 import { describeJsonErrorEnvelope } from "./json-error.ts";
 import { writeResponseBodyToFile } from "./save-response.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 let folder = "";
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), "downloads-"));
+beforeEach(() => {
+  folder = temporaryFolder();
 });
-afterEach(() => rm(folder, { recursive: true }));
 
 /** A body that comes in these pieces and then ends, or fails. */
 function inPieces(pieces: string[], headers: Record<string, string> = {}, failure?: Error) {

@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Serves, ShellWindow } from "#platform/shell.ts";
@@ -11,14 +10,14 @@ import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
 import { createDeviceMediaHandler } from "./device-media-handler.ts";
 import { parseDeviceMediaUrl } from "./media-address.ts";
 import { parseContentRange, resumePlanFor } from "./resume-plan.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const VIEW = "/api/v1/file/view";
 const film = randomBytes(5_000_000);
 
 /** A device with a film, reached over the local network and through a tunnel. */
 async function cinema() {
-  const files = await mkdtemp(join(tmpdir(), "films-"));
-  onTestFinished(() => rm(files, { recursive: true }));
+  const files = temporaryFolder();
   await writeFile(join(files, "lake.mp4"), film);
   const client = await deviceForTest({ files });
   const { device, world, token } = client;

@@ -1,7 +1,6 @@
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
@@ -11,6 +10,7 @@ import type { TestClient } from "#sim/device/test-client.ts";
 import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/index.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { devicePageForTest } from "#test/support/device-page.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const AGENTS = "/api/v1/agent/agents";
 
@@ -153,8 +153,7 @@ test("a cancel in the page reaches the device's socket, and a request that comes
 });
 
 test("a long file flows to the device piece by piece, and one that breaks off leaves nothing there", async () => {
-  const folder = await mkdtemp(join(tmpdir(), "device-"));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  const folder = temporaryFolder();
   const client = await deviceForTest({ files: folder });
   const { desktop } = await devicePageForTest();
   await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);

@@ -1,18 +1,17 @@
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { count, record } from "#shared/readers.ts";
 import { writeAtomic, writeJsonAtomic } from "./atomic-file.ts";
 import { probeMachineId } from "./machine-id.ts";
 import { sniffMediaMimeFromBytes } from "./media-type.ts";
 import { stateFile } from "./state-file.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 let folder = "";
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), "host-files-"));
+beforeEach(() => {
+  folder = temporaryFolder();
 });
-afterEach(() => rm(folder, { recursive: true }));
 
 test("writes to one file end with the last one, whole and for the owner alone", async () => {
   const path = join(folder, "new", "folder", "state.json");

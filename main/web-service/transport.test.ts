@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdtemp, rm, truncate, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
@@ -10,6 +9,7 @@ import { hostForTest } from "#test/support/host.ts";
 import { homeForTest } from "#test/support/simulated-home.ts";
 import { RouteAdmission } from "./admission.ts";
 import { NativeRequests } from "./native-requests.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const IMPORT = "/api/v1/apps/admin/import";
 
@@ -63,8 +63,7 @@ async function webServicePage() {
 
 /** A file that the user has chosen. */
 async function chosenPackage(size: number, paths: Map<object, string>) {
-  const folder = await mkdtemp(join(tmpdir(), "packages-"));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  const folder = temporaryFolder();
   const path = join(folder, "app.pkg");
   await writeFile(path, randomBytes(size));
   const file = { name: "app.pkg", size };

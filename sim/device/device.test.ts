@@ -1,11 +1,11 @@
 import { createSocket } from "node:dgram";
-import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DISCOVERY_MAGIC, DISCOVERY_PORT } from "#shared/lan-discovery.ts";
 import type { DeviceFault } from "./faults.ts";
 import { SN, TestClient } from "./test-client.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const SESSIONS = "/api/v1/chat/agents/main/sessions";
 const film = Buffer.from(Array.from({ length: 1000 }, (_, at) => at % 251));
@@ -13,16 +13,13 @@ const film = Buffer.from(Array.from({ length: 1000 }, (_, at) => at % 251));
 let client: TestClient;
 let files: string;
 beforeEach(async () => {
-  files = await mkdtemp(join(tmpdir(), "device-"));
+  files = temporaryFolder();
   await mkdir(join(files, "films"));
   await writeFile(join(files, "films", "lake.mp4"), film);
   await writeFile(join(files, "films", "notes.json"), "{}");
   client = await TestClient.start({ files, scenario: { name: "empty", turns: [] } });
 });
-afterEach(async () => {
-  await client.close();
-  await rm(files, { recursive: true });
-});
+afterEach(() => client.close());
 
 const journalled = () => {
   const { method, path, status, executed, unknown } = client.world.journal.entries.at(-1) ?? {};

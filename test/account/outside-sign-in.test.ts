@@ -1,15 +1,16 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { startApplication, userFolder } from "../support/application.ts";
+import { startApplication } from "../support/application.ts";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { agree, inWorkspace, signOut } from "./walk.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 /** The desktop application, and what it hands to the system's browser. */
 async function desktopApplication() {
   const home = await homeForTest();
-  const folder = userFolder();
+  const folder = temporaryFolder();
   const opener = join(folder, "xdg-open");
   const opened = join(folder, "opened");
   writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });

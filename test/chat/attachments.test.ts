@@ -1,8 +1,6 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const png = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
@@ -12,8 +10,7 @@ const png = Buffer.from(
 const notes = Array.from({ length: 10 }, (_, at) => `Note ${at}.txt`);
 
 test("chosen files are on the device before the message, which takes a picture along", async () => {
-  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
-  onTestFinished(() => rm(keep, { recursive: true }));
+  const keep = temporaryFolder();
   const { page, composer, frames } = await chatPage({}, {}, { keep });
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Attach files" }).click();
@@ -49,8 +46,7 @@ test("chosen files are on the device before the message, which takes a picture a
 });
 
 test("a file goes on its way while the user looks at another chat", async () => {
-  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
-  onTestFinished(() => rm(keep, { recursive: true }));
+  const keep = temporaryFolder();
   const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
   const { page, home } = await chatPage({ sessions: [{ agent: "main", title: "Earlier", turns }] }, {}, { keep });
   home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
@@ -68,8 +64,7 @@ test("a file goes on its way while the user looks at another chat", async () => 
 });
 
 test("what was chosen for a message outlives its page, also a file that was on its way", async () => {
-  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
-  onTestFinished(() => rm(keep, { recursive: true }));
+  const keep = temporaryFolder();
   const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
   const { page, composer, home, frames } = await chatPage(
     { sessions: [{ agent: "main", title: "Earlier", turns }] },

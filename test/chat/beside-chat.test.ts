@@ -5,13 +5,13 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { chatPage } from "#test/support/chat-page.ts";
-import { temporaryFolder } from "#test/support/places.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const FOLDER = "/data/agents/main/output/k3PzWq8LmT2a";
 
 /** A conversation whose answer brought these files, open on the page. */
 async function chatWithFiles(files: Record<string, string>, turns: { when: string; steps: Step[] }[] = []) {
-  const keep = await temporaryFolder();
+  const keep = temporaryFolder();
   const make = Object.entries(files).map(([name, text]) => ({ path: `${FOLDER}/${name}`, size: text.length }));
   const sessions = [
     { agent: "main", title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }, { make }] }] },

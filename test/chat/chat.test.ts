@@ -1,9 +1,7 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
 import { scrolled, view } from "./view.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 test("an address that leads nowhere leads on: an unknown agent, a conversation that is gone", async () => {
   const { page, composer } = await chatPage({
@@ -35,8 +33,7 @@ test("a device of another version can be read, and the way to write again is off
 });
 
 test("an answer goes to the question that was asked, and Enter that ends a composed word sends nothing", async () => {
-  const keep = await mkdtemp(join(tmpdir(), "chat-files-"));
-  onTestFinished(() => rm(keep, { recursive: true }));
+  const keep = temporaryFolder();
   const scenario = {
     turns: [
       {

@@ -1,12 +1,11 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 test("files of the device stand in the text where it was left, and go with the message", async () => {
-  const keep = await mkdtemp(join(tmpdir(), "device-files-"));
-  onTestFinished(() => rm(keep, { recursive: true }));
+  const keep = temporaryFolder();
   const { page, home, composer, frames } = await chatPage({}, {}, { keep });
   const folder = join(keep, "files", home.devices[0]?.sn ?? "", "Bills");
   await mkdir(folder, { recursive: true });

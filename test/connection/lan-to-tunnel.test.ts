@@ -1,9 +1,10 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
-import { startApplication, userFolder } from "../support/application.ts";
+import { startApplication } from "../support/application.ts";
 import { ask, signIn } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 /** From now on, everything that the page tells the user beside the conversation. */
 async function listenToNotices(page: Page): Promise<() => Promise<string[]>> {
@@ -36,7 +37,7 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   const { holds, journal } = home.world;
   const waysOf = (frame: string) =>
     journal.entries.filter((entry) => entry.frame?.type === frame).map(({ route }) => route);
-  const application = await startApplication(userFolder(), home.settings);
+  const application = await startApplication(temporaryFolder(), home.settings);
   const page = await application.page();
   await signIn(page);
   await ask(page, "When are the tides?");

@@ -2,7 +2,8 @@ import { createHash, randomBytes } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { places, temporaryFolder } from "../support/places.ts";
+import { places } from "../support/places.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const IMPORT = "/api/v1/apps/admin/import";
 
@@ -11,7 +12,7 @@ test("a chosen app package of 100 MB reaches the device whole, over its web serv
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
   const bytes = randomBytes(100 * 2 ** 20);
-  const file = join(await temporaryFolder(), "garden.app");
+  const file = join(temporaryFolder(), "garden.app");
   await writeFile(file, bytes);
   const page = await open();
   await page.waitForFunction(() => "devices" in globalThis);

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
-import { places, temporaryFolder } from "../support/places.ts";
+import { places } from "../support/places.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 test.each(["a plain browser", "the desktop application"] as const)(
   "%s talks with a device: calls, uploads, long operations, windows of a file, the chat's socket",
   async (place) => {
-    const { home, open } = await places[place]("test/device/client-page.ts", { keep: await temporaryFolder() });
+    const { home, open } = await places[place]("test/device/client-page.ts", { keep: temporaryFolder() });
     const page = await open();
     await page.waitForFunction(() => "devices" in globalThis);
     const [device] = home.devices;

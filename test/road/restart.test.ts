@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { startApplication, userFolder } from "../support/application.ts";
+import { startApplication } from "../support/application.ts";
 import { ask, signIn } from "../support/sign-in.ts";
 import { homeForTest } from "../support/simulated-home.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const TIDES = "High tide is at 14:10 and low tide at 20:25.";
 
@@ -19,7 +20,7 @@ test("an application that was killed in the middle of an answer shows all of it 
     },
   });
   const { holds, journal } = home.world;
-  const folder = userFolder();
+  const folder = temporaryFolder();
   const first = await startApplication(folder, home.settings);
   const page = await first.page();
   await signIn(page);

@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { launchApplication, type Launched } from "./launch-application.ts";
@@ -11,12 +8,6 @@ export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
   /** Waits for a page that isn't the application's own, by the begin of its address. */
   foreignPage: (begin: string) => Promise<Page>;
 };
-
-export function userFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), "application-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
-  return folder;
-}
 
 /** The application, which ends with the test. */
 export async function startApplication(folder: string, settings: Record<string, string> = {}): Promise<Application> {

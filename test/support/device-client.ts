@@ -1,16 +1,13 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
 import { clearLocalServerTokens, keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import type { DeviceOptions } from "#sim/device-and-cloud.ts";
 import { deviceForTest } from "./device-for-test.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
 
 /** A device with an empty folder for its files, and a client that holds a token of it. */
 export async function clientForTest(options: Partial<DeviceOptions> = {}) {
-  const files = await mkdtemp(join(tmpdir(), "device-files-"));
-  onTestFinished(() => rm(files, { recursive: true, force: true }));
+  const files = temporaryFolder();
   const home = await deviceForTest({ files, ...options });
   const { device, token, world } = home;
   const client = createLocalServerClient(device.host, device.sn);

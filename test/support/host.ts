@@ -1,7 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { onTestFinished } from "vitest";
 import { byteStream } from "#bridge/byte-stream.ts";
 import { pageObject } from "#bridge/page-object.ts";
 import { pageRules, startHost, type Host } from "#main/host.ts";
@@ -11,6 +8,7 @@ import type { ShellWindow } from "#platform/shell.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import * as tables from "#shared/bridge/tables.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
 
 type Options = Parameters<typeof recordShell>[0] & {
   folder?: string;
@@ -44,10 +42,4 @@ export function hostForTest({ folder = temporaryFolder(), settings = {}, ...opti
   }
   const open = (role: WindowRole = "main") => desktopOf(host.windows.open({ role, address: "/index.html" }));
   return { ...recorded, host, folder, logged, desktopOf, open };
-}
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), "host-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
 }

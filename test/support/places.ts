@@ -1,6 +1,3 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 import type { Home, HomeOptions } from "#sim/home.ts";
@@ -8,12 +5,7 @@ import { startApplication } from "../account/application.ts";
 import { modulePage } from "./module-page.ts";
 import { openProfile } from "./pages.ts";
 import { homeForTest } from "./simulated-home.ts";
-
-export async function temporaryFolder(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), "application-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
-  return folder;
-}
+import { temporaryFolder } from "./temporary-folder.ts";
 
 type Place = (module: string, options?: HomeOptions) => Promise<{ home: Home; open: () => Promise<Page> }>;
 
@@ -31,7 +23,7 @@ export const places: Record<"a plain browser" | "the desktop application", Place
   },
   "the desktop application": async (module, options) => {
     const home = await homeForTest(options);
-    const application = await startApplication(await temporaryFolder(), await modulePage(module), home.settings);
+    const application = await startApplication(temporaryFolder(), await modulePage(module), home.settings);
     onTestFinished(() => application.end());
     return { home, open: async () => (await application.open()).page };
   },
