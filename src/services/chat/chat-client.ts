@@ -1,7 +1,6 @@
 import {
   boundedId,
   type ChatEvent,
-  type ChatFrameType,
   CLIENT_MSG_ID_PATTERN,
   type ClientFrame,
   type ClientFrameType,
@@ -12,10 +11,10 @@ import { assertChatSendContext } from "#src/stores/chat/context.ts";
 import type { WireQuote } from "#src/stores/chat/converters/quotes.ts";
 import { isGuideWelcomeTrigger } from "#src/stores/chat/guide-welcome.ts";
 import type { ChatSendContext } from "#src/stores/chat/timeline/records.ts";
-import { Listeners } from "#src/utils/listeners.ts";
-import { chatEventReader, isValidQuestionItemId, isValidTurnIntent } from "./chat-frames.ts";
+import { isValidQuestionItemId, isValidTurnIntent } from "./chat-frames.ts";
+import { EventSocket } from "./event-socket.ts";
 import { ResumeCorrelations } from "./resume-correlations.ts";
-import { type SocketAddress, SocketClient } from "./socket-client.ts";
+import { SocketClient } from "./socket-client.ts";
 
 export type SessionHint = { agentId: string; sessionId: string | null; epoch: number };
 
@@ -39,56 +38,17 @@ type Skip = { agentId: string; sessionId: string; hintGeneration: number | null;
 const SKIP_MS = 10_000;
 
 /** Speaks the chat protocol over one socket and binds that socket to one session. */
-export class ChatClient {
-  readonly #socket: SocketClient;
-  readonly #now: () => number;
-  readonly #handlers = new Map<ChatFrameType, Listeners<[event: ChatEvent]>>();
-  readonly #read = chatEventReader("[chat]");
+export class ChatClient extends EventSocket {
   readonly #resumes = new ResumeCorrelations();
   #hint: SessionHint | undefined;
   #hintGeneration = 0;
   #skip: Skip | undefined;
-  #lastFrameAt = 0;
-  #lastInboundFrameAt = 0;
 
-  constructor(socket = new SocketClient(), now: () => number = Date.now) {
-    this.#socket = socket;
-    this.#now = now;
-    socket.onMessage((frame) => this.#dispatch(frame));
+  constructor(socket = new SocketClient(), now?: () => number) {
+    super(socket, "[chat]", now);
     socket.onStatusChange((status) => {
       if (status === "connected") this.#afterOpen();
     });
-  }
-
-  connect(address: SocketAddress): Promise<void> {
-    return this.#socket.connect(address);
-  }
-  disconnect(): void {
-    this.#socket.disconnect();
-  }
-  isConnected(): boolean {
-    return this.#socket.isConnected();
-  }
-  onClose(handler: (code: number) => void): () => void {
-    return this.#socket.onClose(handler);
-  }
-  onReconnectExhausted(handler: () => void): () => void {
-    return this.#socket.onReconnectExhausted(handler);
-  }
-
-  on(type: ChatFrameType, handler: (event: ChatEvent) => void): () => void {
-    const handlers = this.#handlers.get(type) ?? new Listeners<[event: ChatEvent]>();
-    this.#handlers.set(type, handlers);
-    return handlers.add(handler);
-  }
-
-  /** When the last frame came, or the socket opened. */
-  getLastFrameAt(): number {
-    return this.#lastFrameAt;
-  }
-  /** When the last frame came on this socket; 0 while none has. */
-  getLastInboundFrameAt(): number {
-    return this.#lastInboundFrameAt;
   }
 
   /** Starts a turn and answers its id. Throws when the message can't go out; nothing waits here. */
@@ -140,7 +100,7 @@ export class ChatClient {
 
   /** A session that was made a moment ago has no turn to ask for: the next opening for it sends no resume. */
   skipNextAutoResume(agentId: string, sessionId: string): void {
-    this.#skip = { agentId, sessionId, hintGeneration: null, expiresAt: this.#now() + SKIP_MS };
+    this.#skip = { agentId, sessionId, hintGeneration: null, expiresAt: this.now() + SKIP_MS };
   }
 
   sendResume(): boolean {
@@ -153,7 +113,7 @@ export class ChatClient {
     if (!hint) return null;
     const { agentId, sessionId, epoch } = hint;
     const data = { agent_id: agentId, epoch, ...(sessionId !== null && { session_id: sessionId }) };
-    return this.#resumes.track(boundedId(expectedTurnId), this.#now(), () => this.#send("chat.resume", data));
+    return this.#resumes.track(boundedId(expectedTurnId), this.now(), () => this.#send("chat.resume", data));
   }
 
   reserveNextResumeGeneration(): number {
@@ -166,12 +126,11 @@ export class ChatClient {
 
   #send(type: ClientFrameType, data: Record<string, unknown>): boolean {
     const frame: ClientFrame = { type, data };
-    return this.#socket.send(frame);
+    return this.socket.send(frame);
   }
 
   #afterOpen(): void {
-    this.#lastFrameAt = this.#now();
-    this.#lastInboundFrameAt = 0;
+    this.lastInboundFrameAt = 0;
     this.#resumes.clear();
     if (!this.#takeSkip()) this.sendResume();
   }
@@ -179,17 +138,11 @@ export class ChatClient {
   #takeSkip(): boolean {
     const skip = this.#skip;
     this.#skip = undefined;
-    return skip !== undefined && skip.hintGeneration === this.#hintGeneration && skip.expiresAt >= this.#now();
-  }
-
-  #dispatch(raw: unknown): void {
-    this.#lastFrameAt = this.#lastInboundFrameAt = this.#now();
-    const event = this.#read(raw);
-    if (event) this.#handlers.get(event.type)?.tell(this.#completed(event));
+    return skip !== undefined && skip.hintGeneration === this.#hintGeneration && skip.expiresAt >= this.now();
   }
 
   /** Answers may leave out what the socket was bound to. */
-  #completed(event: ChatEvent): ChatEvent {
+  protected override completed(event: ChatEvent): ChatEvent {
     const hint = this.#hint;
     const { data } = event;
     if (event.type === "turn.resume.ack") {

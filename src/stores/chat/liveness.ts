@@ -27,7 +27,7 @@ export function startStreamLivenessSupervisor(page: Document = document): () => 
   const liveness = new StreamLiveness({
     events: {
       isConnected: () => events.isConnected(),
-      getLastFrameAt: events.getLastFrameAt,
+      getLastFrameAt: () => events.getLastFrameAt(),
       reconnect: safeReconnectEvents,
     },
     chat: {
