@@ -1,8 +1,8 @@
 import { AI_RESOURCE, AI_SCOPE } from "#shared/cloud-protocol.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
 import {
-  crossedSessionBoundary,
   getSessionEpoch,
+  requireNoOtherSession,
   requireSameSession,
   session,
   SessionBoundaryError,
@@ -98,7 +98,7 @@ export async function ensureAiCloudSession(
     return "failed" as const;
   });
   if (refreshed === "failed") return false;
-  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+  requireNoOtherSession(epoch);
   if (tokenStorage.getAiRefreshToken()) return true;
   if (refreshed) aiAccess().isUnavailable = true;
   else if (getSessionEpoch() !== epoch) session.reportExpired(terminalReason);

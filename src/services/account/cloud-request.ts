@@ -1,12 +1,11 @@
 import { plainRecord, type Reader, readJson } from "#shared/readers.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import {
-  crossedSessionBoundary,
   getSessionEpoch,
+  requireNoOtherSession,
   requireSameSession,
   resolveCloudBaseForRequest,
   session,
-  SessionBoundaryError,
   tokenStorage,
 } from "#src/utils/session/index.ts";
 import {
@@ -67,11 +66,11 @@ export async function request(path: string, options: RequestOptions = {}): Promi
   let response = await send(path, options, token);
   if (response.status === 401) {
     const fresh = await refreshAuthToken(kind, marks);
-    if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+    requireNoOtherSession(epoch);
     if (fresh) response = await send(path, options, fresh);
     if (response.status === 401 && marks) session.reportExpired("cloud request: unauthorized");
   }
-  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+  requireNoOtherSession(epoch);
   return read(response);
 }
 

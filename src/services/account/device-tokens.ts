@@ -1,8 +1,8 @@
 import { DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { QcapEnvelopeError, qcapJSON } from "#src/utils/qcap/index.ts";
 import {
-  crossedSessionBoundary,
   getSessionEpoch,
+  requireNoOtherSession,
   SessionBoundaryError,
   tokenStorage,
 } from "#src/utils/session/index.ts";
@@ -44,12 +44,12 @@ export async function refreshTokenViaAuthProxyOnce(signal?: AbortSignal): Promis
     const body = { refresh_token: sent, resource: DEVICE_RESOURCE, scope: DEVICE_SCOPE };
     answer = await qcapJSON("POST", REFRESH_PATH, { body, signal: signal ?? authProxyTimeoutSignal() });
   } catch (error) {
-    if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+    requireNoOtherSession(epoch);
     if (!isTerminalRefreshFailure(error)) throw error;
     clearAuthStateIfRefreshTokenStillCurrent(sent);
     return undefined;
   }
-  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+  requireNoOtherSession(epoch);
   const stored = tokenStorage.getRefreshToken();
   if (stored !== sent) {
     console.info("[iam] refresh succeeded after a newer token was stored; preserving current session");
@@ -83,7 +83,7 @@ async function refreshAcrossWindows(): Promise<VornTokenBundle | undefined> {
   const epoch = getSessionEpoch();
   const worn = tokenStorage.getAccessToken();
   return withRefreshLease(async () => {
-    if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+    requireNoOtherSession(epoch);
     try {
       return newerTokens(worn) ?? (await refreshTokenViaAuthProxyOnce());
     } catch (error) {
@@ -110,7 +110,7 @@ export async function getVornDeviceAccessToken(): Promise<string> {
   const epoch = getSessionEpoch();
   const refreshed = canRefresh ? (await refreshTokenViaAuthProxy())?.access_token : undefined;
   if (refreshed) return refreshed;
-  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+  requireNoOtherSession(epoch);
   const token = tokenStorage.getAccessToken();
   if (token) return token;
   throw canRefresh

@@ -9,9 +9,9 @@ import {
 import {
   crossedSessionBoundary,
   getSessionEpoch,
+  requireNoOtherSession,
   requireSameSession,
   session,
-  SessionBoundaryError,
 } from "#src/utils/session/index.ts";
 import {
   asAuthProxyError,
@@ -84,14 +84,14 @@ async function ask(
   } catch (error) {
     const failure = asAuthProxyError(error);
     if (!(failure instanceof AuthProxyError)) throw failure;
-    if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+    requireNoOtherSession(epoch);
     const isRevoked = isRevokedSessionError(failure);
     if (pinnedAccessToken !== undefined || !(isRevoked || shouldRefreshVornAccessToken(failure))) throw failure;
     if (retryAuth) {
       const renewed = await replaceAccessToken(token).catch((error: unknown) => {
         throw asAuthProxyError(error);
       });
-      if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+      requireNoOtherSession(epoch);
       if (renewed) return ask(method, path, init, accepts, false);
     }
     if (isRevoked) expired("session token revoked");

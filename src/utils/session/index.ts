@@ -9,6 +9,6 @@ export { getKnownRegion, getRegion, isRegionSelectionLocked, REGION_STORAGE_KEY 
 export { setRegion, subscribeRegion } from "./region.ts";
 export { SIGN_OUT_STEPS, signOutSteps } from "./sign-out-steps.ts";
 export type { SignOutPhase, SignOutStep } from "./sign-out-steps.ts";
-export { crossedSessionBoundary, tokenStorage } from "./token-storage.ts";
+export { crossedSessionBoundary, requireNoOtherSession, tokenStorage } from "./token-storage.ts";
 export { userInfo } from "./user-info.ts";
 export type { UserInfo } from "./user-info.ts";

@@ -1,6 +1,6 @@
 import { count, filledText, readJson, record } from "#shared/readers.ts";
 import { credentials } from "./credentials.ts";
-import { enterSessionEpoch, epochAfter, getSessionEpoch, type SessionEpoch } from "./epoch.ts";
+import { enterSessionEpoch, epochAfter, getSessionEpoch, SessionBoundaryError, type SessionEpoch } from "./epoch.ts";
 import { currentIdentity, keepIdentity, replaceIdentity } from "./identity.ts";
 import { jwtSubject } from "./jwt-subject.ts";
 import type { UserInfo } from "./user-info.ts";
@@ -89,3 +89,8 @@ function beginEpoch(identity: Parameters<typeof replaceIdentity>[0]): void {
 /** Another session has taken the place of the one that `epoch` stands for; not true after a mere sign-out. */
 export const crossedSessionBoundary = (epoch: SessionEpoch): boolean =>
   getSessionEpoch() !== epoch && tokenStorage.getRefreshToken() !== undefined;
+
+/** For work whose failure still has to be told after a mere sign-out. */
+export function requireNoOtherSession(epoch: SessionEpoch): void {
+  if (crossedSessionBoundary(epoch)) throw new SessionBoundaryError();
+}
