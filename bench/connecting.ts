@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Scope } from "#shared/scope.ts";
 import { startHome } from "#sim/home.ts";
-import { startApplication } from "#test/account/application.ts";
+import { startApplicationHere } from "#test/support/application-here.ts";
 import { buildModulePage } from "#test/support/build-module-page.ts";
 import { build } from "#tools/build.ts";
 import type { Side } from "./row.ts";
@@ -34,7 +34,7 @@ export async function timeToDevice(scope: Scope, { addressIsDead = false } = {})
   // Each time everything is new: nobody has signed in on this computer, and nothing is known of the device.
   return async () => {
     const folder = await mkdtemp(join(tmpdir(), "application-"));
-    const application = await startApplication(folder, pages, home.settings);
+    const application = await startApplicationHere(folder, pages, home.settings);
     try {
       const { page } = await application.open();
       await page.waitForFunction(() => "device" in globalThis);

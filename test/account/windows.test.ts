@@ -6,7 +6,7 @@ import type { Home } from "#sim/home.ts";
 import { modulePage } from "../support/module-page.ts";
 import { places } from "../support/places.ts";
 import { homeForTest } from "../support/simulated-home.ts";
-import { startApplication } from "./application.ts";
+import { startApplicationHere } from "../support/application-here.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
 const REFRESH = "/api/vorn/v1/auth/refresh";
@@ -69,7 +69,7 @@ test.each(["a plain browser", "the desktop application"] as const)(
 
 test("a window that is closed while it refreshes goes as soon as its new tokens are safe", async () => {
   const home = await homeForTest();
-  const application = await startApplication(temporaryFolder(), await accountPage(), home.settings);
+  const application = await startApplicationHere(temporaryFolder(), await accountPage(), home.settings);
   onTestFinished(() => application.end());
   const [closing, other] = [await application.open(), await application.open()];
   await signIn(closing.page, home);
@@ -86,7 +86,7 @@ test("a window that is closed while it refreshes goes as soon as its new tokens 
 test("a sign-in outlives a restart and never lies on the disk as plain text", async () => {
   const [home, folder, pages] = [await homeForTest(), temporaryFolder(), await accountPage()];
   const run = async <T>(inPage: (page: Page) => Promise<T>) => {
-    const application = await startApplication(folder, pages, home.settings);
+    const application = await startApplicationHere(folder, pages, home.settings);
     const { page } = await application.open();
     await page.waitForFunction(() => "signedIn" in globalThis);
     const result = await inPage(page);

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 import type { Home, HomeOptions } from "#sim/home.ts";
-import { startApplication } from "../account/application.ts";
+import { startApplicationHere } from "./application-here.ts";
 import { modulePage } from "./module-page.ts";
 import { openProfile } from "./pages.ts";
 import { homeForTest } from "./simulated-home.ts";
@@ -23,7 +23,7 @@ export const places: Record<"a plain browser" | "the desktop application", Place
   },
   "the desktop application": async (module, options) => {
     const home = await homeForTest(options);
-    const application = await startApplication(temporaryFolder(), await modulePage(module), home.settings);
+    const application = await startApplicationHere(temporaryFolder(), await modulePage(module), home.settings);
     onTestFinished(() => application.end());
     return { home, open: async () => (await application.open()).page };
   },

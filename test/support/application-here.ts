@@ -6,10 +6,10 @@ import { startShell } from "#platform/chromium/start-shell.ts";
 import type { ShellWindow } from "#platform/shell.ts";
 import { root } from "#tools/build.ts";
 
-export type OpenedWindow = { window: ShellWindow; page: Page };
+type OpenedWindow = { window: ShellWindow; page: Page };
 
-/** The application without a display: its own host over an installed browser, with the pages of a test. */
-export async function startApplication(folder: string, pages: string, settings: Record<string, string>) {
+/** The application without a display, within the process of the test and with pages of its own. */
+export async function startApplicationHere(folder: string, pages: string, settings: Record<string, string>) {
   const log: string[] = [];
   const shell = await startShell({
     folder,
