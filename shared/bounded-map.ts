@@ -21,3 +21,10 @@ export class BoundedMap<K, V> extends Map<K, V> {
     return this;
   }
 }
+
+/** A map of its own with the same entries, for state that is replaced and never changed. */
+export function boundedCopy<K, V>(map: ReadonlyMap<K, V>): BoundedMap<K, V> {
+  const copy = new BoundedMap<K, V>();
+  for (const [key, value] of map) copy.set(key, value);
+  return copy;
+}

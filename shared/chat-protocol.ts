@@ -1,3 +1,5 @@
+import { count, time } from "./readers.ts";
+
 /**
  * What client and device say to each other about chat: limits, names and frames. Both ends build on these
  * records; how each end reacts to them is its own.
@@ -37,12 +39,12 @@ export function isItemId(value: unknown): value is string {
 
 /** Places in a turn, versions and fan-out numbers count from zero. */
 export function isSequence(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
+  return count(value) !== undefined;
 }
 
 /** A usable time in milliseconds since 1970. */
 export function validTime(value: unknown): value is number {
-  return typeof value === "number" && value > 0 && value <= 8.64e15;
+  return time(value) !== undefined;
 }
 
 const CHAT_SESSION = /^morvane:[^:]+:([^:]+):.+$/s;

@@ -1,4 +1,4 @@
-import { BoundedMap } from "#shared/bounded-map.ts";
+import { boundedCopy } from "#shared/bounded-map.ts";
 import { boundedId } from "#shared/chat-protocol.ts";
 import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
 
@@ -34,13 +34,6 @@ type Conversations = {
   agentOf: (convId: string) => string | undefined;
   textOf: (convId: string, userMsgId: string) => string | undefined;
 };
-
-/** The same entries in a new map that can be written. */
-function copy<V>(map: ReadonlyMap<string, V>): BoundedMap<string, V> {
-  const next = new BoundedMap<string, V>();
-  for (const [key, value] of map) next.set(key, value);
-  return next;
-}
 
 /** What remains; the very same map when all of it does. */
 function without<V>(map: ReadonlyMap<string, V>, goes: (value: V) => boolean): ReadonlyMap<string, V> {
@@ -85,7 +78,7 @@ export function createTurnFeedback(store: FeedbackStore, conversations: Conversa
           ...(content && { displayContent: content }),
           ...(reason && { reason }),
         };
-        return { feedbackPhaseByTurn: copy(feedbackPhaseByTurn).set(turnId, feedback) };
+        return { feedbackPhaseByTurn: boundedCopy(feedbackPhaseByTurn).set(turnId, feedback) };
       });
       return true;
     },
@@ -97,7 +90,7 @@ export function createTurnFeedback(store: FeedbackStore, conversations: Conversa
         if (feedback?.convId !== convId) return {};
         const userMsgId = messageOfPendingTurn(pendingTurnId);
         const displayContent = feedback.displayContent ?? (userMsgId && conversations.textOf(convId, userMsgId));
-        const next = copy(feedbackPhaseByTurn);
+        const next = boundedCopy(feedbackPhaseByTurn);
         next.delete(pendingTurnId);
         next.set(turnId, { ...feedback, turnId, ...(displayContent && { displayContent }) });
         return { feedbackPhaseByTurn: next };
@@ -125,7 +118,7 @@ export function createTurnFeedback(store: FeedbackStore, conversations: Conversa
         return {
           terminalPaintByTurn: terminalPaintByTurn.has(turnId)
             ? new Map(terminalPaintByTurn).set(turnId, paint)
-            : copy(terminalPaintByTurn).set(turnId, paint),
+            : boundedCopy(terminalPaintByTurn).set(turnId, paint),
         };
       });
     },

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { create } from "zustand";
-import { BoundedMap } from "#shared/bounded-map.ts";
+import { boundedCopy } from "#shared/bounded-map.ts";
 import { chatViewKey, type ChatViewScope } from "./scope.ts";
 
 type TurnDisclosure = {
@@ -17,13 +17,6 @@ export const useChatDisclosureStore = create<{ scopes: ReadonlyMap<string, Scope
   (set) => ({ scopes: new Map(), reset: () => set({ scopes: new Map() }) }),
 );
 
-/** A copy with the changed entry as the newest; the oldest leave. */
-function withNewest<V>(map: ReadonlyMap<string, V>, key: string, value: V): ReadonlyMap<string, V> {
-  const next = new BoundedMap<string, V>();
-  for (const [known, entry] of map) next.set(known, entry);
-  return next.set(key, value);
-}
-
 function changeTurn(scope: ChatViewScope, turnKey: string, change: (turn: TurnDisclosure) => TurnDisclosure): void {
   useChatDisclosureStore.setState((state) => {
     const key = chatViewKey(scope);
@@ -31,7 +24,7 @@ function changeTurn(scope: ChatViewScope, turnKey: string, change: (turn: TurnDi
     const turn = turns.get(turnKey) ?? UNTOUCHED;
     const changed = change(turn);
     if (changed === turn) return state;
-    return { scopes: withNewest(state.scopes, key, { turns: withNewest(turns, turnKey, changed) }) };
+    return { scopes: boundedCopy(state.scopes).set(key, { turns: boundedCopy(turns).set(turnKey, changed) }) };
   });
 }
 
@@ -44,7 +37,7 @@ export function setChatDisclosure(
   defaultExpanded: boolean,
 ): void {
   changeTurn(scope, turnKey, ({ choices, inspected }) => ({
-    choices: withNewest(choices, targetKey, next),
+    choices: boundedCopy(choices).set(targetKey, next),
     inspected: inspected || next !== defaultExpanded,
   }));
 }
