@@ -1,4 +1,5 @@
 import type { Log, Shell } from "#platform/shell.ts";
+import { withinTime } from "#shared/within-time.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
 
 /** The order in which services stop. A feature without a place here stops after all of them. */
@@ -61,22 +62,11 @@ export class Quit {
     const inOrder = this.#steps.toSorted((a, b) => ORDER.indexOf(a.name) - ORDER.indexOf(b.name));
     for (const { name, stop } of inOrder) {
       try {
-        await withinTime(stop);
+        const late = () => new Error(`not done after ${LONGEST_STEP} ms`);
+        await withinTime(LONGEST_STEP, Promise.resolve(stop()), late);
       } catch (error) {
         this.#log("error", `[quit] stopping "${name}" failed`, error);
       }
     }
-  }
-}
-
-async function withinTime(stop: Stop): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`not done after ${LONGEST_STEP} ms`)), LONGEST_STEP);
-  });
-  try {
-    await Promise.race([stop(), late]);
-  } finally {
-    clearTimeout(timer);
   }
 }

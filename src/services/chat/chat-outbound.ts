@@ -5,7 +5,7 @@ import {
   type SocketRole,
 } from "#shared/chat-protocol.ts";
 import { Scope } from "#shared/scope.ts";
-import { withinTime } from "#src/utils/within-time.ts";
+import { withinTime } from "#shared/within-time.ts";
 import { ChatClient } from "./chat-client.ts";
 import { captureDeviceSessionScope, useContractMismatchStore } from "../local-server/index.ts";
 import { SocketClient } from "./socket-client.ts";

@@ -1,7 +1,7 @@
 import { readCloudHost } from "#shared/cloud-host-address.ts";
 import { listBindings } from "#src/services/devices/index.ts";
 import { unlessAborted } from "../unless-aborted.ts";
-import { withinTime } from "../within-time.ts";
+import { withinTime } from "#shared/within-time.ts";
 
 const LOOKUP_MS = 10_000;
 

@@ -1,6 +1,6 @@
 import type { DesktopRoute } from "#shared/device-route.ts";
 import { desktop } from "../desktop.ts";
-import { withinTime } from "../within-time.ts";
+import { withinTime } from "#shared/within-time.ts";
 import { type ConnectionResult, desktopRouteResult } from "./connection-result.ts";
 import { NoWayError } from "./no-way-error.ts";
 import { reportDeviceUnboundObserved } from "./unbound-device.ts";
