@@ -61,5 +61,8 @@ export type LocalHttpFailure = ReadBy<typeof localHttpFailure>;
 export type LocalHttpResult = LocalHttpAnswer | LocalHttpFailure;
 export const localHttpResult = either(localHttpAnswer, localHttpFailure);
 
+/** Changes nothing on the device, so that it may be sent again. */
+export const isRead = (method: string): boolean => method === "GET" || method === "HEAD";
+
 /** What a request has when its caller names no time limit of its own. */
 export const DEVICE_HTTP_TIMEOUT_MS = 10_000;

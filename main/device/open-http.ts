@@ -1,7 +1,7 @@
 import { Agent, request as httpRequest, type ClientRequest, type IncomingMessage } from "node:http";
 import { Agent as SecureAgent, request as httpsRequest } from "node:https";
 import { pipeline } from "node:stream/promises";
-import type { TransportStage } from "#shared/local-http.ts";
+import { isRead, type TransportStage } from "#shared/local-http.ts";
 
 /** A long body that is read while it leaves, and only once there is a connection to take it. */
 export type FlowingBody = { readonly size: number; read(): AsyncIterable<Uint8Array> };
@@ -65,8 +65,6 @@ export async function openHttp(
     return begin({ ...send, freshConnection: true }, signal, progress).response;
   }
 }
-
-export const isRead = (method: string): boolean => method === "GET" || method === "HEAD";
 
 function begin(send: HttpSend, signal: AbortSignal, progress: Progress) {
   signal.throwIfAborted();

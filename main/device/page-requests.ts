@@ -1,6 +1,6 @@
 import type { Page } from "#platform/shell.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { isRead } from "./open-http.ts";
+import { isRead } from "#shared/local-http.ts";
 
 type Running = { page: object; cancel: AbortController };
 

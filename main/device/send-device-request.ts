@@ -1,10 +1,10 @@
-import type { LocalHttpFailure, LocalHttpResult, TransportCode } from "#shared/local-http.ts";
+import { isRead, type LocalHttpFailure, type LocalHttpResult, type TransportCode } from "#shared/local-http.ts";
 import type { RoutedDeviceRequest } from "./device-request.ts";
 import type { DeviceRoute } from "./device-route.ts";
 import { linkSignals } from "./link-signals.ts";
 import { lastingLoss } from "./lasting-loss.ts";
 import type { LocalHttpRequest } from "./local-http.ts";
-import { isRead, TimeUp } from "./open-http.ts";
+import { TimeUp } from "./open-http.ts";
 import type { DeviceRoutePool } from "./route-pool.ts";
 import { DeviceNoResponseError, runRoutedRequest } from "./routed-request.ts";
 

@@ -8,11 +8,11 @@ import type {
   WebServiceResponse,
   WebServiceStreamReply,
 } from "#shared/bridge/web-service-calls.ts";
-import { DEVICE_HTTP_TIMEOUT_MS } from "#shared/local-http.ts";
+import { DEVICE_HTTP_TIMEOUT_MS, isRead } from "#shared/local-http.ts";
 import { filledText, isRecord } from "#shared/readers.ts";
 import { linkSignals } from "../device/link-signals.ts";
 import { buildLocalFetchRequestBody, headersOf, sendLocalHttp } from "../device/local-http.ts";
-import { isRead, openHttp, type Progress, TimeUp } from "../device/open-http.ts";
+import { openHttp, type Progress, TimeUp } from "../device/open-http.ts";
 import { PageRequests } from "../device/page-requests.ts";
 import { LAN_CONNECT_MS, type RoutedDevice } from "../device/send-device-request.ts";
 import { failure, sendTo } from "../device/send-to.ts";

@@ -1,8 +1,8 @@
 import { CHAT_CONTRACT_HEADER, CHAT_CONTRACT_VERSION, SERVER_CONTRACT_HEADER } from "#shared/chat-protocol.ts";
+import { isRead } from "#shared/local-http.ts";
 import { isRecord } from "#shared/readers.ts";
 import { CONTRACT_MISMATCH } from "./answer.ts";
 import { isContractMismatchActive, useContractMismatchStore } from "./contract-mismatch.ts";
-import { isRead } from "./service-unavailable-read-retry.ts";
 
 const CONTRACT_READS = [
   /^\/api\/v1\/chat\/sessions$/,

@@ -1,5 +1,5 @@
 import { fromBase64 } from "#shared/base64.ts";
-import { DEVICE_HTTP_TIMEOUT_MS, type LocalHttpAnswer, type LocalHttpFailure } from "#shared/local-http.ts";
+import { DEVICE_HTTP_TIMEOUT_MS, isRead, type LocalHttpAnswer, type LocalHttpFailure } from "#shared/local-http.ts";
 import { anything, readJson } from "#shared/readers.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/bounded-response.ts";
@@ -9,7 +9,7 @@ import { type ClientAddress, routed } from "./device-address.ts";
 import { dropToken } from "./auth/device-tokens.ts";
 import { LocalTransportError, ReplacementContractUnavailableError } from "./errors.ts";
 import { lateFailure, type RequestScope, requestScope } from "./request-scope.ts";
-import { isRead, retryUnavailableRead } from "./service-unavailable-read-retry.ts";
+import { retryUnavailableRead } from "./service-unavailable-read-retry.ts";
 import { webService } from "./web-service/web-service.ts";
 import { retryWebService } from "./web-service/web-service-auth.ts";
 

@@ -1,9 +1,8 @@
 import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
-import type { LocalHttpResult } from "#shared/local-http.ts";
+import { isRead, type LocalHttpResult } from "#shared/local-http.ts";
 import { transportError } from "./answer.ts";
 import { captureDeviceSessionScope, type SessionClient } from "./device-session.ts";
 import { LocalTransportError } from "./errors.ts";
-import { isRead } from "./service-unavailable-read-retry.ts";
 import { captureWebServiceAuthRetryScope, type WebServiceAuthRetryScope } from "./web-service/web-service-auth.ts";
 
 /** What a call begins under: the account's session, the device's, and whatever the caller itself asks for. */

@@ -1,4 +1,4 @@
-import type { LocalHttpResult } from "#shared/local-http.ts";
+import { isRead, type LocalHttpResult } from "#shared/local-http.ts";
 import { pause } from "#src/utils/pause.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 
@@ -15,8 +15,6 @@ export type UnavailableRead = {
   isCurrent: () => boolean;
   signal?: AbortSignal | undefined;
 };
-
-export const isRead = (method: string): boolean => method === "GET" || method === "HEAD";
 
 /**
  * A device that starts or is busy answers 503 for a moment. Reads wait that out; a write that was answered 503 may
