@@ -9,10 +9,8 @@ import {
   writesText,
 } from "#src/stores/shortcuts/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { isEditable } from "#src/utils/editable.ts";
 import { useNewChat } from "./use-new-chat.ts";
-
-const isEditable = (target: EventTarget | null) =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches("input,textarea,select"));
 
 function toggleFullScreen(): void {
   const page = document.documentElement;

@@ -1,7 +1,6 @@
-const UPWARD_KEYS = new Set(["PageUp", "ArrowUp", "Home"]);
+import { isEditable } from "#src/utils/editable.ts";
 
-const isEditable = (target: EventTarget | null) =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea, select"));
+const UPWARD_KEYS = new Set(["PageUp", "ArrowUp", "Home"]);
 
 /** Whether the reader is about to scroll back, told before anything moves. `touchedAt` is the finger's last height. */
 export function isUpwardScrollIntent(event: Event, scroller: Element, touchedAt?: number): boolean {
