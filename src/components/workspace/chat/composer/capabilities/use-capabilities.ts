@@ -5,7 +5,7 @@ import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { connectorItem, policyOf } from "./connector-quick-entry.ts";
 import { loadSkills } from "./offered-skills.ts";
-import { useLoaded } from "./use-loaded.ts";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { communitySkillsForAgent } from "./visible-skills.ts";
 
 /** What an agent can be given in a chat. */

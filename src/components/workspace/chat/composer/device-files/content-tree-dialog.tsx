@@ -9,7 +9,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { PanelState } from "../capabilities/panel-state.tsx";
-import { useLoaded } from "../capabilities/use-loaded.ts";
+import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { Directory, type Tree, TreeRow } from "./directory.tsx";
 import { canPick, foldersTo, pickedAttachments, type TreeRoot, treeRoots } from "./picked-files.ts";
 import { useSearch } from "./use-search.ts";

@@ -13,7 +13,7 @@ async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
     const value = await load();
     useAnswers.setState({ [key]: { value } });
   } catch (error) {
-    console.warn("[chat] a list for the composer couldn't be loaded:", error);
+    console.warn("[loading] what a page shows couldn't be loaded:", error);
     if (useAnswers.getState()[key]?.value === undefined) useAnswers.setState({ [key]: { hasFailed: true } });
   }
 }
