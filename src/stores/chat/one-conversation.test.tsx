@@ -203,17 +203,15 @@ test("a message whose proof was lost is found in the device's history, and isn't
   expect([statusOf("Tides?"), chat().turnIdBySession.size, frames("chat.send").length]).toEqual(["read", 0, 1]);
 });
 
-test("a message that never arrived says so, and goes out again under the id that it had", async () => {
+test("a message that never arrived leaves once more by itself, under the id that it had", async () => {
   const { frames, sent, device } = await open({});
   device.drop({ how: "half-open" });
   await chat().sendMessage("Tides?", "main");
   expect([statusOf("Tides?"), frames("chat.send").length]).toEqual(["sending", 0]);
+  const [question] = messages();
   chatFlows.onDeliveryReceiptTimeout(chat().turnIdBySession.get(A) ?? "");
-  await until(() => statusOf("Tides?") === "failed");
-  const [failed] = messages();
-  await chat().retryMessage(failed?.id ?? "", "main");
   await until(() => readable() === "You said: Tides?");
-  expect([messages().length, sent("client_msg_id")]).toEqual([2, [failed?.clientMsgId]]);
+  expect([messages().length, sent("client_msg_id")]).toEqual([2, [question?.clientMsgId]]);
 });
 
 test.each<[when: string, isOver: boolean]>([
