@@ -3,9 +3,8 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 
-/** A device whose services start anew is mostly back by then. */
-const RESTART_MS = 25_000;
-/** Nobody sees a message as unsent before it is certain that the device is away. */
+/** A device whose services start anew, or that has lost its network for a moment, is mostly back by then. */
+const LONGEST_WAIT_MS = 25_000;
 const NEXT_TRY_MS = 3000;
 
 /** Nothing is wrong with the message: there is no way to the device now. */
@@ -23,7 +22,7 @@ type WayOut = {
  * now, or its services may be starting: what the user has sent waits for that, and goes by itself.
  */
 export async function wayOut(agentId: string, convId: string, { isWanted, onWait }: WayOut): Promise<ChatClient> {
-  const lastTryAt = Date.now() + RESTART_MS;
+  const lastTryAt = Date.now() + LONGEST_WAIT_MS;
   for (;;) {
     const shown = useChatStore.getState().activeConversationId;
     // Whoever sends and then looks at another conversation takes the socket away; the message gets one of its own.
@@ -31,26 +30,29 @@ export async function wayOut(agentId: string, convId: string, { isWanted, onWait
     try {
       return await chatFlows.chatClientFor(agentId, convId);
     } catch (error) {
-      const canWait = isWanted() && Date.now() < lastTryAt;
-      if (canWait && !wasTakenAway()) onWait?.();
-      if (!canWait || !(wasTakenAway() || (await isWorthAnotherTry())) || !isWanted()) {
-        throw new NoWayError("no socket to send it over", { cause: error });
+      if (isWanted() && !wasTakenAway() && Date.now() < lastTryAt) {
+        onWait?.();
+        await nextChance(lastTryAt);
       }
+      if (!isWanted() || Date.now() >= lastTryAt) throw new NoWayError("no socket to send it over", { cause: error });
     }
   }
 }
 
-/** Settles as soon as a way or a socket is there, and after a while with whether the device still seems to be. */
-function isWorthAnotherTry(): Promise<boolean> {
-  const { promise, resolve } = Promise.withResolvers<boolean>();
+/** Settles with a new way or an open socket, and after a while in any case, unless the device is known to be away. */
+function nextChance(lastTryAt: number): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
   const end = useConnectionStore.subscribe(({ phase, result, socketStatus }, before) => {
     const isNew = result !== before.result || phase !== before.phase;
     const isOpen = socketStatus === "connected" && socketStatus !== before.socketStatus;
-    if (phase === "connected" && (isNew || isOpen)) resolve(true);
+    if (phase === "connected" && (isNew || isOpen)) resolve();
   });
-  const timer = setTimeout(() => resolve(useConnectionStore.getState().phase === "connected"), NEXT_TRY_MS);
+  const timers = [
+    setTimeout(() => useConnectionStore.getState().phase === "connected" && resolve(), NEXT_TRY_MS),
+    setTimeout(resolve, lastTryAt - Date.now()),
+  ];
   return promise.finally(() => {
     end();
-    clearTimeout(timer);
+    timers.forEach(clearTimeout);
   });
 }
