@@ -17,9 +17,11 @@ export function isEscaped(text: string, offset: number): boolean {
 }
 
 /** A pair of single dollar signs counts only when it can't be two amounts or two names of variables. */
-function isInlineFormula(body: string, after: string | undefined): boolean {
+function isInlineFormula(before: string | undefined, body: string, after: string | undefined): boolean {
   if (!/^\S/.test(body) || !/\S$/.test(body) || /\d/.test(after ?? "") || /\n\s*\n/.test(body)) return false;
-  return !/^\d/.test(body) || body.includes("\\") || !/[A-Za-z]{3}/.test(body);
+  if (body.includes("\\")) return true;
+  // "5$, now 10$" and "$10, US$ 12".
+  return !/\d/.test(before ?? "") && !/^\d.*(?:[A-Za-z]{3}|[ ,(](?:US|CA|AU|NZ|HK|NT|SG)$)/s.test(body);
 }
 
 function findClose(text: string, close: string, from: number): number {
@@ -48,7 +50,7 @@ function findFormulas(text: string): Formula[] {
     }
     const end = bodyEnd + close.length;
     const body = text.slice(bodyStart, bodyEnd);
-    if (mark === "$" && (text[end] === "$" || !isInlineFormula(body, text[end]))) continue;
+    if (mark === "$" && (text[end] === "$" || !isInlineFormula(text[match.index - 1], body, text[end]))) continue;
     opener.lastIndex = end;
     if (!escaped) formulas.push({ start: match.index, end, body, display: mark === "\\[" || mark === "$$", dollars });
   }
