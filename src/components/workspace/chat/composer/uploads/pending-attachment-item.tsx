@@ -1,9 +1,11 @@
 import { File, FileAudio, FileVideo, Folder, X } from "lucide-react";
 import { useState } from "react";
+import { FileType } from "#shared/device-files.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-content/media/use-preview-unavailable-notice.tsx";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -72,11 +74,17 @@ export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps)
   return (
     <button
       type="button"
+      title={attachment.name}
       aria-label={t("pending.previewImage", { name: attachment.name })}
       className="relative block size-full cursor-pointer overflow-hidden rounded-control"
       onClick={() => onPreview(attachment.url ?? "")}
       {...unavailable?.buttonProps}
     >
+      {broken && (
+        <span className="grid size-full place-items-center">
+          <FileTypeIcon name={attachment.name} fileType={FileType.Image} />
+        </span>
+      )}
       {!broken && file && <LocalPicture file={file} className={look} onBroken={onBroken} />}
       {!broken && !file && (
         <img src={attachment.url} alt="" loading="lazy" decoding="async" className={look} onError={onBroken} />
