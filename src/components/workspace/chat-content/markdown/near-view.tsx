@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { PlainText } from "./plain-text.tsx";
 
 const LONGEST_WAIT_MS = 100;
@@ -20,7 +21,7 @@ export function useNearView<E extends HTMLElement>(): { place: RefObject<E | nul
       stop();
       // Several can come into view at once. Drawn one by one, none of them holds up the page.
       if (!(event as ContentVisibilityAutoStateChangeEvent).skipped)
-        drawing = requestIdleCallback(() => setNear(true), { timeout: LONGEST_WAIT_MS });
+        drawing = requestIdleCallback(() => flushSync(() => setNear(true)), { timeout: LONGEST_WAIT_MS });
     };
     box.addEventListener("contentvisibilityautostatechange", look);
     return () => {

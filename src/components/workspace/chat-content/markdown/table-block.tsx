@@ -51,7 +51,7 @@ const Row = memo(({ alignments, columns, widths, ...piece }: RowProps) => {
 });
 
 /** Of a long table, which is drawn in parts, as one reads it. */
-const CELLS_AT_ONCE = 400;
+const CELLS_AT_ONCE = 200;
 const ROW_HEIGHT = 38;
 
 type RowsProps = { texts: string[]; columns: number; children: () => ReactNode };
