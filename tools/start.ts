@@ -50,7 +50,8 @@ async function runDesktop(options: string[], settings: Record<string, string>, r
   while (next) {
     const child = spawn(process.execPath, next, {
       stdio: ["inherit", "inherit", "inherit", "ipc"],
-      env: { ...process.env, ...settings },
+      // From the second start on the host's code is there compiled.
+      env: { NODE_COMPILE_CACHE: join(root, "out/compiled"), ...process.env, ...settings },
     });
     next = undefined;
     child.on("message", (message: object) => {
