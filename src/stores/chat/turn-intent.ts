@@ -19,6 +19,18 @@ export function approvalReplyHint(awaitsApproval: boolean, unmatched: boolean): 
   return unmatched ? "unmatched" : "approval";
 }
 
+/** The agent's message whose question the turn waits for. */
+export const waitingMessage = (turnId: string, messages: readonly Message[]): Message | undefined =>
+  messages.findLast(
+    (message) =>
+      message.role === "agent" &&
+      message.turnId === turnId &&
+      message.agentStatus !== "done" &&
+      message.agentStatus !== "error" &&
+      !message.aborted &&
+      (message.awaitingApproval ?? message.awaitingClarify),
+  );
+
 /** Reads only the turn and what it waits for, never the text on screen. */
 export function getChatComposerState(
   turnId: string | null | undefined,
@@ -26,15 +38,7 @@ export function getChatComposerState(
 ): ChatComposerState {
   if (!turnId) return { mode: "send" };
   if (turnId.startsWith(PENDING_TURN_PREFIX)) return { mode: "queue" };
-  const waiting = messages.findLast(
-    (message) =>
-      message.role === "agent" &&
-      message.turnId === turnId &&
-      message.agentStatus !== "done" &&
-      message.agentStatus !== "error" &&
-      !message.aborted &&
-      (message.awaitingApproval || message.awaitingClarify),
-  );
+  const waiting = waitingMessage(turnId, messages);
   if (!waiting) return { mode: "queue", turnId };
   const { awaitingApproval: approval, awaitingQuestionItemId: questionItemId } = waiting;
   const replyHint = approvalReplyHint(approval !== undefined, approval?.lastReplyOutcome === "unmatched_approval");

@@ -3,7 +3,7 @@ import type { RecommendationActionWord } from "#src/services/local-server/creati
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { getChatComposerState, type TurnIntent } from "#src/stores/chat/turn-intent.ts";
+import { getChatComposerState, type TurnIntent, waitingMessage } from "#src/stores/chat/turn-intent.ts";
 import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
@@ -133,15 +133,7 @@ function answerIntent(
   if (composer.mode !== "answer") return undefined;
   const { questionItemId } = composer;
   if (!questionItemId) return refuse(t("chat:composerIntent.restoringQuestion"));
-  const waiting = messages.findLast(
-    (one) =>
-      one.role === "agent" &&
-      one.turnId === composer.turnId &&
-      one.agentStatus !== "done" &&
-      one.agentStatus !== "error" &&
-      !one.aborted &&
-      (one.awaitingApproval ?? one.awaitingClarify),
-  );
+  const waiting = waitingMessage(composer.turnId, messages);
   if (waiting?.id !== message.id || waiting.awaitingQuestionItemId !== questionItemId) return refuse();
   return { kind: "answer", turnId: composer.turnId, questionItemId };
 }
