@@ -1,4 +1,4 @@
-import { count, time } from "./readers.ts";
+import { count, type Reader, time } from "./readers.ts";
 
 /**
  * What client and device say to each other about chat: limits, names and frames. Both ends build on these
@@ -36,6 +36,8 @@ export function boundedId(value: unknown, maxChars = WIRE_ID_MAX_CHARS): string 
 export function isItemId(value: unknown): value is string {
   return boundedId(value, ITEM_ID_MAX_CHARS) !== undefined && !/\p{Cc}/u.test(value as string);
 }
+
+export const itemId: Reader<string> = (value) => (isItemId(value) ? value : undefined);
 
 /** Places in a turn, versions and fan-out numbers count from zero. */
 export function isSequence(value: unknown): value is number {

@@ -11,11 +11,10 @@ import {
   record,
   text,
 } from "#shared/readers.ts";
-import { isItemId } from "#shared/chat-protocol.ts";
+import { itemId } from "#shared/chat-protocol.ts";
 import { replyCardsFrom } from "./reply-cards.ts";
 
 const filled = mapped(text(Infinity), (value) => value || undefined);
-const itemId = (value: unknown) => (isItemId(value) ? value : undefined);
 const positive = mapped(count, (value) => value || undefined);
 
 const common = record({

@@ -1,4 +1,4 @@
-import { isItemId } from "#shared/chat-protocol.ts";
+import { itemId } from "#shared/chat-protocol.ts";
 import {
   anything,
   constant,
@@ -129,9 +129,9 @@ const takeoverResult = record({
   success: constant(true),
   ui_hint: record({
     type: constant("takeover_browser"),
-    agent_id: (value) => (isItemId(value) ? value : undefined),
-    browser_session_id: (value) => (isItemId(value) ? value : undefined),
-    tab_id: (value) => (isItemId(value) ? value : undefined),
+    agent_id: itemId,
+    browser_session_id: itemId,
+    tab_id: itemId,
   }),
 });
 

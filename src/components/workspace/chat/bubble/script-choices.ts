@@ -1,4 +1,4 @@
-import { isRecord, readJson } from "#shared/readers.ts";
+import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 
 /** The words that the device's scripts write. */
@@ -9,12 +9,11 @@ export const OPTION_KEY = "选项";
 export type ScriptChoice = Record<string, unknown> & { [OPTION_KEY]: string };
 export type ScriptChoices = { question: string; choices: ScriptChoice[] };
 
-const asRecord = (value: unknown) => (isRecord(value) ? value : undefined);
 const isChoice = (value: unknown): value is ScriptChoice => isRecord(value) && typeof value[OPTION_KEY] === "string";
 
 /** The choices that a script waits for. Its result is outside data: whatever is malformed is none. */
 export function parseScriptChoices(source: unknown): ScriptChoices | undefined {
-  const result = typeof source === "string" ? readJson(source, asRecord) : asRecord(source);
+  const result = typeof source === "string" ? readJson(source, plainRecord) : plainRecord(source);
   const question = QUESTION_KEYS.map((key) => result?.[key]).find((text) => typeof text === "string" && text !== "");
   const list = result?.[CHOICES_KEY];
   if (typeof question !== "string" || !Array.isArray(list)) return undefined;
