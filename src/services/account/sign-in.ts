@@ -2,11 +2,17 @@ import { AI_RESOURCE, AI_SCOPE, DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBun
 import { anything, filledText, finite, flag, list, optional, or, record, text } from "#shared/readers.ts";
 import { wordOf, type Reader, type ReadBy } from "#shared/readers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
-import { getSessionEpoch, requireSameSession, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import {
+  getSessionEpoch,
+  requireSameSession,
+  SessionBoundaryError,
+  sessionStanding,
+  tokenStorage,
+} from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
 import { asAuthProxyError, badAnswer } from "./auth-proxy-error.ts";
 import { authProxyTimeoutSignal } from "./device-tokens.ts";
-import { persistLoginBundle, readAiBundle, readVornBundle, signInStanding } from "./token-bundles.ts";
+import { persistLoginBundle, readAiBundle, readVornBundle } from "./token-bundles.ts";
 
 /** Shows the cloud that its user solved a challenge. */
 export type ChallengePass = { challenge_id: string; challenge_pass: string };
@@ -52,7 +58,7 @@ async function ask<Answer>(answer: Reader<Answer>, path: string, body: Record<st
 
 /** Stores the tokens of the answer as a new sign-in, unless the session changed meanwhile. */
 async function signIn(path: string, body: Record<string, unknown>): Promise<VornTokenBundle> {
-  const begunUnder = signInStanding();
+  const begunUnder = sessionStanding();
   return persistLoginBundle(readVornBundle(await post(path, body)), begunUnder);
 }
 

@@ -1,7 +1,7 @@
 import type { AiTokenBundle, VornTokenBundle } from "#shared/cloud-protocol.ts";
 import { constant, filledText, finite, mapped, optional, or, record, text, type Reader } from "#shared/readers.ts";
 import { sameStanding } from "#shared/while-standing.ts";
-import { getRegion, getSessionEpoch, SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionStanding, type SessionStanding, tokenStorage } from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
 import { badAnswer } from "./auth-proxy-error.ts";
 
@@ -47,13 +47,9 @@ export function persistVornAuthBundle(bundle: VornTokenBundle, isSignIn = false)
   if (ai_cloud_token) setAiBundle(ai_cloud_token);
 }
 
-/** What a sign-in begins under. One region's tokens are worth nothing to the other's cloud. */
-export const signInStanding = () => ({ epoch: getSessionEpoch(), region: getRegion() });
-type SignInStanding = ReturnType<typeof signInStanding>;
-
 /** Stores a sign-in unless another one, a sign-out or another region came first. */
-export function persistLoginBundle(bundle: VornTokenBundle, begunUnder: SignInStanding): VornTokenBundle {
-  if (!sameStanding(begunUnder, signInStanding())) throw new SessionBoundaryError();
+export function persistLoginBundle(bundle: VornTokenBundle, begunUnder: SessionStanding): VornTokenBundle {
+  if (!sameStanding(begunUnder, sessionStanding())) throw new SessionBoundaryError();
   persistVornAuthBundle(bundle, true);
   return bundle;
 }

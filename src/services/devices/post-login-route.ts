@@ -1,4 +1,5 @@
-import { getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import { sameStanding } from "#shared/while-standing.ts";
+import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
 import { resolveCloudHostAccessWithinBudget } from "../cloud-hosts/access.ts";
 import { listBindings } from "./bindings.ts";
 
@@ -6,12 +7,12 @@ export type PostLoginRoute = "/onboarding/setup" | "/workspace/chat";
 
 /** The first page after a sign-in. The workspace also works without the cloud, so that is where every doubt leads. */
 export async function pickPostLoginRoute(): Promise<{ to: PostLoginRoute }> {
-  const [epoch, region] = [getSessionEpoch(), getRegion()];
+  const begunUnder = sessionStanding();
   const { access } = await resolveCloudHostAccessWithinBudget(listBindings).catch((error: unknown) => {
     if (error instanceof SessionBoundaryError) throw error;
     return { access: "unknown" };
   });
-  if (getSessionEpoch() !== epoch || getRegion() !== region) throw new SessionBoundaryError();
+  if (!sameStanding(begunUnder, sessionStanding())) throw new SessionBoundaryError();
   const needsSetup = access === "retained" || access === "restricted" || access === "setup";
   return { to: needsSetup ? "/onboarding/setup" : "/workspace/chat" };
 }

@@ -9,6 +9,8 @@ export { getKnownRegion, getRegion, isRegionSelectionLocked, REGION_STORAGE_KEY 
 export { setRegion, subscribeRegion } from "./region.ts";
 export { SIGN_OUT_STEPS, signOutSteps } from "./sign-out-steps.ts";
 export type { SignOutPhase, SignOutStep } from "./sign-out-steps.ts";
+export { sessionStanding } from "./standing.ts";
+export type { SessionStanding } from "./standing.ts";
 export { crossedSessionBoundary, requireNoOtherSession, tokenStorage } from "./token-storage.ts";
 export { userInfo } from "./user-info.ts";
 export type { UserInfo } from "./user-info.ts";

@@ -25,8 +25,7 @@ import {
 import {
   cloudOf,
   CloudMissingError,
-  getRegion,
-  getSessionEpoch,
+  sessionStanding,
   isRegionSelectionLocked,
   SessionBoundaryError,
   setRegion,
@@ -63,8 +62,6 @@ const whereIs: Record<Mistake, "identifier" | "password" | "code"> = {
   noCodeSent: "identifier",
   badCode: "code",
 };
-
-const standing = () => ({ epoch: getSessionEpoch(), region: getRegion() });
 
 /** What one card of signing in holds and does. */
 export function useSignIn({ region, place, start, consent, onSignedIn }: SignInCard) {
@@ -110,7 +107,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const runLoginAction = async (name: SignInWork, action: () => Promise<void>, cancel?: () => void): Promise<void> => {
     // Another window may have turned to the other region's cloud, which knows nobody from here.
     setRegion(region);
-    const asked = standing();
+    const asked = sessionStanding();
     if (running.current) {
       if (!running.current.cancel) return;
       running.current.cancel();
@@ -120,7 +117,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     const { promise: ended, resolve: end } = Promise.withResolvers<void>();
     running.current = { ended, cancel };
     try {
-      if (!(await consent.requestConsent()) || !sameStanding(asked, standing())) return;
+      if (!(await consent.requestConsent()) || !sameStanding(asked, sessionStanding())) return;
       setFault(undefined);
       setWork(name);
       await action();

@@ -1,6 +1,13 @@
 import { filledText, finite, flag, from, list, or, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
 import { sameStanding } from "#shared/while-standing.ts";
-import { crossedSessionBoundary, getRegion, getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
+import {
+  crossedSessionBoundary,
+  getRegion,
+  getSessionEpoch,
+  SessionBoundaryError,
+  sessionStanding,
+  type SessionStanding,
+} from "#src/utils/session/index.ts";
 import { AuthProxyError, badAnswer } from "../auth-proxy-error.ts";
 import { vornAuthedQcapJSON } from "../gateway-calls.ts";
 import { classifyPasswordMethodFailure, passwordMethodRateLimitError } from "./password-method-failure.ts";
@@ -23,9 +30,8 @@ const confirmed = record({ ok: flag });
 export type PasswordChange = ReadBy<typeof started>;
 export type VerifiedChange = ReadBy<typeof verified>;
 
-const standing = () => ({ epoch: getSessionEpoch(), region: getRegion() });
 type Begun = {
-  standing: ReturnType<typeof standing>;
+  standing: SessionStanding;
   /** One request serves everyone who asks meanwhile. */
   pending?: Promise<PasswordChange>;
   prefetched?: { at: number; change: Promise<PasswordChange> };
@@ -36,12 +42,12 @@ let known: Begun | undefined;
 
 /** What is known for this account in this region. */
 function current(): Begun {
-  if (!known || !sameStanding(known.standing, standing())) known = { standing: standing() };
+  if (!known || !sameStanding(known.standing, sessionStanding())) known = { standing: sessionStanding() };
   return known;
 }
 
 function requireCurrent(begun: Begun): void {
-  if (!sameStanding(begun.standing, standing())) throw new SessionBoundaryError();
+  if (!sameStanding(begun.standing, sessionStanding())) throw new SessionBoundaryError();
 }
 
 async function post<Answer>(step: string, body: Record<string, string>, answer: Reader<Answer>): Promise<Answer> {

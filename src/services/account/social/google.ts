@@ -3,9 +3,9 @@ import { filledText, optional, record, type ReadBy } from "#shared/readers.ts";
 import { t } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { QcapEnvelopeError, qcapJSON } from "#src/utils/qcap/index.ts";
-import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { SessionBoundaryError, sessionStanding } from "#src/utils/session/index.ts";
 import { authProxyTimeoutSignal } from "../device-tokens.ts";
-import { completeBundle, persistLoginBundle, signInStanding } from "../token-bundles.ts";
+import { completeBundle, persistLoginBundle } from "../token-bundles.ts";
 import { sessionFields, SOCIAL_TOKEN_PATH } from "./session-fields.ts";
 
 type SocialAuthCode =
@@ -54,7 +54,7 @@ async function startGoogleAuth(loginHint?: string): Promise<GoogleResult> {
 type Linking = { linkSocialIdentity: boolean; expectedRelatedUserId?: string | undefined };
 
 async function postSocialToken(credential: GoogleResult, linking: Linking): Promise<void> {
-  const begunUnder = signInStanding();
+  const begunUnder = sessionStanding();
   const body = {
     provider: "google",
     authorization_code: credential.authorizationCode,
