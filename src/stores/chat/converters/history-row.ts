@@ -12,7 +12,7 @@ import {
   text,
 } from "#shared/readers.ts";
 import { itemId } from "#shared/chat-protocol.ts";
-import { replyCardsFrom } from "./reply-cards.ts";
+import { type CardFields, replyCardsFrom } from "./reply-cards.ts";
 
 const filled = mapped(text(Infinity), (value) => value || undefined);
 const positive = mapped(count, (value) => value || undefined);
@@ -80,7 +80,7 @@ const ofStep = record({
 /** One stored row under its wire names, reduced to what can be trusted. */
 export type StoredRow = ReadBy<typeof common> &
   ReadBy<typeof ofMessage> &
-  ReadBy<typeof ofStep> & { cards?: ReturnType<typeof replyCardsFrom> };
+  ReadBy<typeof ofStep> & { cards?: CardFields };
 export const historyRow: Reader<StoredRow> = (value) => {
   const row = common(value);
   if (!row) return undefined;

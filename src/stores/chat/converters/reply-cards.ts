@@ -1,5 +1,4 @@
 import { anything, list, optional, plainRecord, type ReadBy, record, text } from "#shared/readers.ts";
-import type { MessagePatch } from "../timeline/records.ts";
 
 const MOST = 200;
 const records = list(plainRecord, MOST);
@@ -15,6 +14,7 @@ const cards = record({
   fileReferences: optional(records, "file_references"),
   suggestions: optional(list(text(), MOST)),
   optionChips: optional(list(anything, MOST), "option_chips"),
-}) satisfies (value: unknown) => MessagePatch | undefined;
+});
+export type CardFields = ReadBy<typeof cards>;
 
-export const replyCardsFrom = (data: unknown): ReadBy<typeof cards> => cards(data) ?? {};
+export const replyCardsFrom = (data: unknown): CardFields => cards(data) ?? {};

@@ -1,5 +1,6 @@
 import type { TodoItem, TodoStatus } from "#shared/chat-history.ts";
 import type { DelegationSummary } from "../converters/delegation.ts";
+import type { CardFields } from "../converters/reply-cards.ts";
 
 /**
  * The records that the whole chat works on. Plain immutable values: a change makes a new record and a new list,
@@ -209,7 +210,7 @@ export type BrowserTakeover = {
 };
 
 /** One entry of a conversation: what the user said, or the host of (part of) one turn of the agent. */
-export type Message = {
+export type Message = CardFields & {
   id: string;
   role: "user" | "agent";
   /** The committed text. Empty while a reply streams. */
@@ -286,26 +287,17 @@ export type Message = {
   goalId?: string;
   goalRound?: number;
 
-  // Cards and notices that the panel draws; the reducer copies them untouched
+  // What else the panel draws; the reducer copies it untouched
   task?: Record<string, unknown>;
-  asyncTask?: Record<string, unknown>;
   cronTask?: Record<string, unknown>;
-  subTasks?: Record<string, unknown>[];
-  workspaceChange?: Record<string, unknown>;
-  deleteConfirm?: Record<string, unknown>;
-  permissionRequest?: Record<string, unknown>;
   connectorGuide?: Record<string, unknown>;
   authGuide?: Record<string, unknown>;
-  canvasPreview?: Record<string, unknown>;
   audioSource?: Record<string, unknown>;
   fileReference?: Record<string, unknown>;
-  fileReferences?: Record<string, unknown>[];
   mediaRefs?: Record<string, unknown>[];
   /** Addresses of pictures that came with the message. */
   media?: string[];
-  suggestions?: string[];
   chips?: unknown[];
-  optionChips?: unknown[];
   reasoningContent?: string;
   sourceLabel?: string;
   pushSeverity?: string;
