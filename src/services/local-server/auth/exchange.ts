@@ -1,4 +1,5 @@
 import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
+import { withinTime } from "#shared/within-time.ts";
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
@@ -90,17 +91,8 @@ export function coalescedExchange(client: ClientAddress, timeoutMs = TIMEOUT_MS)
     flight = exchangeToken(client).finally(() => flights.delete(key));
     flights.set(key, flight);
   }
-  return within(timeoutMs, flight);
-}
-
-function within(timeoutMs: number, work: Promise<void>): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const timeUp = new Promise<never>((_, reject) => {
-    const late = () =>
-      reject(new LocalTransportError(`timeout ${timeoutMs}ms`, "timeout", "connect", timeoutMs, false));
-    timer = setTimeout(late, timeoutMs);
-  });
-  return Promise.race([work, timeUp]).finally(() => clearTimeout(timer));
+  const late = () => new LocalTransportError(`timeout ${timeoutMs}ms`, "timeout", "connect", timeoutMs, false);
+  return withinTime(timeoutMs, flight, late);
 }
 
 const commit = (write: () => void) => {
