@@ -7,6 +7,9 @@ export function canonicalSn(value: unknown): string | undefined {
   return SERIAL.test(serial) ? serial : undefined;
 }
 
+/** Under which a map keeps what belongs to a device, however its serial number is spelt. */
+export const snKey = (deviceSn: string): string => canonicalSn(deviceSn) ?? deviceSn;
+
 export function snMatches(a: unknown, b: unknown): boolean {
   const serial = canonicalSn(a);
   return serial !== undefined && serial === canonicalSn(b);

@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { snKey, snMatches } from "#shared/device-serial.ts";
 import { sameStanding } from "#shared/while-standing.ts";
 import type { DeviceBinding } from "#src/services/devices/index.ts";
 import {
@@ -103,7 +103,7 @@ export function connectionActions(
 
   function withoutRoute(deviceSn: string): ConnectionState["routesBySn"] {
     const { routesBySn } = store.getState();
-    return { [canonicalSn(deviceSn) ?? deviceSn]: null, ...routesBySn };
+    return { [snKey(deviceSn)]: null, ...routesBySn };
   }
 
   return {

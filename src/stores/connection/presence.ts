@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import { canonicalSn } from "#shared/device-serial.ts";
+import { canonicalSn, snKey } from "#shared/device-serial.ts";
 import { currentSessionGeneration } from "#src/services/local-server/index.ts";
 import { ConnectionManager } from "#src/utils/connection/index.ts";
 import type { ConnectionState } from "./state.ts";
@@ -15,7 +15,7 @@ export function presenceActions(
 
   return {
     probeReachability: async (deviceSn, { confirmUnreachable = true, ...options } = {}) => {
-      const sn = canonicalSn(deviceSn) ?? deviceSn;
+      const sn = snKey(deviceSn);
       const generation = currentSessionGeneration();
       const probe = new ConnectionManager();
       probes.get(sn)?.abort();

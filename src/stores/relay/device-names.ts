@@ -1,4 +1,4 @@
-import { canonicalSn } from "#shared/device-serial.ts";
+import { snKey } from "#shared/device-serial.ts";
 import type { DeviceBinding } from "#src/services/devices/index.ts";
 import type { PendingRename } from "./last-binding.ts";
 
@@ -51,7 +51,7 @@ export class DeviceRenames {
 
   /** A rename that hasn't been confirmed when it has to survive the page. */
   pendingOf(deviceSn: string): PendingRename | undefined {
-    const { pending, revision, name, serverUpdatedAt } = this.#renames.get(keyOf(deviceSn)) ?? {};
+    const { pending, revision, name, serverUpdatedAt } = this.#renames.get(snKey(deviceSn)) ?? {};
     if (!pending || !revision || !name) return undefined;
     return { pending, revision, name, ...(serverUpdatedAt && { serverUpdatedAt }) };
   }
@@ -59,20 +59,20 @@ export class DeviceRenames {
   rename(deviceSn: string, name: string, serverUpdatedAt: string | undefined): void {
     this.revision += 1;
     const rename = { revision: this.revision, name, pending: true, ...(serverUpdatedAt && { serverUpdatedAt }) };
-    this.#renames.set(keyOf(deviceSn), rename);
+    this.#renames.set(snKey(deviceSn), rename);
   }
 
   /** Takes over what an earlier page left. */
   restore(deviceSn: string, kept: PendingRename | undefined): void {
     const name = normalizedName(kept?.name);
     if (!kept || !name) return;
-    const known = this.#renames.get(keyOf(deviceSn));
-    if (!known || kept.revision > known.revision) this.#renames.set(keyOf(deviceSn), { ...kept, name });
+    const known = this.#renames.get(snKey(deviceSn));
+    if (!known || kept.revision > known.revision) this.#renames.set(snKey(deviceSn), { ...kept, name });
     this.revision = Math.max(this.revision, kept.revision);
   }
 
   forget(deviceSn: string): void {
-    this.#renames.delete(keyOf(deviceSn));
+    this.#renames.delete(snKey(deviceSn));
   }
 
   forgetAll(): void {
@@ -82,7 +82,7 @@ export class DeviceRenames {
 
   /** Answers the devices that were renamed and have left the account since. */
   reconcile(listed: readonly DeviceBinding[], asked: ListRevisions, newestList: number): string[] {
-    const bySn = new Map(listed.map((binding) => [keyOf(binding.device_sn), binding]));
+    const bySn = new Map(listed.map((binding) => [snKey(binding.device_sn), binding]));
     const gone: string[] = [];
     for (const [sn, rename] of this.#renames) {
       const binding = bySn.get(sn);
@@ -104,8 +104,8 @@ export class DeviceRenames {
     current: readonly DeviceBinding[],
     asked: ListRevisions,
   ): readonly DeviceBinding[] {
-    const bySn = new Map(current.map((binding) => [keyOf(binding.device_sn), binding]));
-    return fresh.map((binding) => this.#named(binding, bySn.get(keyOf(binding.device_sn)), asked));
+    const bySn = new Map(current.map((binding) => [snKey(binding.device_sn), binding]));
+    return fresh.map((binding) => this.#named(binding, bySn.get(snKey(binding.device_sn)), asked));
   }
 
   #named(fresh: DeviceBinding, current: DeviceBinding | undefined, asked: ListRevisions): DeviceBinding {
@@ -114,7 +114,7 @@ export class DeviceRenames {
       return fresh;
     }
     const shown = current && nameSnapshot(current);
-    const rename = this.#renames.get(keyOf(fresh.device_sn));
+    const rename = this.#renames.get(snKey(fresh.device_sn));
     if (rename && holdsAgainst(rename, asked))
       return withUpdatedDeviceName(fresh, rename.name, shown?.updatedAt ?? rename.serverUpdatedAt);
     if (!shown?.name) return fresh;
@@ -131,5 +131,3 @@ function holdsAgainst(rename: Rename, asked: ListRevisions): boolean {
   const { pending, revision, confirmedThrough = 0, confirmedBy } = rename;
   return pending || revision > asked.names || (confirmedThrough >= asked.list && confirmedBy !== asked.list);
 }
-
-const keyOf = (deviceSn: string): string => canonicalSn(deviceSn) ?? deviceSn;

@@ -1,4 +1,4 @@
-import { canonicalSn } from "#shared/device-serial.ts";
+import { snKey } from "#shared/device-serial.ts";
 import type { PresenceVerdict } from "#src/utils/connection/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { getRegion, getSessionEpoch } from "#src/utils/session/index.ts";
@@ -18,7 +18,7 @@ export function devicePresence(list: DeviceList): {
   const probes = new Map<string, Promise<PresenceVerdict>>();
 
   const probe: RelayState["probeDeviceReachability"] = (deviceSn, { binding, manualHint } = {}) => {
-    const sn = canonicalSn(deviceSn) ?? deviceSn;
+    const sn = snKey(deviceSn);
     const running = probes.get(sn);
     if (running) return running;
     const standing = () => `${list.epoch} ${getSessionEpoch()} ${getRegion()}`;

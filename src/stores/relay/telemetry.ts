@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { canonicalSn } from "#shared/device-serial.ts";
+import { canonicalSn, snKey } from "#shared/device-serial.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
 const resources = {
@@ -65,7 +65,7 @@ export const useDeviceTelemetryStore = create<TelemetryState>((set, get) => {
   return {
     bySn: {},
     refresh: (client) => {
-      const sn = canonicalSn(client.deviceSn) ?? client.deviceSn;
+      const sn = snKey(client.deviceSn);
       const known = running.get(sn);
       if (known) return known;
       const refresh = load(sn, client).finally(() => running.delete(sn));

@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { snKey, snMatches } from "#shared/device-serial.ts";
 import { getRegion, getSessionEpoch, signOutSteps, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { parsePlannerGrantClaims } from "../planner-grants/claims.ts";
@@ -15,18 +15,17 @@ type KeptToken = { token: string; expiresAt: number; sessionEpoch: SessionEpoch 
 const tokens = new BoundedMap<string, KeptToken>(64);
 const presences = new BoundedMap<string, { account: string; validUntil: number }>(64);
 
-const keyOf = (deviceSn: string) => canonicalSn(deviceSn) ?? deviceSn;
 const nowInSeconds = () => Math.floor(Date.now() / 1000);
 
 const livesLongEnough = (expiresAt: number): boolean => expiresAt - nowInSeconds() > REFRESH_AHEAD_S;
 
 export function usableToken(deviceSn: string): string | undefined {
-  const kept = tokens.get(keyOf(deviceSn));
+  const kept = tokens.get(snKey(deviceSn));
   return kept?.sessionEpoch === getSessionEpoch() && livesLongEnough(kept.expiresAt) ? kept.token : undefined;
 }
 
 export function keepToken(deviceSn: string, token: string, expiresAt: number): void {
-  tokens.set(keyOf(deviceSn), { token, expiresAt, sessionEpoch: getSessionEpoch() });
+  tokens.set(snKey(deviceSn), { token, expiresAt, sessionEpoch: getSessionEpoch() });
 }
 
 /** Takes a token that another window got, if it was made for this device and this installation. */
@@ -40,26 +39,26 @@ export function primeLocalServerAuthToken(deviceSn: string, token: string): bool
 
 /** With a token given, one that has taken its place meanwhile stays. */
 export function dropToken(deviceSn: string, refused?: string): void {
-  const key = keyOf(deviceSn);
+  const key = snKey(deviceSn);
   if (refused === undefined || tokens.get(key)?.token === refused) tokens.delete(key);
 }
 
 const accountNow = () => JSON.stringify([getSessionEpoch(), getRegion(), tokenStorage.getUserSub()?.trim() ?? ""]);
 
 export function isPresenceProven(deviceSn: string): boolean {
-  const presence = presences.get(keyOf(deviceSn));
+  const presence = presences.get(snKey(deviceSn));
   return presence !== undefined && presence.account === accountNow() && presence.validUntil > Date.now();
 }
 
 export function keepPresence(deviceSn: string): void {
-  presences.set(keyOf(deviceSn), { account: accountNow(), validUntil: Date.now() + PRESENCE_MS });
+  presences.set(snKey(deviceSn), { account: accountNow(), validUntil: Date.now() + PRESENCE_MS });
 }
 
 /** Of one device, or of all. */
 export function clearLocalServerTokens(deviceSn?: string): void {
   for (const kept of [tokens, presences]) {
     if (deviceSn === undefined) kept.clear();
-    else kept.delete(keyOf(deviceSn));
+    else kept.delete(snKey(deviceSn));
   }
 }
 signOutSteps.fill("clearDeviceTokens", () => clearLocalServerTokens());
