@@ -1,6 +1,6 @@
 // Installs the packages of a folder when its lock file names others than are there. Plain JavaScript, see set-up.
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
@@ -14,8 +14,12 @@ function versionIn(folder) {
   }
 }
 
-// npm writes this list when an installation is complete.
-const isComplete = (folder) => existsSync(join(folder, "node_modules/.package-lock.json"));
+/** Lies there while npm changes packages. When it is killed, some have their new version and half of their files. */
+const changingMark = (folder) => join(folder, "node_modules/.changing");
+
+// npm writes this list when a first installation is complete.
+const isComplete = (folder) =>
+  existsSync(join(folder, "node_modules/.package-lock.json")) && !existsSync(changingMark(folder));
 
 /** Many optional packages are the same native code for other systems. */
 const isForHere = ({ os, cpu, libc }) =>
@@ -31,13 +35,18 @@ function isInstalled(folder) {
 
 function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
-  const way = isComplete(folder) ? ["install", "--no-save"] : ["ci"];
+  const isChange = isComplete(folder);
+  const way = isChange ? ["install", "--no-save"] : ["ci"];
+  if (isChange) writeFileSync(changingMark(folder), "");
   const { status } = spawnSync("npm", [...way, "--no-fund", "--no-audit", "--loglevel=error"], {
     cwd: folder,
     stdio: "inherit",
     shell: process.platform === "win32",
-    env: { ...process.env, NODE_NO_WARNINGS: "1" },
+    // Networks that look into encrypted traffic are known to the system, and to Node only when it asks there.
+    env: { ...process.env, NODE_NO_WARNINGS: "1", NODE_USE_SYSTEM_CA: "1" },
   });
+  // A change that failed by itself has put back what was there.
+  if (status === 0 || (isChange && status !== null)) rmSync(changingMark(folder), { force: true });
   if (status === 0) return true;
   process.stderr.write(
     "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
