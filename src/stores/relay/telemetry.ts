@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { canonicalSn, snKey } from "#shared/device-serial.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
 
 const resources = {
   info: (client: LocalServerClient) => client.getDeviceInfo(),
@@ -37,7 +38,7 @@ type TelemetryState = {
   reset: () => void;
 };
 
-const running = new Map<string, Promise<void>>();
+const refreshes = new OneForAll<void>();
 
 export const useDeviceTelemetryStore = create<TelemetryState>((set, get) => {
   /** A device that has left the account meanwhile gets no new entry. */
@@ -66,11 +67,7 @@ export const useDeviceTelemetryStore = create<TelemetryState>((set, get) => {
     bySn: {},
     refresh: (client) => {
       const sn = snKey(client.deviceSn);
-      const known = running.get(sn);
-      if (known) return known;
-      const refresh = load(sn, client).finally(() => running.delete(sn));
-      running.set(sn, refresh);
-      return refresh;
+      return refreshes.run(sn, () => load(sn, client));
     },
     syncBoundDevices: (deviceSns) => {
       const { bySn } = get();

@@ -1,6 +1,7 @@
 import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
 import { getSessionEpoch, SessionBoundaryError, tokenStorage, type SessionEpoch } from "#src/utils/session/index.ts";
 import { dataOf } from "../answer.ts";
@@ -81,18 +82,14 @@ export async function exchangeToken(client: ClientAddress, options: ExchangeOpti
   throw new SessionBoundaryError();
 }
 
-const flights = new Map<string, Promise<void>>();
+const exchanges = new OneForAll<void>();
 
 /** One exchange for all clients that reach the device at the same address. Each caller waits as long as it likes. */
 export function coalescedExchange(client: ClientAddress, timeoutMs = TIMEOUT_MS): Promise<void> {
   const key = JSON.stringify([client.deviceSn, client.baseUrl, client.managed, getSessionEpoch()]);
-  let flight = flights.get(key);
-  if (!flight) {
-    flight = exchangeToken(client).finally(() => flights.delete(key));
-    flights.set(key, flight);
-  }
+  const exchange = exchanges.run(key, () => exchangeToken(client));
   const late = () => new LocalTransportError(`timeout ${timeoutMs}ms`, "timeout", "connect", timeoutMs, false);
-  return withinTime(timeoutMs, flight, late);
+  return withinTime(timeoutMs, exchange, late);
 }
 
 const commit = (write: () => void) => {

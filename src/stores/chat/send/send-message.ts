@@ -1,5 +1,6 @@
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
 import { turnFeedback } from "../feedback.ts";
 import { chatFlows } from "../flows.ts";
@@ -78,19 +79,16 @@ async function dispatch(convId: string, agentId: string, message: Message): Prom
 }
 
 /** By agent: the conversation that is being made for a first message. A second one goes into the same. */
-const beginning = new Map<string, Promise<string>>();
+const beginning = new OneForAll<string>();
 
 /** Until the conversation is there, the text stands where its first message will be. */
 async function newConversation(agentId: string, message: Message, preserveActive: boolean): Promise<string> {
   const turnId = pendingTurnId(message.id);
   turnFeedback.setTurnFeedback(turnId, null, "preparing", undefined, agentId, message.content);
   const options = { consumeProvisionalConnectorOverrides: true, activate: !preserveActive };
-  const created = beginning.get(agentId) ?? chatFlows.createSession(agentId, options);
-  beginning.set(agentId, created);
   try {
-    return await created;
+    return await beginning.run(agentId, () => chatFlows.createSession(agentId, options));
   } finally {
-    if (beginning.get(agentId) === created) beginning.delete(agentId);
     turnFeedback.clearTurnFeedback(turnId);
   }
 }

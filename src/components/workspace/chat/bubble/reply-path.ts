@@ -7,6 +7,7 @@ import { getChatComposerState, type TurnIntent, waitingMessage } from "#src/stor
 import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
 import { parseChatInputSendResult } from "../send-result.ts";
 import {
   applyFilePermissionResponse,
@@ -16,7 +17,7 @@ import {
 } from "./permission-reply.ts";
 import type { MessageSurroundings } from "./surroundings.ts";
 
-const rightsUnderWay = new Map<string, Promise<void>>();
+const changesOfRights = new OneForAll<void>();
 
 /** A failure in words for the user, which the card shows as they are. */
 export class ReplyError extends Error {}
@@ -91,11 +92,8 @@ export function replyPath(message: Message, { conversationId, entryId, onSend, t
   }
 
   /** A card that was drawn anew meanwhile joins the answer that is under way. */
-  function respondToPermission(paths: readonly string[] | undefined, action: PermissionAction): Promise<void> {
-    const answer = rightsUnderWay.get(message.id) ?? changeRights(paths, action);
-    rightsUnderWay.set(message.id, answer);
-    return answer.finally(() => rightsUnderWay.delete(message.id));
-  }
+  const respondToPermission = (paths: readonly string[] | undefined, action: PermissionAction): Promise<void> =>
+    changesOfRights.run(message.id, () => changeRights(paths, action));
 
   async function changeRights(paths: readonly string[] | undefined, action: PermissionAction): Promise<void> {
     const { assertScope, agentId, send } = preparePermissionReply();
