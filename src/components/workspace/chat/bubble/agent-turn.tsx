@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useMemo, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { useToday } from "#src/hooks/use-today.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
@@ -28,7 +29,6 @@ import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 import { useQuote } from "./use-quote.ts";
-import { useToday } from "./use-today.ts";
 import { useToolMedia } from "./use-tool-media.tsx";
 import { WorkLine } from "./work-line.tsx";
 

@@ -1,6 +1,7 @@
 import { CircleAlert, Quote } from "lucide-react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
@@ -16,7 +17,6 @@ import { MeetingQuoteCard } from "../quotes/meeting-quote-card.tsx";
 import { quotePreview } from "../quotes/quote-preview.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { useQuote } from "./use-quote.ts";
-import { useToday } from "./use-today.ts";
 
 /** What the user said, with all that went along. */
 export function Said({ message }: { message: Message }) {

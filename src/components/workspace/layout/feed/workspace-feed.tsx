@@ -1,6 +1,7 @@
 import { useRouter } from "@tanstack/react-router";
 import { useCallback, useMemo } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -16,7 +17,6 @@ import { useRailConversationPreview } from "./use-conversation-preview.ts";
 import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
 import { useOpenConversation } from "./use-open-conversation.ts";
 import { shownConversation, useShownConversation } from "./use-shown-conversation.ts";
-import { useStartOfToday } from "./use-start-of-today.ts";
 
 const GROUPS = ["pinned", "today", "week", "earlier"] as const;
 
@@ -28,7 +28,7 @@ export function RailWorkspaceFeed() {
   const agents = useWorkspaceStore((state) => state.agents);
   const currentAgentId = useWorkspaceStore((state) => state.currentAgentId);
   const shownId = useShownConversation();
-  const today = useStartOfToday();
+  const today = useToday();
   const groups = useMemo(() => groupConversations(byAgent, today), [byAgent, today]);
   const { target, open, show, scheduleHide, dismiss } = useRailConversationPreview();
   const actions = useConversationActions(dismiss);
