@@ -1,28 +1,21 @@
 import { Check, Copy } from "lucide-react";
-import { isValidElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { isValidElement, type ReactNode } from "react";
+import { useCopied } from "#src/hooks/use-copied.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { CodeText } from "./code-text.tsx";
 
-const COPIED_MS = 2000;
-
 /** Copies the text and says so for two seconds. */
 export function CopyButton({ text }: { text: string }) {
   const { t } = useTranslation("chat");
-  const [copied, setCopied] = useState(false);
-  const timers = useRef(new Set<ReturnType<typeof setTimeout>>());
-  useEffect(() => {
-    const running = timers.current;
-    return () => running.forEach(clearTimeout);
-  }, []);
+  const { isCopied, sayCopied } = useCopied();
   const copy = () => {
     void copyTextToClipboard(text);
-    setCopied(true);
-    timers.current.add(setTimeout(() => setCopied(false), COPIED_MS));
+    sayCopied();
   };
-  const Icon = copied ? Check : Copy;
+  const Icon = isCopied ? Check : Copy;
   return (
-    <button type="button" className="copy-code" aria-label={t(copied ? "copied" : "copy")} onClick={copy}>
+    <button type="button" className="copy-code" aria-label={t(isCopied ? "copied" : "copy")} onClick={copy}>
       <Icon size={14} strokeWidth={1.75} />
     </button>
   );

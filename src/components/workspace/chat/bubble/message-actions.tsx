@@ -1,7 +1,7 @@
 import { Check, Copy, type LucideIcon, Quote, RefreshCw } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
+import { useCopied } from "#src/hooks/use-copied.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
@@ -9,8 +9,6 @@ import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { singleClick } from "../single-click.ts";
 import { formatMessageTimestamp } from "./message-timestamp.ts";
 import { useMessageContext } from "./surroundings.ts";
-
-const COPIED_MS = 2000;
 
 /** The message's own time, and the time that decides how much of it is told. */
 export type MessageTime = { at: number; asOf: number };
@@ -29,16 +27,10 @@ type MessageActionsProps = {
 
 export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }: MessageActionsProps) {
   const { t } = useTranslation("chat");
-  const [isCopied, setCopied] = useState(false);
-  const timers = useRef(new Set<ReturnType<typeof setTimeout>>());
-  useEffect(() => {
-    const running = timers.current;
-    return () => running.forEach(clearTimeout);
-  }, []);
+  const { isCopied, sayCopied, takeBack } = useCopied();
   const copy = () => {
-    setCopied(true);
-    void copyTextToClipboard(buildMessageActionText(content, isAgent)).then((isThere) => isThere || setCopied(false));
-    timers.current.add(setTimeout(() => setCopied(false), COPIED_MS));
+    sayCopied();
+    void copyTextToClipboard(buildMessageActionText(content, isAgent)).then((isThere) => isThere || takeBack());
   };
   return (
     <div
