@@ -20,6 +20,7 @@ export async function longestTask(browser: Browser, work: () => Promise<void>): 
   const pages = new Set(
     events.filter(({ name, args }) => name === "thread_name" && args.name === "CrRendererMain").map(threadOf),
   );
-  const tasks = events.filter((event) => event.name.endsWith("RunTask") && pages.has(threadOf(event)));
-  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+  // What runs at the end of a task isn't always told as a part of it.
+  const done = events.filter((event) => pages.has(threadOf(event)));
+  return Math.max(...done.map(({ tdur = 0 }) => tdur)) / 1000;
 }
