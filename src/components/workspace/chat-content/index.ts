@@ -1,5 +1,6 @@
 /** What other screens use of the conversation's content. It knows no conversation. */
 export { ChatCard, ChatCardActions, RecommendationDismissButton } from "./card/chat-card.tsx";
+export { LongText } from "./long-text.tsx";
 export { CodeText, MAX_COLOURED_CHARS } from "./markdown/code-text.tsx";
 export { MarkdownContent } from "./markdown/markdown-content.tsx";
 export { SoftRevealText } from "./markdown/soft-reveal.tsx";
