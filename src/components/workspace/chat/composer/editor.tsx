@@ -8,6 +8,7 @@ import {
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { isLongText } from "../../chat-content/long-text.tsx";
 
 type EditorProps = {
   text: string;
@@ -42,7 +43,9 @@ export function Editor(props: EditorProps) {
       aria-label={placeholder}
       rows={1}
       className={cn(
-        "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none [unicode-bidi:plaintext]",
+        "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none",
+        // Finding the direction of each paragraph takes seconds in a very long one, with every key.
+        !isLongText(text) && "[unicode-bidi:plaintext]",
         roomy ? "min-h-[2lh]" : "min-h-[1lh]",
       )}
       placeholder={placeholder}
