@@ -6,6 +6,7 @@ import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
 import type { Dialogs } from "../services.ts";
+import type { Sessions } from "../sessions.ts";
 import type { Platform, StartShell } from "../shell.ts";
 import { SystemAppearance } from "./appearance.ts";
 import { ChromiumShell } from "./chromium-shell.ts";
@@ -34,6 +35,18 @@ const nobodyToAsk: Dialogs = {
   save: async () => undefined,
   choose: async () => [],
 };
+
+/** Without a display there is often no browser of the system, either. Whoever steers this one finds the page in it. */
+const openBeside =
+  (sessions: Sessions): typeof openOutside =>
+  async (address) => {
+    if (await openOutside(address)) return true;
+    if (!/^https?:/i.test(address)) return false;
+    const session = await sessions.temporary();
+    const page = await session.open(address);
+    page.onClosed(() => void session.end());
+    return true;
+  };
 
 /** The desktop shell over an installed Chromium, Chrome or Edge. */
 export const startShell: StartShell = async (options) => {
@@ -130,7 +143,12 @@ export const startShell: StartShell = async (options) => {
     sessions: chromium.sessions,
     dialogs: headless ? nobodyToAsk : dialogs,
     downloads,
-    native: { openOutside, reveal, ...(secrets ? { secrets } : {}), ...(headless ? {} : systemServices(chromium)) },
+    native: {
+      openOutside: headless ? openBeside(chromium.sessions) : openOutside,
+      reveal,
+      ...(secrets ? { secrets } : {}),
+      ...(headless ? {} : systemServices(chromium)),
+    },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
     setTheme: (theme) => {
       appearance.theme = theme;

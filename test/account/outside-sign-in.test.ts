@@ -8,12 +8,12 @@ import { agree, inWorkspace, signOut } from "./walk.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 
 /** The desktop application, and what it hands to the system's browser. */
-async function desktopApplication() {
+async function desktopApplication(systemOpens?: string) {
   const home = await homeForTest();
   const folder = temporaryFolder();
   const opener = join(folder, "xdg-open");
   const opened = join(folder, "opened");
-  writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
+  writeFileSync(opener, `#!/bin/sh\n${systemOpens ?? `printf '%s\\n' "$1" >> '${opened}'`}\n`, { mode: 0o755 });
   const settings = { ...home.settings, PATH: `${folder}:${process.env["PATH"]}` };
   const application = await startApplication(folder, settings);
   const page = await application.page();
@@ -49,9 +49,13 @@ test("Google signs in through the system's browser, and a restart keeps the sign
   await signOut(next);
 });
 
-test("an address that has an account already is merged with its owner's word", async () => {
-  const { page, inBrowser, home } = await desktopApplication();
-  const answerAs = async (name: string) => (await inBrowser()).getByRole("button", { name }).click();
+test("an address that has an account already is merged with its owner's word, also where the system has no browser", async () => {
+  const { page, application, home } = await desktopApplication("exit 3");
+  const answerAs = async (name: string) => {
+    const beside = await application.foreignPage(`${home.clouds.Global.url}/sim/google`);
+    await beside.getByRole("button", { name }).click();
+    await beside.waitForURL(/callback/);
+  };
   await page.getByRole("checkbox").check();
   await page.getByRole("button", { name: "Continue with Google" }).click();
   await answerAs("Cancel");
