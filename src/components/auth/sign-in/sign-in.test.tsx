@@ -92,7 +92,7 @@ const refused = (reason: string, status = 400, meta?: Record<string, unknown>) =
 test.each<[SignInPlace, unknown, string]>([
   ["email", refused("AUTH_TOKEN_INVALID", 401), "The e-mail or the password isn’t right"],
   ["phone", refused("AUTH_TOKEN_INVALID", 401), "The number or the password isn’t right"],
-  ["welcomePhone", refused("AUTH_TOKEN_INVALID", 401), "Your sign-in or your password isn’t right"],
+  ["welcomePhone", refused("AUTH_TOKEN_INVALID", 401), "The account or the password isn’t right"],
   ["email", refused("STEP_UP_NOT_FOUND", 404), "This took too long. Please sign in again."],
   ["phone", refused("ANYTHING", 426), "This version is too old to sign in. Update the application, then try again."],
   ["phone", refused("NEW_REASON"), "Couldn’t sign you in (NEW_REASON). Please try again."],
