@@ -55,6 +55,8 @@ function settleWait(convId: string, message: Message, reply: InboundReplyAck): v
   } else if (outcome !== "steer") {
     const isUnmatched = accepted && outcome === "unmatched_approval";
     chatFlows.noteApprovalReply(convId, hostTurnId, isUnmatched ? "unmatched" : "none", clientMsgId);
+    // Another window may have been quicker. What was said there is in the history.
+    if (isUnmatched) void chatFlows.loadIncrementalHistory(convId);
   }
 }
 

@@ -114,6 +114,24 @@ test("what was answered in another window can't be answered here, and the answer
   expect(view.container.textContent).toMatch(/Which one\?.*Soup.*Rice.*Soup.*Soup it is\./s);
 });
 
+test("of two windows that answer at once, the slower one shows what counted", async () => {
+  const card = { delete_confirm: { paths: ["/data/user/Photos/Lake.jpg"] } };
+  const { view, open: socketFor } = await open([
+    { steps: [{ approve: "Delete it?", card, on: { approve: [{ say: "Gone." }], else: [{ say: "Kept." }] } }] },
+  ]);
+  void chat().sendMessage("Tidy up", "main");
+  const keep = await view.findByRole("button", { name: "Keep it" });
+  const { turnId, awaitingQuestionItemId } = chat().messagesByConv[CONV]?.at(-1) ?? {};
+  const answer = { turn_id: turnId, question_item_id: awaitingQuestionItemId, text: "Approve", client_msg_id: "m2" };
+  const other = socketFor("chat", { agent_id: "main", session_id: CONV });
+  await other.until("capabilities");
+  const sent = other.send("chat.answer", answer);
+  keep.click();
+  await sent;
+  await view.findByText("Gone.");
+  await view.findByText("You agreed to the deletion.");
+});
+
 test("a card that asks takes the place of the buttons, and stands between question and answer afterwards", async () => {
   const card = { delete_confirm: { paths: ["/data/user/Photos/Lake.jpg"] } };
   const { view, sent } = await open([
