@@ -15,6 +15,7 @@ import { useWorkspaceStore } from "../workspace/index.ts";
 import { getDraft } from "./drafts/index.ts";
 import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
+import { selectBlankChat } from "./session-selection.ts";
 import { useChatStore } from "./store.ts";
 
 const chat = () => useChatStore.getState();
@@ -353,6 +354,22 @@ test("a page that goes right after its message arrived leaves nothing behind as 
   await until(() => readable() === "You said: Tides?");
   window.dispatchEvent(new Event("pagehide"));
   expect(storage.contains(STORAGE_KEYS.unsentMessages)).toBe(false);
+});
+
+test.each([
+  ["the next new chat", selectBlankChat, null],
+  ["another chat", () => chat().setActiveConversation(B), B],
+])("who goes on to %s while the device makes the last one stays there", async (_where, goOn, shown) => {
+  const { sent } = await open({});
+  selectBlankChat();
+  const first = chat().sendMessage("one", "main");
+  goOn();
+  const { convId = "" } = (await first) ?? {};
+  expect([chat().activeConversationId, messages(convId)[0]?.content]).toEqual([shown, "one"]);
+  selectBlankChat();
+  const second = await chat().sendMessage("two", "main");
+  expect([second?.convId === convId, chat().activeConversationId]).toEqual([false, second?.convId]);
+  await until(() => sent("content").length === 2);
 });
 
 test("a new chat is answered by the model that was chosen for it, or its first message stays where it was", async () => {

@@ -83,6 +83,8 @@ export type ChatState = TurnFeedbackState & {
   /** Conversations that the page has to lead away from, at most 64, the oldest first. */
   sessionRouteRecoveryIds: readonly string[];
   creatingNewSession: boolean;
+  /** How many blank chats the user has opened. What is said in each begins a conversation of its own. */
+  blankChats: number;
   /** Made here; the device hasn't taken their first message yet. */
   sessionsAwaitingFirstSend: readonly { sessionId: string; resourceKey: string }[];
   /** Made here; the page doesn't show it yet. */
@@ -144,6 +146,7 @@ export const emptyChatState = (connectorAuthorityEpoch = 0): ChatState => ({
   locallyDeletedSessionIds: [],
   sessionRouteRecoveryIds: [],
   creatingNewSession: false,
+  blankChats: 0,
   sessionsAwaitingFirstSend: [],
   pendingCreatedSession: null,
   connectorOverridesByConv: {},

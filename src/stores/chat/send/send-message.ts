@@ -49,7 +49,8 @@ export async function sendMessage(
   const convId = known ?? (await newConversation(agentId, message, preserveActive));
   if (sourceIsCurrent?.() === false) return known === null ? { convId, userMsgId: "" } : undefined;
   const sourceKey = includePendingAttachments ? composerAttachmentKey : undefined;
-  const admitted = admitMessage({ convId, message, sourceKey, preserveActive });
+  // A new conversation is shown already, unless the user has gone elsewhere.
+  const admitted = admitMessage({ convId, message, sourceKey, preserveActive: preserveActive || known === null });
   if (!admitted) return undefined;
   if (options.quotes === undefined) consumePendingQuotes(known ?? convId, message.quotes ?? []);
   if (options.turnObserver) registerPendingTurnObserver(message.id, options.turnObserver);
@@ -78,16 +79,21 @@ async function dispatch(convId: string, agentId: string, message: Message): Prom
   }
 }
 
-/** By agent: the conversation that is being made for a first message. A second one goes into the same. */
+/** The conversation that is being made for the first message of a blank chat. A second one goes into the same. */
 const beginning = new OneForAll<string>();
 
 /** Until the conversation is there, the text stands where its first message will be. */
 async function newConversation(agentId: string, message: Message, preserveActive: boolean): Promise<string> {
   const turnId = pendingTurnId(message.id);
   turnFeedback.setTurnFeedback(turnId, null, "preparing", undefined, agentId, message.content);
-  const options = { consumeProvisionalConnectorOverrides: true, activate: !preserveActive };
+  const { blankChats } = useChatStore.getState();
+  const isStillThere = () => {
+    const now = useChatStore.getState();
+    return now.activeConversationId === null && now.blankChats === blankChats;
+  };
+  const options = { consumeProvisionalConnectorOverrides: true, activate: !preserveActive && isStillThere };
   try {
-    return await beginning.run(agentId, () => chatFlows.createSession(agentId, options));
+    return await beginning.run(`${blankChats} ${agentId}`, () => chatFlows.createSession(agentId, options));
   } finally {
     turnFeedback.clearTurnFeedback(turnId);
   }

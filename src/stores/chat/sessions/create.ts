@@ -17,8 +17,8 @@ const MOST_AWAITING = 64;
 
 export type CreateSessionOptions = {
   title?: string;
-  /** False leaves the shown conversation. */
-  activate?: boolean;
+  /** False leaves the shown conversation. A function is asked when the session is there. */
+  activate?: boolean | (() => boolean);
   /** The agent's chat opens next time as it would have without this one. */
   preserveLastConversation?: boolean;
   /** The caller shows the new conversation itself. */
@@ -90,6 +90,7 @@ function createdPatch(
     consumeProvisionalConnectorOverrides,
   }: CreateSessionOptions,
 ): Partial<ChatState> {
+  const isActivated = typeof activate === "function" ? activate() : activate;
   const { [provisionalId(agentId)]: chosen, ...overrides } = state.connectorOverridesByConv;
   const awaiting = { sessionId, resourceKey: currentChatResourceKey() };
   return {
@@ -102,8 +103,8 @@ function createdPatch(
     },
     ...(consumeProvisionalConnectorOverrides &&
       chosen && { connectorOverridesByConv: { ...overrides, [sessionId]: chosen } }),
-    ...(activate && { pendingCreatedSession: { sessionId } }),
-    ...(activate &&
+    ...(isActivated && { pendingCreatedSession: { sessionId } }),
+    ...(isActivated &&
       !deferActivation && {
         ...conversationActivationPatch(state, sessionId),
         loadingHistory: false,

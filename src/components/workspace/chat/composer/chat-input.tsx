@@ -96,6 +96,8 @@ export function ChatInput(props: ChatInputProps) {
         composerSkills.clear(draftKey);
       } else if (useChatStore.getState().pendingAttachments.length > 0)
         notify.info(t("composer.filesStay"), { id: "chat-files-stay" });
+      // Who has gone elsewhere meanwhile stays there, with what they have written since.
+      if (sentTo && useChatStore.getState().activeConversationId !== sentTo) return;
       if (sentTo && sentTo !== draftKey) carryOnIn(sentTo);
       onSent(sentTo);
     },

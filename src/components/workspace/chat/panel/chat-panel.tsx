@@ -75,14 +75,17 @@ export function ChatPanel(props: ChatPanelProps) {
   const history = useConversationHistory(agent.id, conversationId, anchorMessageId, scope);
   const draftKey = useDraftKeyOf(agent.id, conversationId);
   const waysOn = useWaysOn(conversationId, composer);
-  const [first, setFirst] = useState<string>();
+  const blankChat = useChatStore(({ blankChats }) => blankChats);
+  const [beginning, setBeginning] = useState<{ blankChat: number; text: string }>();
   // Only a chat that doesn't exist yet has a first message that no conversation shows.
-  if (first !== undefined && conversationId !== null) setFirst(undefined);
+  const isBeginning = conversationId === null && beginning?.blankChat === blankChat;
+  if (beginning && !isBeginning) setBeginning(undefined);
+  const first = isBeginning ? beginning.text : undefined;
   const landing = props.landing === true && first === undefined && (conversationId === null || history.isEmpty);
   const movedFrom = useRef<number>(null);
   const send = useSend(props, list, (text) => {
     if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
-    if (conversationId === null) setFirst((shown) => shown ?? text);
+    if (conversationId === null) setBeginning((shown) => shown ?? { blankChat, text });
   });
   useImperativeHandle(composerRef, () => composer.current!);
 
@@ -149,7 +152,7 @@ export function ChatPanel(props: ChatPanelProps) {
                 stands = parseChatInputSendResult(result).accepted;
                 return result;
               } finally {
-                if (!stands) setFirst(undefined);
+                if (!stands) setBeginning(undefined);
               }
             }}
             onSent={(sentTo) => sentTo && onConversationAccepted?.(sentTo)}
