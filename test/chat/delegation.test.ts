@@ -6,12 +6,14 @@ const lines = Array.from({ length: 4000 }, (_, at) =>
   at % 10 === 9 ? logLine("assistant", `Thought ${at}`) : logLine("tool", `web_search "question ${at}"`),
 );
 
+const goal = `Look everywhere, ${"also under the stones, ".repeat(5)}please. Save it to \`/a/b\``;
+
 test("the work of a sub-agent is followed while it goes on, and read afterwards", async () => {
   const { page, composer, holds } = await chatPage({
     turns: [
       {
         steps: [
-          { delegate: [{ goal: "Look everywhere. Save it to `/a/b`", hold: "half", log: lines, preview: "Found it" }] },
+          { delegate: [{ goal, hold: "half", log: lines, preview: "Found it" }] },
           { say: "Your helper is back." },
         ],
       },
@@ -39,6 +41,13 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
 
   const card = page.getByTestId("delegation-summary-card");
   await card.getByText("1 task done").waitFor();
+  // In a narrow window it is no wider than its conversation.
+  const room = () =>
+    card.evaluate((element) => element.parentElement!.clientWidth - element.getBoundingClientRect().width);
+  const size = page.viewportSize()!;
+  await page.setViewportSize({ ...size, width: 360 });
+  await expect.poll(room).toBe(0);
+  await page.setViewportSize(size);
   await page.reload();
   await card.getByRole("button", { name: "Look everywhere" }).click();
   await log.getByText("question 0").waitFor();

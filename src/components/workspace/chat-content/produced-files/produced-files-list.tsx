@@ -23,7 +23,7 @@ export function ProducedFilesList({ files = [], actionForFile, className }: Prod
   const folded = foldedEntries(entries);
   const shown = isExpanded ? entries : folded.shown;
   return (
-    <div className={cn("grid w-full max-w-[420px] gap-2", className)}>
+    <div className={cn("grid w-full max-w-[420px] grid-cols-1 gap-2", className)}>
       {shown.map(({ file, action }, at) => (
         <ProducedFileEntry key={`${file.path} ${at}`} file={file} action={action} showsMedia={entries.length === 1} />
       ))}

@@ -46,7 +46,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   const canvas = read.canvasPreview(message.canvasPreview);
   const references = read.fileReferences(message.fileReferences);
   return (
-    <div className="-mx-(--column-inset) grid gap-3 not-empty:py-2">
+    <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (

@@ -35,7 +35,7 @@ function Answered({ message, answer }: { message: Message; answer: Message }) {
   const replies = useMemo(() => replyPath(message, surroundings), [message, surroundings]);
   const shared = { message, replies, belongs: (by: string | undefined) => by === answer.id };
   return (
-    <div className="-mx-(--column-inset) grid gap-3 not-empty:py-2">
+    <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
       <Decisions {...shared} />
       <MessageChoices {...shared} />
     </div>

@@ -37,7 +37,7 @@ export function useToolMedia(attachments: ChatAttachment[] | undefined, model: T
 }
 
 const ToolMediaPanel = ({ cards }: { cards: readonly ContentMediaCard[] }) => (
-  <div data-tool-media-panel="" className="grid gap-2 py-1.5 pl-6.5">
+  <div data-tool-media-panel="" className="grid grid-cols-1 gap-2 py-1.5 pl-6.5">
     {cards.map((card) => (
       <SearchResultBlock key={card.id} items={visibleContentMediaItems(card)} />
     ))}

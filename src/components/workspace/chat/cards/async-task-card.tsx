@@ -21,7 +21,7 @@ export function AsyncTaskCard({ data }: { data: AsyncTask }) {
       headerRight={`${t(isRunning ? "asyncTask.ran" : "asyncTask.elapsed")} ${formatDuration(elapsed)}`}
       className={cn(status === "cancelled" && "opacity-60")}
     >
-      <ul className="grid gap-1.5">
+      <ul className="grid grid-cols-1 gap-1.5">
         {stages.map(({ label, status: stage }, at) => (
           <li
             key={`${at} ${label}`}

@@ -39,7 +39,7 @@ type TodoStepsProps = ListState & { items: readonly TodoItem[]; id?: string; cla
 
 export function TodoSteps({ items, interrupted = false, settled = false, id, className }: TodoStepsProps) {
   return (
-    <ul id={id} className={cn("grid gap-1.5", className)}>
+    <ul id={id} className={cn("grid grid-cols-1 gap-1.5", className)}>
       {items.map(({ id: step, content, status }) => {
         const isCurrent = status === "in_progress" && !settled && !interrupted;
         return (

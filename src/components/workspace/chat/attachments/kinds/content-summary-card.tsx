@@ -16,7 +16,7 @@ export function ContentSummaryCard({ attachment, convId, turnId }: AttachmentRen
 /** The messengers that the agent has set up, as it told of them. */
 const ChannelStatusSummary = ({ card: { title, lines, refs } }: { card: SummaryCard }) => (
   <ChatCard testId="channel-status-summary" icon={<MessagesSquare size={16} strokeWidth={1.75} />} title={title}>
-    <ul className="grid gap-1.5">
+    <ul className="grid grid-cols-1 gap-1.5">
       {[...lines, ...refs.flatMap(({ kind, name }) => (kind === "channel" ? name : []))].map((line, at) => (
         <li key={`${at} ${line}`} className="truncate" title={line}>
           {line}
