@@ -21,6 +21,16 @@ test("chosen files are on the device before the message, which takes a picture a
     { name: "Bill.pdf", mimeType: "application/pdf", buffer: Buffer.alloc(5_000_000) },
     ...notes.map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })),
   ]);
+  await composer.evaluate((element) => {
+    const paste = (texts: Record<string, string>, file: File) => {
+      const clipboardData = new DataTransfer();
+      for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text);
+      clipboardData.items.add(file);
+      element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    };
+    paste({ "text/plain": "Copied.txt" }, new File(["from a folder"], "Copied.txt"));
+    paste({ "text/plain": "Words", "text/html": "<b>Words</b>" }, new File(["their picture"], "image.png"));
+  });
   await composer.fill("Which lake is that?");
   // It waits by itself for what is still on its way.
   await page.keyboard.press("Enter");
@@ -32,6 +42,7 @@ test("chosen files are on the device before the message, which takes a picture a
       { type: "image", name: "Lake.png", path: `${folder}/Lake.png` },
       { type: "file", name: "Bill.pdf", path: `${folder}/Bill.pdf`, size: 5_000_000 },
       ...notes.map((name) => ({ type: "file", name })),
+      { type: "file", name: "Copied.txt" },
     ],
     media: 1,
   });

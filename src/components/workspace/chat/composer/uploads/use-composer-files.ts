@@ -85,8 +85,9 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
     add: (files: readonly File[]) => void uploadToComposer(agentId, files),
     onPaste: (event: ClipboardEvent) => {
       const { files, types } = event.clipboardData;
-      // Office programs put a picture of copied words beside them.
-      if (!canTake || files.length === 0 || types.includes("text/plain")) return;
+      // Office programs put a picture of copied words beside them. Beside copied files stand their plain names.
+      const areWords = types.includes("text/plain") && types.some((type) => /^text\/(?:html|rtf)$/.test(type));
+      if (!canTake || files.length === 0 || areWords) return;
       event.preventDefault();
       void uploadToComposer(agentId, filesIn(event.clipboardData), "clipboard");
     },
