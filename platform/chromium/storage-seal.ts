@@ -14,17 +14,27 @@ export function sealStorage(profile: string): void {
 
 /**
  * The browser throws storage away that it can't read, without a word. So what was changed since the clean end is
- * copied aside before the browser sees it.
+ * copied aside before the browser sees it. After a crash nobody can tell damage from news, and one copy is kept.
  */
 export function setDamagedStorageAside(profile: string, log: Log): void {
   const storage = storageOf(profile);
   const sealed = read(sealOf(profile));
   // From here on the browser writes; only its next clean end makes a seal again.
   rmSync(sealOf(profile), { force: true });
-  if (sealed === undefined || sealed === stateOf(storage)) return;
-  const aside = join(profile, `damaged storage ${new Date().toISOString().replaceAll(":", "-")}`);
-  cpSync(storage, aside, { recursive: true });
-  log("error", `[shell] the pages' storage was damaged while the application was closed; a copy is in "${aside}"`);
+  const found = stateOf(storage);
+  if (found === undefined || found === sealed) return;
+  const isCrash = sealed === undefined;
+  const name = isCrash ? "storage after a crash" : `damaged storage ${new Date().toISOString().replaceAll(":", "-")}`;
+  const aside = join(profile, name);
+  try {
+    rmSync(aside, { recursive: true, force: true });
+    cpSync(storage, aside, { recursive: true });
+  } catch (error) {
+    log("error", "[shell] the pages' storage may be damaged, and no copy could be made", error);
+    return;
+  }
+  if (isCrash) log("info", `[shell] the last run was broken off; the pages' storage as it was is in "${aside}"`);
+  else log("error", `[shell] the pages' storage was damaged while the application was closed; a copy is in "${aside}"`);
 }
 
 function stateOf(folder: string): string | undefined {
