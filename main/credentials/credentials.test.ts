@@ -63,6 +63,7 @@ test("the simulated home's credentials outlive a restart without a key store", a
   const last = run({ folder, secrets: undefined, settings: simulated });
   expect((await last.open()).get("refreshToken")).toBeNull();
   expect(last.logged.at(-1)).toContain("failed to decrypt credential refreshToken");
+  expect(await readdir(folder)).toContainEqual(expect.stringMatching(/^credentials\.key\.damaged-/));
 });
 
 test("what a closed key store can't unlock stays for a later run", async () => {

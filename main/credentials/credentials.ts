@@ -37,5 +37,5 @@ function secretsFor({ secrets, settings, folder, log }: Surroundings): Secrets |
     return undefined;
   }
   log("warning", "[auth-credentials] no key store: a key file beside them locks the simulated home's credentials");
-  return secretsWithKeyFile(join(folder, "credentials.key"));
+  return secretsWithKeyFile(join(folder, "credentials.key"), log);
 }
