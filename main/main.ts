@@ -55,6 +55,9 @@ const shell = await startShell({
   headless: options["headless"] === true,
   debugging: options["control"] === true,
   bridge: readFileSync(join(built, "bridge/bridge.js"), "utf8"),
+}).catch((error: Error) => {
+  log("error", `[host] the application can't start: ${error.message}`);
+  process.exit(1);
 });
 const host = startHost({
   shell,

@@ -55,7 +55,10 @@ export class Browser {
       const { reason, profileInUse } = await process.ended;
       await pause(PAUSE_BETWEEN_LAUNCHES);
       if (profileInUse && attempt < LAUNCHES) continue;
-      throw new Error(["the browser doesn't start", reason, process.complaint()].filter(Boolean).join(": "));
+      const trouble = [`${launch.program} doesn't start`, reason, process.complaint()].filter(Boolean).join(": ");
+      throw new Error(
+        `${trouble.replace(/\.$/, "")}. MORVANE_BROWSER=/path/to/browser names another Chromium, Chrome or Edge.`,
+      );
     }
   }
 

@@ -10,6 +10,8 @@ const manifest = {
   permissions: ["downloads", "idle", "notifications", "power", "privacy", "system.display"],
 };
 
+const PATIENCE = 30_000;
+
 type Evaluated = { result: { value?: unknown }; exceptionDetails?: { exception?: { description?: string } } };
 
 /** Writes the extension's files. The system shows the name beside notifications. */
@@ -38,6 +40,9 @@ export class Helper {
 
   async load(folder: string): Promise<void> {
     await this.#browser.send("Extensions.loadUnpacked", { path: folder });
+    // On a full disk the browser never runs it, without a word.
+    const silence = new Error("the browser doesn't run the application's helper; is the disk full?");
+    setTimeout(this.#session.reject, PATIENCE, silence).unref();
   }
 
   /** Takes the worker when it is the helper's own. It can come again: the browser restarts a worker that crashed. */

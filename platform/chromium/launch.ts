@@ -98,8 +98,9 @@ export function launchBrowser({
         resolve({ reason, profileInUse: code !== null && IN_USE.includes(code) });
       });
     }),
-    // It always complains of missing helpers of the desktop; what counts comes from elsewhere.
-    complaint: () => /^\[.*ERROR:(?!dbus|content\/zygote).*?\] (.*)/m.exec(said)?.[1],
+    // It always complains of missing helpers of the desktop; what counts comes from elsewhere. A script in the browser's
+    // place speaks plainly.
+    complaint: () => /^(?:\[.*ERROR:(?!dbus|content\/zygote).*?\] )?([^\s[].*)/m.exec(said)?.[1],
     kill: () => void child.kill("SIGKILL"),
   };
 }

@@ -9,7 +9,13 @@ const sealOf = (profile: string) => join(profile, "storage-seal");
 /** Remembers what the pages' storage holds at a clean end. */
 export function sealStorage(profile: string): void {
   const state = stateOf(storageOf(profile));
-  if (state !== undefined) writeFileSync(sealOf(profile), state);
+  if (state === undefined) return;
+  try {
+    writeFileSync(sealOf(profile), state);
+  } catch {
+    // On a full disk; the next start then takes this end for a crash, unless half a seal is left.
+    rmSync(sealOf(profile), { force: true });
+  }
 }
 
 /**
