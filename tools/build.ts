@@ -81,7 +81,8 @@ export async function build(): Promise<void> {
       parts.map(async (part) => {
         const mark = join(root, `out/${part.name}.built`);
         const state = stateOf(part);
-        if (existsSync(mark) && readFileSync(mark, "utf8") === state) return;
+        const isThere = existsSync(join(root, `out/${part.name}`)) && existsSync(mark);
+        if (isThere && readFileSync(mark, "utf8") === state) return;
         rmSync(mark, { force: true });
         await part.build();
         sweep(part);
