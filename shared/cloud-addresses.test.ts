@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cloudAddresses, cloudsForPages, gatewaySettings } from "./cloud-addresses.ts";
+import { cloudAddresses, cloudsForPages, gatewaySettings, misnamedGateways } from "./cloud-addresses.ts";
 
 test("a region's services are at its gateway unless they have an address of their own", () => {
   const settings = {
@@ -15,6 +15,10 @@ test("a region's services are at its gateway unless they have an address of thei
     connectivity: gateway,
   });
   expect(cloudAddresses({ MORVANE_CLOUD_AI_CN: "https://ai.example" }, "CN")).toBeUndefined();
+  expect(misnamedGateways(settings)).toEqual([]);
+  expect(misnamedGateways(gatewaySettings({ CN: " ", Global: "cloud.example" }))).toEqual([
+    "MORVANE_CLOUD_GATEWAY_GLOBAL",
+  ]);
 });
 
 test("pages learn the clouds that are set, and the region of an edition that has only one", () => {

@@ -46,6 +46,12 @@ export function cloudAddresses(settings: Settings, region: Region): CloudAddress
   };
 }
 
+/** Names of the gateways that are set to something else than an address. */
+export const misnamedGateways = (settings: Settings): string[] =>
+  REGIONS.filter((region) => !cloudAddresses(settings, region))
+    .map((region) => setting("GATEWAY", region))
+    .filter((name) => settings[name]?.trim());
+
 /** What pages know of the settings. A region without a cloud is absent. */
 export type PageClouds = Partial<Record<Region, CloudAddresses>> & {
   /** The application serves this region only. */
