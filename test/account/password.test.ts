@@ -26,7 +26,7 @@ test("a forgotten password, a puzzle and an authenticator's code, all by keyboar
   };
   await signIn("demo@example.com", "tolv-demo-1");
   await agree(page);
-  await page.getByText("your password isn’t right").waitFor();
+  await page.getByText("the password isn’t right").waitFor();
 
   await signIn("slider@example.com", "tolv-demo-1");
   const slider = page.getByRole("slider");
