@@ -149,6 +149,8 @@ export class ChromiumWindow implements WindowDriver {
     const address = this.address;
     this.#ordered = address;
     this.#do(async () => {
+      // Its first page is still on the way. Reloading would take the empty one in its place, for ever.
+      if (!this.#channel?.address) return;
       this.#quietly(this.#send("Page.reload"));
       if (this.#crashed || !(await this.#hangs())) return;
       // The next page would have to wait for this one, in the same process.

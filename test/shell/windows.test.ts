@@ -82,6 +82,14 @@ test("a hidden window works at full size and is shown when ready", async () => {
   window.destroy();
 });
 
+test("a window that is reloaded before its page has come still gets it", async () => {
+  const window = desk.shell.open({ role: "preview", address: "/index.html", visible: false });
+  window.reload();
+  await new Promise((resolve) => window.on("loaded", resolve));
+  expect(await desk.inPage(window, () => document.title)).toBe("Test");
+  window.destroy();
+});
+
 test("loading again means a new document, also for the same route", async () => {
   const { inPage } = desk;
   const window = await desk.open({ address: "/index.html#/a" });
