@@ -259,12 +259,16 @@ test("what is sent while the device's services start anew leaves with them, an a
   const { texts, device } = await page([{ ask: "Where?", on: { sylt: [{ say: "At 14:10." }], else: [] } }]);
   vi.useFakeTimers({ shouldAdvanceTime: true });
   await restart(device);
+  const stopped = send("never mind");
+  await until(() => chat().feedbackPhaseByTurn.size);
+  await chat().cancelCurrentTurn(A);
+  expect([said(), getDraft(A), chat().feedbackPhaseByTurn.size]).toEqual([[], "never mind", 0]);
   const sent = send("tides");
   await vi.advanceTimersByTimeAsync(8000);
   expect(said()).toEqual(["user: tides sending"]);
   device.services = "up";
   await until(() => replyIn()?.awaitingClarify);
-  await sent;
+  await Promise.all([stopped, sent]);
   const { turnId = "", awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
   await restart(device);
   await send("Sylt", { intent: { kind: "answer", turnId, questionItemId } });

@@ -1,5 +1,6 @@
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { noteUnheardStop } from "../endings/cancelling.ts";
+import { turnFeedback } from "../feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 
@@ -17,6 +18,7 @@ export async function cancelCurrentTurn(
   const owner = turnToUserMsg.get(turnId);
   if (isPendingTurn(turnId)) {
     // It hasn't left yet, and whatever brings it on its way sees that its place is gone.
+    turnFeedback.clearTurnFeedback(turnId);
     if (restoreComposerState) chatFlows.retractTurn(convId, turnId);
     if (owner) chatFlows.markUserMessageFailed(convId, owner.msgId, turnId);
     chatFlows.drainNextQueued(convId);

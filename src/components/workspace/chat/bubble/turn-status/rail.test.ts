@@ -103,6 +103,7 @@ test("the rail stays while a send passes over to its turn, and no longer", () =>
     resolved: undefined,
     messages: [user("u", { userStatus: "sent" })],
     terminalTurnId: undefined,
+    activeTurnId: "t" as string | undefined,
     coldSendTargetConvId: undefined as string | undefined,
     visibleSendPending: false,
   };
@@ -117,6 +118,8 @@ test("the rail stays while a send passes over to its turn, and no longer", () =>
     { terminalTurnId: "t" },
     { messages: [user("u", { userStatus: "failed" })] },
     { messages: [user("u"), agent("a", { agentStatus: "done" })] },
+    // The user has stopped it before it left.
+    { messages: [user("before", { userStatus: "read" })], activeTurnId: undefined },
   ];
   expect(gone.map(kept)).toEqual(gone.map(() => undefined));
 });

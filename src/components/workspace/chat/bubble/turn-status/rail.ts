@@ -101,6 +101,13 @@ export function retainChatTurnStatusRailDuringHandoff({
   if (previous.convId !== null && previous.convId !== convId) return undefined;
   if (terminalTurnId && (terminalTurnId === previous.turnId || terminalTurnId === activeTurnId)) return undefined;
 
+  const { anchorUserMsgId: anchor } = previous;
+  const isTakenBack =
+    !activeTurnId &&
+    anchor !== undefined &&
+    !messages.some(({ id, clientMsgId }) => id === anchor || clientMsgId === anchor);
+  if (isTakenBack) return undefined;
+
   const expected = messages.find(({ id, role }) => role === "user" && id === previous.expectedUserMsgId);
   const said = expected ?? messages.findLast(({ role }) => role === "user");
   const answers =
