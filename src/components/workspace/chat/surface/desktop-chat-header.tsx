@@ -51,7 +51,10 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
       tone: "destructive",
     });
     if (!isSure || !(await useChatStore.getState().deleteChatSession(agent.id, conversationId))) return;
-    const left = useChatStore.getState().conversationsByAgent[agent.id] ?? NONE;
+    const { activeConversationId, conversationsByAgent } = useChatStore.getState();
+    // Who has gone elsewhere meanwhile stays there.
+    if (activeConversationId !== null && activeConversationId !== conversationId) return;
+    const left = conversationsByAgent[agent.id] ?? NONE;
     onDeleted(left.find(({ id }) => id !== conversationId)?.id);
   };
   return (
