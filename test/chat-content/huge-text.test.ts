@@ -37,7 +37,7 @@ const words = (count: number, write: (word: string) => string, between = "\n"): 
   Array.from({ length: count }, (_, at) => write(`word${at}`)).join(between);
 
 test.each<[string, number, string, string]>([
-  ["one line of 2 MB", 190_000, words(190_000, (word) => word, " "), "p"],
+  ["one line of 2 MB", 190_000, words(190_000, (word) => word, " "), ".long-paragraph"],
   ["20,000 paragraphs", 20_000, words(20_000, (word) => `**${word}**`, "\n\n"), "strong"],
   ["one paragraph of 20,000 lines", 20_000, words(20_000, (word) => `**${word}**`), "strong"],
   ["a list of 10,000 items", 10_000, words(10_000, (word) => `1. **${word}**`), "li > strong"],

@@ -53,7 +53,9 @@ test("an answer goes to the question that was asked, and Enter that ends a compo
   await page.getByPlaceholder("Answer Tolv").fill("yes");
   await page.keyboard.press("Enter");
   await page.getByText("Done.", { exact: true }).waitFor();
-  expect([frames("chat.send").length, frames("chat.answer").length]).toEqual([1, 1]);
+  // After a moment without a connection an answer can come once more, under the same id.
+  const answers = new Set(frames("chat.answer").map((answer) => JSON.stringify(answer)));
+  expect([frames("chat.send").length, answers.size]).toEqual([1, 1]);
   await composer.fill("What is in it?");
   await page.keyboard.press("Enter");
   await expect.poll(() => frames("chat.send")[1]).toMatchObject({ attachments: [{ name: "List.txt" }] });
