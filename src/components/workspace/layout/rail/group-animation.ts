@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef } from "react";
+import { cssTime } from "#src/utils/css-time.ts";
 import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 export type PrepareLayoutAnimation = (opening: boolean, anchor?: Element | null) => void;
@@ -38,7 +39,7 @@ export function useRailMoreLayoutAnimation() {
       if (prefersReducedMotion()) return;
       const style = getComputedStyle(region);
       // What leaves is in nobody's way, so closing is the quicker one.
-      const duration = Number.parseFloat(style.getPropertyValue(opening ? "--motion-expand" : "--motion-small"));
+      const duration = cssTime(style.getPropertyValue(opening ? "--motion-expand" : "--motion-small"));
       const easing = style.getPropertyValue("--motion-ease-expand");
       frame.current = requestAnimationFrame(() => {
         const moved = before
