@@ -6,18 +6,23 @@ import { AnswerNotice } from "./answer-notice.tsx";
 
 const A = "morvane:u1:main:a";
 
-test("only an answer is told as one, not a message that didn't get out", () => {
+test("only an answer is told as one, not a message that didn't get out, a failure or what the user stopped", () => {
   onTestFinished(() => {
     cleanup();
     useChatStore.getState().scrub();
   });
   render(<AnswerNotice agentName="Tolv" conversationId={A} />);
-  const reply = { id: "r", role: "agent" as const, content: "Yes", createdAt: "", turnId: "t1" };
-  act(() => useChatStore.setState({ messagesByConv: { [A]: [reply] } }));
-  const heard = ["t1", "pending-m1", "t2"].map((turnId) => {
+  const reply = (turnId: string) => ({ id: turnId, role: "agent" as const, content: "Yes", createdAt: "", turnId });
+  const failed = {
+    ...reply("t3"),
+    errorRecovery: { code: "busy", channel: "C", reason: "Too busy", errorType: "retryable" as const },
+  };
+  const replies = [reply("t1"), failed, { ...reply("t4"), aborted: true }];
+  act(() => useChatStore.setState({ messagesByConv: { [A]: replies } }));
+  const heard = ["t1", "pending-m1", "t2", "t3", "t4"].map((turnId) => {
     act(() => useChatStore.setState({ turnIdBySession: new Map([[A, turnId]]) }));
     act(() => useChatStore.setState({ turnIdBySession: new Map() }));
     return screen.getByRole("status").textContent;
   });
-  expect(heard).toEqual(["Tolv has answered.", "", ""]);
+  expect(heard).toEqual(["Tolv has answered.", "", "", "", ""]);
 });

@@ -21,8 +21,10 @@ export function AnswerNotice({ agentName, conversationId }: AnswerNoticeProps) {
   );
 }
 
-/** A message that didn't get out ends its turn, too, but without an answer. */
+/** A message that didn't get out ends its turn, too, but without an answer. Failures speak for themselves. */
 const hasReply = (conversationId: string, turnId: string | undefined): boolean =>
   useChatStore
     .getState()
-    .messagesByConv[conversationId]?.some((message) => message.role === "agent" && message.turnId === turnId) ?? false;
+    .messagesByConv[conversationId]?.some(
+      (message) => message.role === "agent" && message.turnId === turnId && !message.errorRecovery && !message.aborted,
+    ) ?? false;
