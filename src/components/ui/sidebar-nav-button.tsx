@@ -33,6 +33,8 @@ export function SidebarNavButton({
       data-tooltip-disabled={expanded || undefined}
       className={cn(
         "group/nav flex shrink-0 cursor-pointer items-center rounded-control text-small transition-colors select-none",
+        // The paper of the open place would cover the focus ring of its neighbour.
+        "focus-visible:relative focus-visible:z-1",
         expanded
           ? "h-9 w-full gap-2.5 px-3 text-left [&>svg:first-child]:size-4"
           : "mx-auto size-10 justify-center [&>svg:first-child]:size-5",
