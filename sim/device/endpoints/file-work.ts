@@ -109,9 +109,16 @@ export const fileWorkEndpoints: Endpoint[] = [
     });
   }),
 
-  endpoint("GET", "/api/v1/file/spaces", noBody, () =>
-    ok({ spaces: [{ type: NasSpaceType.User, path: "/", name: "My files" }] }),
-  ),
+  endpoint("GET", "/api/v1/file/spaces", noBody, async (_, { files }) => {
+    const spaces = [
+      { type: NasSpaceType.User, path: "/data/user", name: "My files" },
+      { type: NasSpaceType.AgentSpaceBase, path: "/data/agents", name: "Agents" },
+    ];
+    const there = await Promise.all(spaces.map(({ path: root }) => entryOf(files, root)));
+    // A device whose files are laid out otherwise shows them all.
+    if (!there[0]) return ok({ spaces: [{ type: NasSpaceType.User, path: "/", name: "My files" }] });
+    return ok({ spaces: spaces.filter((_space, at) => there[at]) });
+  }),
   endpoint("POST", "/api/v1/file/spaces/eject", record({ path }), () => refusal(409, "not mounted", { code: 60_020 })),
   endpoint("POST", "/api/v1/file/document/retry", record({ path }), () => ok()),
   endpoint("GET", "/api/v1/file/pipelines/:key/files", noBody, ({ params }) => ok({ key: params.key, files: [] })),

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useState } from "react";
-import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { getNextEnabledIndex } from "#src/components/ui/next-enabled-index.ts";
@@ -11,7 +11,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { PanelState } from "../capabilities/panel-state.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { Directory, type Tree, TreeRow } from "./directory.tsx";
-import { canPick, foldersTo, pickedAttachments, type TreeRoot, treeRoots } from "./picked-files.ts";
+import { canPick, foldersTo, pickedAttachments, placeOf, type TreeRoot, treeRoots } from "./picked-files.ts";
 import { useSearch } from "./use-search.ts";
 
 type ContentTreeDialogProps = {
@@ -33,7 +33,6 @@ const rootItem = ({ path, label }: TreeRoot): NasFileItem => ({
   created_at: 0,
   updated_at: 0,
 });
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/")) || "/";
 
 /** Up and down go from row to row, whatever folder they lie in. */
 function moveInTree(event: KeyboardEvent<HTMLElement>): void {
@@ -51,7 +50,14 @@ function moveInTree(event: KeyboardEvent<HTMLElement>): void {
 export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: ContentTreeDialogProps) {
   const { t } = useTranslation("chat");
   const { t: common } = useTranslation();
-  const spaces = useLoaded(`spaces ${deviceSn}`, async () => treeRoots((await client.getNasSpaces()).spaces));
+  const { t: content, i18n } = useTranslation("content");
+  const names = {
+    [NasSpaceType.User]: content("files.userFiles"),
+    [NasSpaceType.AgentSpaceBase]: content("files.agentSpace"),
+  };
+  const spaces = useLoaded(`spaces ${deviceSn} ${i18n.language}`, async () =>
+    treeRoots((await client.getNasSpaces()).spaces, names),
+  );
   const roots = spaces.value ?? NO_ROOTS;
   const [keyword, setKeyword] = useState("");
   const [opened, setOpened] = useState<ReadonlySet<string>>();
@@ -143,7 +149,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
               <TreeRow
                 key={item.path}
                 item={item}
-                note={folderOf(item.path)}
+                note={placeOf(item.path, roots)}
                 tree={{ ...tree, expanded: new Set(), onExpand: reveal }}
               />
             ))}

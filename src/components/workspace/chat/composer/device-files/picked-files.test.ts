@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
-import { canPick, foldersTo, pickedAttachments, treeRoots } from "./picked-files.ts";
+import { canPick, foldersTo, pickedAttachments, placeOf, treeRoots } from "./picked-files.ts";
 
 const roots = treeRoots([
   { type: NasSpaceType.AgentSpaceBase, path: "/volume1/agents/", name: "" },
@@ -27,6 +27,13 @@ test("a find is shown in the nearest root, with all folders above it open", () =
   expect(foldersTo("/volume1/agents/main", roots)).toEqual(["/volume1/agents/", "/volume1/agents/main"]);
   expect(foldersTo("/elsewhere", roots)).toEqual([]);
 });
+
+test.each([
+  ["/volume1/Bills/Gas.txt", "My files/Bills"],
+  ["/volume1/Gas.txt", "My files"],
+  ["/volume1/agents/main/a.txt", "agents/main"],
+  ["/elsewhere/a.txt", "/elsewhere"],
+])("%s is said to lie in %s", (path, place) => expect(placeOf(path, roots)).toBe(place));
 
 const item = (path: string, is_dir = false): NasFileItem => ({
   path,

@@ -13,10 +13,11 @@ const lastName = (path: string): string => withoutEnd(path).split("/").at(-1) ??
 /** Disks that were plugged in are left out: nothing of them may be read before the user has agreed. */
 const SHOWN: readonly number[] = [NasSpaceType.User, NasSpaceType.LocalContext, NasSpaceType.AgentSpaceBase];
 
-export const treeRoots = (spaces: readonly NasSpace[]): TreeRoot[] =>
+/** `names` are the user's words for kinds of spaces; the device has its own. */
+export const treeRoots = (spaces: readonly NasSpace[], names: Partial<Record<number, string>> = {}): TreeRoot[] =>
   SHOWN.flatMap((wanted) => spaces.find(({ type }) => type === wanted) ?? []).map(({ type, path, name }) => ({
     path,
-    label: name || lastName(path),
+    label: names[type] || name || lastName(path),
     holdsAgents: type === NasSpaceType.AgentSpaceBase,
   }));
 
@@ -30,11 +31,22 @@ export function canPick(path: string, roots: readonly TreeRoot[]): boolean {
   return holders.length > 0 && !holders.some(isAgentHome);
 }
 
+function rootOf(path: string, roots: readonly TreeRoot[]): TreeRoot | undefined {
+  return roots
+    .filter((one) => path === one.path || path.startsWith(`${withoutEnd(one.path)}/`))
+    .toSorted((one, other) => other.path.length - one.path.length)[0];
+}
+
+/** The folder that the item lies in, as the tree calls it. */
+export function placeOf(path: string, roots: readonly TreeRoot[]): string {
+  const folder = path.slice(0, path.lastIndexOf("/"));
+  const root = rootOf(path, roots);
+  return root ? root.label + folder.slice(withoutEnd(root.path).length) : folder || "/";
+}
+
 /** The folder and all above it that the tree shows. */
 export function foldersTo(path: string, roots: readonly TreeRoot[]): string[] {
-  const [root] = roots
-    .filter((one) => path === one.path || path.startsWith(`${withoutEnd(one.path)}/`))
-    .toSorted((one, other) => other.path.length - one.path.length);
+  const root = rootOf(path, roots);
   if (!root) return [];
   const above: string[] = [root.path];
   for (let at = withoutEnd(path); at.length > withoutEnd(root.path).length; at = at.slice(0, at.lastIndexOf("/")))
