@@ -57,7 +57,7 @@ export const ConversationRow = memo(function ConversationRow({
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- both buttons offer the same by key
     <li
-      className="group/row relative h-8.5"
+      className="group/row relative h-8.5 focus-within:z-1"
       onPointerEnter={onPointerEnter}
       onPointerLeave={onPreviewLeave}
       onContextMenu={onContextMenu}

@@ -113,7 +113,7 @@ function SearchResult({ hit, active }: { hit: SessionHit; active: boolean }) {
         data-conversation=""
         aria-current={active ? "page" : undefined}
         className={cn(
-          "w-full cursor-pointer rounded-control px-3 py-2 text-left transition-colors select-none",
+          "relative w-full cursor-pointer rounded-control px-3 py-2 text-left transition-colors select-none focus-visible:z-1",
           active ? "bg-selected shadow-sheet" : "hover:bg-track",
         )}
         onClick={() => void openConversation(agentOfSessionId(id) ?? "", id, messageId)}
