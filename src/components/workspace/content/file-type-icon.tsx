@@ -33,6 +33,6 @@ type FileTypeIconProps = { name: string; fileType?: number; size?: number };
 export function FileTypeIcon({ name, fileType = FileType.Other, size = 16 }: FileTypeIconProps) {
   const { icon, color } = getFileTypeConfig(inferFileType(name, fileType));
   const Icon = /\.(?:xlsx?|csv|tsv)$/i.test(name) ? Table : icon;
-  // Large ones would look bold.
-  return <Icon size={size} strokeWidth={size > 32 ? 1 : 1.75} color={color} className="shrink-0" aria-hidden />;
+  // Lines grow with the icon; large ones would look bold.
+  return <Icon size={size} strokeWidth={size < 32 ? 1.75 : 36 / size} color={color} className="shrink-0" aria-hidden />;
 }

@@ -30,7 +30,7 @@ export function SearchResultBlock({ items }: { items: readonly MediaEntry[] }) {
     <>
       <ul data-content-media-grid="" className="grid max-w-[420px] grid-cols-3 gap-1.5">
         {items.map((item) => (
-          <li key={item.ref_id} className="min-w-0">
+          <li key={item.ref_id} className="grid min-w-0">
             {item.type === "image" || item.type === "video" ? (
               <MediaThumbnail item={item} onClick={opener(item)} />
             ) : (

@@ -62,7 +62,7 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
 const Strip = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
   <div
     role="status"
-    className="mx-2 -mb-4 flex items-center gap-2 rounded-card bg-canvas pt-1.5 pr-3 pb-5.5 pl-4 text-footnote text-secondary shadow-[inset_0_0_0_1px_var(--line)] [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-rest"
+    className="mx-2 -mb-4 flex items-center gap-2 rounded-card bg-canvas pt-1.5 pr-3 pb-5.5 pl-4 text-footnote text-secondary shadow-[inset_0_0_0_1px_var(--line-strong)] [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-rest"
   >
     {icon}
     {children}

@@ -14,7 +14,7 @@ type Placed = { quote: QuotedRef; at: number };
 const NONE: readonly QuotedRef[] = [];
 
 const strip =
-  "mx-2 -mb-4 flex items-center gap-2 rounded-card bg-canvas pt-1.5 pr-2 pb-5.5 pl-4 text-footnote text-secondary shadow-[inset_0_0_0_1px_var(--line)]";
+  "mx-2 -mb-4 flex items-center gap-2 rounded-card bg-canvas pt-1.5 pr-2 pb-5.5 pl-4 text-footnote text-secondary shadow-[inset_0_0_0_1px_var(--line-strong)]";
 
 /** What goes along with the next message: meetings, and passages of earlier messages. */
 export function ChosenQuotes({ conversationId }: { conversationId: string }) {

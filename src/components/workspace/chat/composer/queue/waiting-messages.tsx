@@ -26,7 +26,7 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
   const byId = new Map(messages.map((message) => [message.id, message]));
   const place = ids.indexOf(reorder.announcedId ?? "") + 1;
   return (
-    <div className="mx-2 -mb-4 rounded-card bg-canvas pt-1.5 pr-1.5 pb-5.5 pl-1 shadow-[inset_0_0_0_1px_var(--line)]">
+    <div className="mx-2 -mb-4 rounded-card bg-canvas pt-1.5 pr-1.5 pb-5.5 pl-1 shadow-[inset_0_0_0_1px_var(--line-strong)]">
       <ul
         ref={reorder.listRef}
         aria-label={t("queue.title")}
