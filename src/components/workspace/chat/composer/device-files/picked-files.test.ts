@@ -31,7 +31,7 @@ test("a find is shown in the nearest root, with all folders above it open", () =
 test.each([
   ["/volume1/Bills/Gas.txt", "My files/Bills"],
   ["/volume1/Gas.txt", "My files"],
-  ["/volume1/agents/main/a.txt", "agents/main"],
+  ["/volume1/agents/main/output/k3PzWq8LmT2a/a.txt", "agents/main/output"],
   ["/elsewhere/a.txt", "/elsewhere"],
 ])("%s is said to lie in %s", (path, place) => expect(placeOf(path, roots)).toBe(place));
 

@@ -3,6 +3,7 @@ import type { NasSpace } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
 import { assertChatSendContext, contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { stripAgentOutputSessionBucket } from "#src/utils/chat-text/device-display-path.ts";
 import { inferFileType } from "#src/utils/file-types.ts";
 
 /** A folder that the tree begins with. */
@@ -39,7 +40,8 @@ function rootOf(path: string, roots: readonly TreeRoot[]): TreeRoot | undefined 
 
 /** The folder that the item lies in, as the tree calls it. */
 export function placeOf(path: string, roots: readonly TreeRoot[]): string {
-  const folder = path.slice(0, path.lastIndexOf("/"));
+  const seen = stripAgentOutputSessionBucket(path);
+  const folder = seen.slice(0, seen.lastIndexOf("/"));
   const root = rootOf(path, roots);
   return root ? root.label + folder.slice(withoutEnd(root.path).length) : folder || "/";
 }
