@@ -29,7 +29,7 @@ export function MeetingQuoteCard({ title, durationLabel, onOpen, onRemove }: Mee
         title={title}
         onClick={onOpen}
         className={cn(
-          "flex h-full min-w-0 items-center gap-2 pl-2.5 enabled:cursor-pointer enabled:hover:text-primary",
+          "flex h-full min-w-0 items-center gap-2 pl-3 enabled:cursor-pointer enabled:hover:text-primary",
           !onRemove && "pr-3",
         )}
       >
@@ -38,7 +38,7 @@ export function MeetingQuoteCard({ title, durationLabel, onOpen, onRemove }: Mee
           {title}
           {onRemove && TOLV_FILE_SUFFIX}
         </span>
-        {durationLabel && <span className="shrink-0 text-tertiary tabular-nums">· {durationLabel}</span>}
+        {durationLabel && <span className="shrink-0 text-tertiary tabular-nums">{durationLabel}</span>}
         {!onRemove && onOpen && <ChevronRight aria-hidden />}
       </button>
       {onRemove && (

@@ -1,7 +1,7 @@
 import {
-  AppWindow,
   Blocks,
   Brain,
+  Brush,
   FileText,
   Globe,
   Image,
@@ -14,7 +14,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { resolveToolIconType, type ToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";
 
 const icons: Record<ToolIconType, LucideIcon> = {
-  canvas: AppWindow,
+  canvas: Brush,
   "edit-file": PencilLine,
   "open-browser": Globe,
   "other-tool": Blocks,
