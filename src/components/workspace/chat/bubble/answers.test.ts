@@ -58,7 +58,9 @@ test.for<[string, Message, string | undefined, Partial<Message>[], object]>([
   ["the agent went on by itself", done, undefined, [{ role: "agent" }], { state: "lapsed" }],
 ])("a card on which the user decides, when %s", ([, host, question, later, outcome]) => {
   const messages = later.map((message, at): Message => ({ ...done, id: `${at}`, role: "user", ...message }));
-  expect(cardOutcome(host, question, [host, ...messages], { confirm: "Yes", cancel: "No" })).toMatchObject(outcome);
+  expect(
+    cardOutcome(host, question, [host, ...messages], { confirm: ["好", "Yes"], cancel: ["不要", "No"] }),
+  ).toMatchObject(outcome);
 });
 
 const wants = { ...card, awaitingClarify: { clarifyId: "c" }, awaitingQuestionItemId: "i2" };

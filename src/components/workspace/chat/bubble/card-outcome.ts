@@ -12,7 +12,7 @@ export function cardOutcome(
   host: Message,
   questionItemId: string | undefined,
   messages: readonly Message[],
-  answers: Record<"confirm" | "cancel", string>,
+  answers: Record<"confirm" | "cancel", readonly string[]>,
 ): DecisionOutcome {
   const belongs = (message: Message) =>
     questionItemId === undefined || (questionOf(message) === questionItemId && turnOfReply(message) === host.turnId);
@@ -25,8 +25,8 @@ export function cardOutcome(
 
   if (next?.role === "user") {
     const { id: by, content: answer } = next;
-    if (answer === answers.confirm) return { state: "decided", decision: "confirm", by };
-    if (answer === answers.cancel) return { state: "decided", decision: "cancel", by };
+    if (answers.confirm.includes(answer)) return { state: "decided", decision: "confirm", by };
+    if (answers.cancel.includes(answer)) return { state: "decided", decision: "cancel", by };
     return { state: "answered", by };
   }
   if (next || host.aborted || host.agentStatus === "error") return { state: "lapsed" };

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { useTranslation } from "#src/i18n/index.ts";
+import { i18n, useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import * as read from "../cards/card-data.ts";
@@ -9,6 +9,9 @@ import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../car
 import { cardOutcome } from "./card-outcome.ts";
 import { reasonOfReply, type ReplyPath } from "./reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
+
+/** Always at hand, unlike the other languages. */
+const english = i18n.getFixedT("en", "chat");
 
 type DecisionsProps = {
   message: Message;
@@ -26,11 +29,19 @@ export function Decisions({ message, replies, belongs, children }: DecisionsProp
   const deletion = read.deleteConfirm(message.deleteConfirm);
   const change = read.workspaceChange(message.workspaceChange);
   const answers = { confirm: t("approval.approve"), cancel: t("approval.refuse") };
-  const rights = { confirm: t("bubble.fileAllowed"), cancel: t("bubble.fileDenied") };
+  // The answer may have been given before the interface changed its language.
+  const decisions = {
+    confirm: [answers.confirm, english("approval.approve")],
+    cancel: [answers.cancel, english("approval.refuse")],
+  };
+  const rights = {
+    confirm: [t("bubble.fileAllowed"), english("bubble.fileAllowed")],
+    cancel: [t("bubble.fileDenied"), english("bubble.fileDenied")],
+  };
   const outcomes = [
     useOutcome(message, permission, rights),
-    useOutcome(message, deletion, answers),
-    useOutcome(message, change, answers),
+    useOutcome(message, deletion, decisions),
+    useOutcome(message, change, decisions),
   ];
   const asks = [permission, deletion, change].some((card, at) =>
     card?.questionItemId ? card.questionItemId === message.awaitingQuestionItemId : outcomes[at]?.state === "open",
@@ -65,7 +76,7 @@ export function Decisions({ message, replies, belongs, children }: DecisionsProp
 function useOutcome(
   message: Message,
   card: { questionItemId?: string } | undefined,
-  answers: Record<"confirm" | "cancel", string>,
+  answers: Record<"confirm" | "cancel", readonly string[]>,
 ): DecisionOutcome | undefined {
   const { conversationId } = useMessageContext();
   return useChatStore(
