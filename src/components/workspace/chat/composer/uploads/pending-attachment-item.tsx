@@ -1,13 +1,14 @@
-import { File, FileAudio, FileVideo, Folder, X } from "lucide-react";
+import { X } from "lucide-react";
 import { useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-content/media/use-preview-unavailable-notice.tsx";
-import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon, getFileTypeConfig } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { inferFileType } from "#src/utils/file-types.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { isLocalAttachment } from "./attachment.ts";
 import { LocalPicture } from "./local-picture.tsx";
@@ -15,7 +16,7 @@ import { AttachmentStatusOverlay, RetryUploadButton, UploadErrorTooltip } from "
 
 type Actions = { onRemove: () => void; onRetry?: (() => void) | undefined; onPreview: (url: string) => void };
 
-const ICONS: Readonly<Record<string, typeof File>> = { audio: FileAudio, video: FileVideo, folder: Folder };
+const KINDS: Partial<Record<string, FileType>> = { audio: FileType.Audio, video: FileType.Video, folder: FileType.Dir };
 
 /** A file that goes with the next message. */
 export function PendingAttachmentItem({ attachment, ...actions }: Actions & { attachment: MessageAttachment }) {
@@ -99,7 +100,8 @@ function FileItem({ attachment, uploading, onRemove, onRetry }: ItemProps) {
   const { name, type, size, contextLibraryType } = attachment;
   const failed = attachment["uploadStatus"] === "failed";
   const progress = attachment["uploadProgress"];
-  const Icon = ICONS[contextLibraryType ?? type] ?? File;
+  const kind = KINDS[contextLibraryType ?? type] ?? FileType.Other;
+  const Icon = getFileTypeConfig(kind === FileType.Dir ? kind : inferFileType(name, kind)).icon;
   return (
     <span className="flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line-strong pr-1.5 pl-3">
       <Icon className={cn("size-4 shrink-0", failed ? "text-error" : "text-rest")} strokeWidth={1.75} aria-hidden />
