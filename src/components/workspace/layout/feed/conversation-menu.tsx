@@ -42,6 +42,7 @@ export function ConversationMenu({
           },
         ]
       : []),
+    { key: "line", type: "divider" as const },
     {
       key: "delete",
       label: t("session.delete"),
