@@ -1,23 +1,27 @@
-import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Scope } from "#shared/scope.ts";
-import { serveComponentPage } from "#test/support/component-page.ts";
-import { openProfile } from "#test/support/pages.ts";
+import { componentPage, openProfile } from "#test/support/pages.ts";
 import type { ReplyPage } from "./page.tsx";
 
 const scope = new Scope();
-let address: string;
+let page: Page;
+let work: () => Promise<number>;
 beforeAll(async () => {
-  address = await serveComponentPage(fileURLToPath(new URL("page.tsx", import.meta.url)), scope);
+  page = await (await openProfile({}, scope)).newPage();
+  work = await workOf(page);
 });
 afterAll(() => scope.end());
 
-const draw = (page: Page, content: string) =>
-  page.evaluate(
-    (given) => (globalThis as unknown as { replyPage: ReplyPage }).replyPage.draw({ content: given }),
-    content,
-  );
+/** A reply of numbered words, each written in the same way. The page puts it together: megabytes take long to send. */
+type Reply = { start?: string; count: number; word: string; between: string };
+
+const draw = (reply: Reply) =>
+  page.evaluate(({ start = "", count, word, between }) => {
+    const words = Array.from({ length: count }, (_, at) => word.replace("#", `word${at}`));
+    const { replyPage } = globalThis as unknown as { replyPage: ReplyPage };
+    replyPage.draw({ content: start + words.join(between) });
+  }, reply);
 
 /** What the page has made the processor do since the last time, in milliseconds. */
 async function workOf(page: Page): Promise<() => Promise<number>> {
@@ -33,26 +37,25 @@ async function workOf(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-const words = (count: number, write: (word: string) => string, between = "\n"): string =>
-  Array.from({ length: count }, (_, at) => write(`word${at}`)).join(between);
-
-test.each<[string, number, string, string]>([
-  ["one line of 2 MB", 190_000, words(190_000, (word) => word, " "), ".long-paragraph"],
-  ["20,000 paragraphs", 20_000, words(20_000, (word) => `**${word}**`, "\n\n"), "strong"],
-  ["one paragraph of 20,000 lines", 20_000, words(20_000, (word) => `**${word}**`), "strong"],
-  ["a list of 10,000 items", 10_000, words(10_000, (word) => `1. **${word}**`), "li > strong"],
-  ["a table of 5,000 rows", 5000, `| a | b |\n|-|-|\n${words(5000, (word) => `| **${word}** | b |`)}`, "td > strong"],
-  ["50,000 lines of code", 50_000, `\`\`\`js\n${words(50_000, (word) => `run(${word})`)}\n\`\`\``, "pre"],
+test.each<[string, Reply, string]>([
+  ["one line of 2 MB", { count: 190_000, word: "#", between: " " }, ".long-paragraph"],
+  ["20,000 paragraphs", { count: 20_000, word: "**#**", between: "\n\n" }, "strong"],
+  ["one paragraph of 20,000 lines", { count: 20_000, word: "**#**", between: "\n" }, "strong"],
+  ["a list of 10,000 items", { count: 10_000, word: "1. **#**", between: "\n" }, "li > strong"],
+  [
+    "a table of 5,000 rows",
+    { start: "| a | b |\n|-|-|\n", count: 5000, word: "| **#** | b |", between: "\n" },
+    "td > strong",
+  ],
+  ["50,000 lines of code", { start: "```js\n", count: 50_000, word: "run(#)", between: "\n" }, "pre"],
 ])(
   "%s: the page stays usable, and all of it is there",
-  async (_, count, content, drawn) => {
-    const page = await (await openProfile()).newPage();
-    await page.goto(address);
-    await draw(page, "Loads what draws replies.");
+  async (_, reply, drawn) => {
+    await page.goto(componentPage("test/chat-content/page.tsx"));
+    await draw({ start: "Loads what draws replies.", count: 0, word: "", between: "" });
     await page.locator(".markdown-group").waitFor();
-    const work = await workOf(page);
     await work();
-    await draw(page, content);
+    await draw(reply);
     expect(await work()).toBeLessThan(1000);
 
     await page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2));
@@ -66,9 +69,13 @@ test.each<[string, number, string, string]>([
 
     const copied = await page.evaluate(() => {
       getSelection()!.selectAllChildren(document.querySelector("main")!);
-      return getSelection()!.toString();
+      const words =
+        getSelection()!
+          .toString()
+          .match(/word\d+/g) ?? [];
+      return { count: words.length, firstWrong: words.find((word, at) => word !== `word${at}`) };
     });
-    expect(copied.match(/word\d+/g)).toEqual(Array.from({ length: count }, (_, at) => `word${at}`));
+    expect(copied).toEqual({ count: reply.count, firstWrong: undefined });
   },
   60_000,
 );

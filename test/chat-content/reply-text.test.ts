@@ -1,16 +1,13 @@
-import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Scope } from "#shared/scope.ts";
-import { serveComponentPage } from "#test/support/component-page.ts";
-import { openProfile } from "#test/support/pages.ts";
+import { componentPage, openProfile } from "#test/support/pages.ts";
 import type { ReplyPage } from "./page.tsx";
 
 const scope = new Scope();
-let address: string;
+const address = componentPage("test/chat-content/page.tsx");
 let page: Page;
 beforeAll(async () => {
-  address = await serveComponentPage(fileURLToPath(new URL("page.tsx", import.meta.url)), scope);
   page = await (await openProfile({}, scope)).newPage();
   await page.goto(address);
 });
@@ -56,7 +53,7 @@ test("a hostile reply runs nothing, opens nothing and requests nothing", async (
     }
     expect(await page.locator("main").innerText()).toContain("seen");
   }
-  expect(requests.filter((url) => !url.startsWith(address))).toEqual([]);
+  expect(requests.filter((url) => !url.startsWith(new URL(address).origin))).toEqual([]);
   expect([profile.pages().length, page.url(), await page.evaluate("globalThis.ran")]).toEqual([1, address, undefined]);
 });
 

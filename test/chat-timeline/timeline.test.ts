@@ -1,17 +1,14 @@
-import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Scope } from "#shared/scope.ts";
-import { serveComponentPage } from "#test/support/component-page.ts";
-import { openProfile } from "#test/support/pages.ts";
+import { componentPage, openProfile } from "#test/support/pages.ts";
 
 const scope = new Scope();
 // All specimens stand on one page, and each test has its own.
 let page: Page;
 beforeAll(async () => {
-  const address = await serveComponentPage(fileURLToPath(new URL("page.tsx", import.meta.url)), scope);
   page = await (await openProfile({}, scope)).newPage();
-  await page.goto(address);
+  await page.goto(componentPage("test/chat-timeline/page.tsx"));
 });
 afterAll(() => scope.end());
 

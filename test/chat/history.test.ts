@@ -1,22 +1,12 @@
-import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { Scope } from "#shared/scope.ts";
-import { serveComponentPage } from "#test/support/component-page.ts";
-import { openProfile } from "#test/support/pages.ts";
+import { expect, test } from "vitest";
+import { componentPage, openProfile } from "#test/support/pages.ts";
 import type { HistoryPage } from "./history-page.tsx";
 import { scrolled, view } from "./view.ts";
 
-const scope = new Scope();
-let address: string;
-beforeAll(async () => {
-  address = await serveComponentPage(fileURLToPath(new URL("history-page.tsx", import.meta.url)), scope);
-});
-afterAll(() => scope.end());
-
 async function historyPage() {
   const page = await (await openProfile({ viewport: { width: 1000, height: 700 } })).newPage();
-  await page.goto(address);
+  await page.goto(componentPage("test/chat/history-page.tsx"));
   await page.waitForFunction(() => "historyPage" in globalThis);
   return page;
 }

@@ -1,16 +1,10 @@
-import { fileURLToPath } from "node:url";
-import { expect, onTestFinished, test } from "vitest";
-import { Scope } from "#shared/scope.ts";
-import { serveComponentPage } from "#test/support/component-page.ts";
-import { openProfile } from "#test/support/pages.ts";
+import { expect, test } from "vitest";
+import { componentPage, openProfile } from "#test/support/pages.ts";
 
 /** An editor that holds so many references, in a real browser. */
 async function openEditor(references: number) {
-  const scope = new Scope();
-  onTestFinished(() => scope.end());
-  const address = await serveComponentPage(fileURLToPath(new URL("inline-editor-page.tsx", import.meta.url)), scope);
   const page = await (await openProfile()).newPage();
-  await page.goto(`${address}#${references}`);
+  await page.goto(`${componentPage("test/chat/inline-editor-page.tsx")}#${references}`);
   const editor = page.getByRole("textbox");
   /** What stands there as the user sees it, and what the composer knows. */
   const state = async () => [

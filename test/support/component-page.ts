@@ -8,14 +8,16 @@ import type { Scope } from "#shared/scope.ts";
 import { root } from "#tools/build.ts";
 
 /**
- * Builds a page around one script, as the application's own pages are built, and answers where it is served. The
+ * Builds a page around each script, as the application's own pages are built, and answers where they are served. A
  * script may stand anywhere; it draws into the element "root".
  */
-export async function serveComponentPage(script: string, scope: Scope): Promise<string> {
+export async function serveComponentPages(scripts: string[], scope: Scope): Promise<string[]> {
   const folder = await mkdtemp(join(tmpdir(), "component-page-"));
   scope.add(() => void rm(folder, { recursive: true, force: true }));
   const shared = { configFile: false, root: join(root, "src"), logLevel: "warn" } as const;
-  const built = (await build({
+  // A test run says "test" here, and would get the slow development form of the libraries.
+  process.env["NODE_ENV"] = "production";
+  const { output } = (await build({
     ...shared,
     base: "./",
     publicDir: false,
@@ -27,17 +29,26 @@ export async function serveComponentPage(script: string, scope: Scope): Promise<
       target: "chrome120",
       chunkSizeWarningLimit: 5000,
       minify: false,
+      cssCodeSplit: false,
       reportCompressedSize: false,
-      rolldownOptions: { input: script },
+      rolldownOptions: { input: Object.fromEntries(scripts.map((script, at) => [`page-${at}`, script])) },
     },
   })) as Rolldown.RolldownOutput;
-  const files = built.output.map(({ fileName }) => fileName);
-  const entry = built.output.find((file) => file.type === "chunk" && file.isEntry)?.fileName;
-  const styles = files.filter((name) => name.endsWith(".css")).map((name) => `<link rel="stylesheet" href="${name}">`);
-  const html = `<!doctype html><html lang="en"><meta charset="utf-8">${styles.join("")}<div id="root"></div>`;
-  await writeFile(join(folder, "index.html"), `${html}<script type="module" src="${entry}"></script></html>`);
+  const styles = output
+    .filter(({ fileName }) => fileName.endsWith(".css"))
+    .map(({ fileName }) => `<link rel="stylesheet" href="${fileName}">`);
+  const head = `<!doctype html><html lang="en"><meta charset="utf-8">${styles.join("")}<div id="root"></div>`;
+  for (const file of output)
+    if (file.type === "chunk" && file.isEntry) {
+      const html = `${head}<script type="module" src="${file.fileName}"></script></html>`;
+      await writeFile(join(folder, `${file.name}.html`), html);
+    }
 
   const server = await preview({ ...shared, build: { outDir: folder }, preview: { host: "127.0.0.1", port: 0 } });
   scope.add(() => void server.close());
-  return server.resolvedUrls?.local[0] ?? "";
+  return scripts.map((_, at) => `${server.resolvedUrls?.local[0]}page-${at}.html`);
 }
+
+/** The same for one script. */
+export const serveComponentPage = async (script: string, scope: Scope): Promise<string> =>
+  (await serveComponentPages([script], scope))[0] ?? "";

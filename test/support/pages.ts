@@ -2,6 +2,13 @@ import { type Browser, type BrowserContext, type BrowserContextOptions, chromium
 import { inject, onTestFinished } from "vitest";
 import type { Scope } from "#shared/scope.ts";
 
+/** Where the page around a single component is served, by its script `test/FOLDER/...page.tsx`. */
+export function componentPage(script: string): string {
+  const address = inject("componentPages")[script];
+  if (!address) throw new Error(`no page was built of ${script}`);
+  return address;
+}
+
 let browser: Promise<Browser> | undefined;
 
 /**
