@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { startApplication } from "../support/application.ts";
+import { type Application, startApplication } from "../support/application.ts";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { agree, inWorkspace, signOut } from "./walk.ts";
@@ -19,7 +19,7 @@ async function desktopApplication(systemOpens?: string) {
   const page = await application.page();
   const startAgain = async () => {
     await application.end();
-    return (await startApplication(folder, settings)).page();
+    return startApplication(folder, settings);
   };
   const inBrowser = async () => {
     await expect.poll(() => existsSync(opened)).toBe(true);
@@ -29,24 +29,47 @@ async function desktopApplication(systemOpens?: string) {
     return outside;
   };
   /** Whether the browser beneath the application remembers what was typed. */
-  const remembers = async (typed: string) => {
+  const remembers = async (application: Application, typed: string) => {
     await application.end();
     return readFileSync(join(folder, "browser", "Default", "Web Data")).includes(typed);
   };
   return { home, page, application, inBrowser, startAgain, remembers };
 }
 
-test("Google signs in through the system's browser, and a restart keeps the sign-in", async () => {
-  const { page, inBrowser, startAgain } = await desktopApplication();
+test("Google signs in through the system's browser, a restart keeps the sign-in, and WeChat has a window of its own, where no form remembers the number", async () => {
+  const { page, home, inBrowser, startAgain, remembers } = await desktopApplication();
   await page.getByRole("button", { name: "Continue with Google" }).click();
   await agree(page);
   const outside = await inBrowser();
   await outside.getByRole("button", { name: "Continue as demo@example.com" }).click();
   await outside.getByText("You’re signed in").waitFor();
   await inWorkspace(page);
-  const next = await startAgain();
+  const again = await startAgain();
+  const next = await again.page();
   await inWorkspace(next);
   await signOut(next);
+
+  await next.getByRole("button", { name: /^Region/ }).click();
+  await next.getByRole("option", { name: /Mainland China/ }).click();
+  await next.getByRole("button", { name: "Continue with WeChat" }).click();
+  await agree(next);
+  const beside = await again.foreignPage(home.clouds.CN.url);
+  await beside.getByRole("button", { name: "使用尚未绑定的微信" }).click();
+  await next.getByRole("heading", { name: "Your mobile number" }).waitFor();
+  await next.getByRole("textbox", { name: "Mobile number" }).fill("138 0000 0000");
+  await next.keyboard.press("Enter");
+  await next.getByRole("textbox", { name: "Code" }).fill("246810");
+  await next.getByText("This WeChat belongs to another account").waitFor();
+  await next.getByRole("button", { name: "Use another number" }).click();
+  await next.getByRole("textbox", { name: "Mobile number" }).fill("137 0000 0000");
+  await next.keyboard.press("Enter");
+  await expect.poll(() => home.clouds.CN.outbox.length).toBe(2);
+  await next.getByRole("textbox", { name: "Code" }).waitFor();
+  await next.keyboard.type("000000");
+  await next.getByText("This code isn’t right").waitFor();
+  await next.keyboard.type(home.clouds.CN.outbox[1]?.code ?? "");
+  await next.waitForURL(/#\/onboarding\/setup$/);
+  expect(await remembers(again, "0000 0000")).toBe(false);
 });
 
 test("an address that has an account already is merged with its owner's word, also where the system has no browser", async () => {
@@ -65,29 +88,4 @@ test("an address that has an account already is merged with its owner's word, al
   await answerAs("Continue as slider@example.com");
   await page.waitForURL(/#\/onboarding\/setup$/);
   expect(home.clouds.Global.outbox).toEqual([]);
-});
-
-test("WeChat signs in through a window of its own, and no form remembers the number", async () => {
-  const { page, application, home, remembers } = await desktopApplication();
-  await page.getByRole("button", { name: /^Region/ }).click();
-  await page.getByRole("option", { name: /Mainland China/ }).click();
-  await page.getByRole("button", { name: "Continue with WeChat" }).click();
-  await agree(page);
-  const outside = await application.foreignPage(home.clouds.CN.url);
-  await outside.getByRole("button", { name: "使用尚未绑定的微信" }).click();
-  await page.getByRole("heading", { name: "Your mobile number" }).waitFor();
-  await page.getByRole("textbox", { name: "Mobile number" }).fill("138 0000 0000");
-  await page.keyboard.press("Enter");
-  await page.getByRole("textbox", { name: "Code" }).fill("246810");
-  await page.getByText("This WeChat belongs to another account").waitFor();
-  await page.getByRole("button", { name: "Use another number" }).click();
-  await page.getByRole("textbox", { name: "Mobile number" }).fill("137 0000 0000");
-  await page.keyboard.press("Enter");
-  await expect.poll(() => home.clouds.CN.outbox.length).toBe(2);
-  await page.getByRole("textbox", { name: "Code" }).waitFor();
-  await page.keyboard.type("000000");
-  await page.getByText("This code isn’t right").waitFor();
-  await page.keyboard.type(home.clouds.CN.outbox[1]?.code ?? "");
-  await page.waitForURL(/#\/onboarding\/setup$/);
-  expect(await remembers("0000 0000")).toBe(false);
 });

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import type { Home } from "#sim/home.ts";
-import { modulePage } from "../support/module-page.ts";
+import { modulePage } from "../support/pages.ts";
 import { places } from "../support/places.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { startApplicationHere } from "../support/application-here.ts";
@@ -69,7 +69,7 @@ test.each(["a plain browser", "the desktop application"] as const)(
 
 test("a window that is closed while it refreshes goes as soon as its new tokens are safe", async () => {
   const home = await homeForTest();
-  const application = await startApplicationHere(temporaryFolder(), await accountPage(), home.settings);
+  const application = await startApplicationHere(temporaryFolder(), accountPage(), home.settings);
   onTestFinished(() => application.end());
   const [closing, other] = [await application.open(), await application.open()];
   await signIn(closing.page, home);
@@ -84,7 +84,7 @@ test("a window that is closed while it refreshes goes as soon as its new tokens 
 });
 
 test("a sign-in outlives a restart and never lies on the disk as plain text", async () => {
-  const [home, folder, pages] = [await homeForTest(), temporaryFolder(), await accountPage()];
+  const [home, folder, pages] = [await homeForTest(), temporaryFolder(), accountPage()];
   const run = async <T>(inPage: (page: Page) => Promise<T>) => {
     const application = await startApplicationHere(folder, pages, home.settings);
     const { page } = await application.open();

@@ -2,12 +2,19 @@ import { type Browser, type BrowserContext, type BrowserContextOptions, chromium
 import { inject, onTestFinished } from "vitest";
 import type { Scope } from "#shared/scope.ts";
 
-/** Where the page around a single component is served, by its script `test/FOLDER/...page.tsx`. */
-export function componentPage(script: string): string {
-  const address = inject("componentPages")[script];
-  if (!address) throw new Error(`no page was built of ${script}`);
-  return address;
+function pageOf(pages: Record<string, string>, script: string): string {
+  const page = pages[script];
+  if (!page) throw new Error(`no page was built of ${script}`);
+  return page;
 }
+
+/** Where the page around a single component is served, by its script `test/FOLDER/...page.tsx`. */
+export const componentPage = (script: string): string => pageOf(inject("componentPages"), script);
+
+/**
+ * A folder with a page that runs one module `test/FOLDER/...-page.ts`, for tests of code that has no screen of its own.
+ */
+export const modulePage = (module: string): string => pageOf(inject("modulePages"), module);
 
 let browser: Promise<Browser> | undefined;
 

@@ -2,8 +2,7 @@ import type { Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 import type { Home, HomeOptions } from "#sim/home.ts";
 import { startApplicationHere } from "./application-here.ts";
-import { modulePage } from "./module-page.ts";
-import { openProfile } from "./pages.ts";
+import { modulePage, openProfile } from "./pages.ts";
 import { homeForTest } from "./simulated-home.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
@@ -12,7 +11,7 @@ type Place = (module: string, options?: HomeOptions) => Promise<{ home: Home; op
 /** Where the application's code runs. Each place opens as many windows as a test likes, with one module in each. */
 export const places: Record<"a plain browser" | "the desktop application", Place> = {
   "a plain browser": async (module, options) => {
-    const home = await homeForTest({ pages: await modulePage(module), port: 0, ...options });
+    const home = await homeForTest({ pages: modulePage(module), port: 0, ...options });
     const profile = await openProfile({ baseURL: home.ready.url ?? "" });
     const open = async () => {
       const page = await profile.newPage();
@@ -23,7 +22,7 @@ export const places: Record<"a plain browser" | "the desktop application", Place
   },
   "the desktop application": async (module, options) => {
     const home = await homeForTest(options);
-    const application = await startApplicationHere(temporaryFolder(), await modulePage(module), home.settings);
+    const application = await startApplicationHere(temporaryFolder(), modulePage(module), home.settings);
     onTestFinished(() => application.end());
     return { home, open: async () => (await application.open()).page };
   },
