@@ -16,6 +16,7 @@ export async function serveComponentPages(scripts: string[], scope: Scope): Prom
   scope.add(() => void rm(folder, { recursive: true, force: true }));
   const shared = { configFile: false, root: join(root, "src"), logLevel: "warn" } as const;
   // A test run says "test" here, and would get the slow development form of the libraries.
+  const mode = process.env["NODE_ENV"];
   process.env["NODE_ENV"] = "production";
   const { output } = (await build({
     ...shared,
@@ -33,6 +34,9 @@ export async function serveComponentPages(scripts: string[], scope: Scope): Prom
       reportCompressedSize: false,
       rolldownOptions: { input: Object.fromEntries(scripts.map((script, at) => [`page-${at}`, script])) },
     },
+  }).finally(() => {
+    if (mode === undefined) delete process.env["NODE_ENV"];
+    else process.env["NODE_ENV"] = mode;
   })) as Rolldown.RolldownOutput;
   const styles = output
     .filter(({ fileName }) => fileName.endsWith(".css"))
