@@ -25,7 +25,7 @@ export default defineConfig({
           isolate: false,
           include: ["**/*.test.tsx"],
           exclude: [...leftOut, "test/**"],
-          setupFiles: "test/support/patience.ts",
+          setupFiles: "test/support/component-tests.ts",
         },
       },
       {
