@@ -37,11 +37,17 @@ type Work = () => unknown;
 const filled = new Map<SignOutStep, Work>();
 
 export const signOutSteps = {
-  /** A step has one owner. A promise that the work returns is waited for by those who wait for the sign-out. */
+  /**
+   * A step has one owner at a time; the result gives it back to the one before. A promise that the work returns is
+   * waited for by those who wait for the sign-out.
+   */
   fill(step: SignOutStep, work: Work): () => void {
+    const before = filled.get(step);
     filled.set(step, work);
     return () => {
-      if (filled.get(step) === work) filled.delete(step);
+      if (filled.get(step) !== work) return;
+      if (before) filled.set(step, before);
+      else filled.delete(step);
     };
   },
 
