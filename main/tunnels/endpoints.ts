@@ -2,6 +2,7 @@ import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { port as readPort } from "#shared/device-route.ts";
 import { anything, isRecord, list } from "#shared/readers.ts";
+import { withinTime } from "#shared/within-time.ts";
 
 export type Endpoint = { host: string; port: number; isIpv6: boolean };
 
@@ -70,17 +71,8 @@ export async function resolveDohIpv4WithFetch(
   );
 }
 
-export async function withTimeout<T>(operation: Promise<T>, timeoutMs: number, label: string): Promise<T> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`${label} timed out after ${timeoutMs}ms`)), timeoutMs);
-  });
-  try {
-    return await Promise.race([operation, late]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
+export const withTimeout = <T>(operation: Promise<T>, timeoutMs: number, label: string): Promise<T> =>
+  withinTime(timeoutMs, operation, () => new Error(`${label} timed out after ${timeoutMs}ms`));
 
 const PROVIDERS = [
   "https://dns.google/resolve",

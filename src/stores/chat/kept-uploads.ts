@@ -80,10 +80,6 @@ export function keepUploads(owner: string): () => void {
   /** By attachment: the composer that it is kept for. */
   let kept: ReadonlyMap<string, string> = new Map();
   const life = new Scope();
-  let isOver = false;
-  life.add(() => {
-    isOver = true;
-  });
 
   const keepFile = async (id: string, { composer, attachment }: Unfinished) => {
     const { file, url: _url, ...known } = attachment;
@@ -106,7 +102,7 @@ export function keepUploads(owner: string): () => void {
     (((await inFiles((files) => files.getAll())) ?? []) as KeptUpload[]).filter((one) => one.owner === owner);
   const takeOverFrom = async (closed: string) => {
     const all = await ofOwner();
-    if (isOver) return;
+    if (life.ended) return;
     const left = all.filter(({ id, window }) => window === closed && !kept.has(id));
     // With this they are kept anew, in the name of this page.
     useChatStore.setState((state) =>

@@ -148,6 +148,19 @@ test("an edition with one region keeps it", async () => {
   expect([getRegion(), isRegionSelectionLocked(), storage.contains("morvane_region")]).toEqual(["CN", true, false]);
 });
 
+test("a step that was borrowed is its owner's again, in whatever order the others end", async () => {
+  const ran: string[] = [];
+  const [endFirst, endSecond, endThird] = ["first", "second", "third"].map((owner) =>
+    signOutSteps.fill("deleteGuides", () => ran.push(owner)),
+  );
+  for (const end of [endSecond, endThird, endFirst]) {
+    await signOutSteps.run("deleteGuides");
+    end?.();
+  }
+  await signOutSteps.run("deleteGuides");
+  expect(ran).toEqual(["third", "third", "first"]);
+});
+
 test("a sign-out runs every filled step in its order, whatever fails", async () => {
   const ran: string[] = [];
   const logged = vi.spyOn(console, "error").mockReturnValue();

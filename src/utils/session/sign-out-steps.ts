@@ -34,21 +34,22 @@ export type SignOutPhase = keyof typeof SIGN_OUT_STEPS;
 export type SignOutStep = (typeof SIGN_OUT_STEPS)[SignOutPhase][number];
 type Work = () => unknown;
 
-const filled = new Map<SignOutStep, Work>();
+/** The last one owns the step now. */
+const filled = new Map<SignOutStep, readonly Work[]>();
 
 export const signOutSteps = {
   /**
-   * A step has one owner at a time; the result gives it back to the one before. A promise that the work returns is
-   * waited for by those who wait for the sign-out.
+   * A step has one owner at a time; with the result the one before is its owner again. A promise that the work returns
+   * is waited for by those who wait for the sign-out.
    */
   fill(step: SignOutStep, work: Work): () => void {
-    const before = filled.get(step);
-    filled.set(step, work);
-    return () => {
-      if (filled.get(step) !== work) return;
-      if (before) filled.set(step, before);
-      else filled.delete(step);
-    };
+    const owners = () => filled.get(step) ?? [];
+    filled.set(step, [...owners(), work]);
+    return () =>
+      void filled.set(
+        step,
+        owners().filter((one) => one !== work),
+      );
   },
 
   /**
@@ -65,7 +66,7 @@ const isPhase = (name: string): name is SignOutPhase => Object.hasOwn(SIGN_OUT_S
 
 async function runStep(step: SignOutStep): Promise<void> {
   try {
-    await filled.get(step)?.();
+    await filled.get(step)?.at(-1)?.();
   } catch (error) {
     console.error(`[auth] the sign-out step "${step}" failed:`, error);
   }

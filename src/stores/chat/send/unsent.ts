@@ -4,6 +4,7 @@ import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { isListed } from "../account-events/refreshes.ts";
 import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
 import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "../page-windows.ts";
@@ -146,8 +147,8 @@ async function restoreUnsent(): Promise<void> {
   // A conversation that begins with such a message is in no list of the device.
   for (const { convId, message } of left) {
     const agentId = agentIdForConversation(convId);
-    const isListed = useChatStore.getState().conversationsByAgent[agentId ?? ""]?.some(({ id }) => id === convId);
-    if (!isListed) chatFlows.markConversationActivity(agentId, convId, message.content, { markUnread: false });
+    if (!isListed(agentId ?? "", convId))
+      chatFlows.markConversationActivity(agentId, convId, message.content, { markUnread: false });
   }
   sendQueuesSoon(left.map((kept) => kept.convId));
 }
@@ -175,7 +176,11 @@ function watchOthers(scope: Scope, onGone: () => void): void {
     for (const { window: other } of readKept()) {
       if (watched.has(other)) continue;
       watched.add(other);
-      void whenClosed(other, async () => {}).then(() => scope.ended || onGone());
+      whenClosed(other, async () => {}).then(
+        () => scope.ended || onGone(),
+        // This page is about to close itself.
+        () => {},
+      );
     }
   };
   listen(scope, window, "storage", ({ key }) => key === KEY && watch());

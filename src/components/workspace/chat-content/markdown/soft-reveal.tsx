@@ -108,8 +108,8 @@ export const SoftRevealText = (props: SoftRevealTextProps) =>
   );
 
 /**
- * The words go one step on whenever others come, and by a timer
- * when none do: an animation for each of them would have the browser draw twice as often.
+ * The words go one step on whenever others come, and by a timer when none do: an animation for each of them would have
+ * the browser draw twice as often.
  */
 function FadingText({ text, scope, structure, active, className }: SoftRevealTextProps) {
   const isCalm = active && prefersReducedMotion();
