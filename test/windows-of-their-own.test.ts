@@ -32,6 +32,28 @@ async function openChat(home: Home, page: Page): Promise<Page> {
   return chat;
 }
 
+/** What a page with photos asks of the workspace in the main window. */
+const askMainWindow = (photos: Page, deviceSn: string, action: "chat" | "context", path: string) =>
+  photos.evaluate(
+    async ([deviceSn, action, path]) => {
+      const { userId } = JSON.parse(localStorage.getItem("morvane_auth_scoped_identity") ?? "") as {
+        userId: { value: string; epoch: string };
+      };
+      const target = { path, name: path.slice(path.lastIndexOf("/") + 1), fileType: 1, isDir: false };
+      const principal = JSON.stringify([localStorage.getItem("morvane_region"), userId.value]);
+      const request = { action, deviceSn, principal, sessionEpoch: userId.epoch, target, targets: [target] };
+      const channel = new BroadcastChannel("morvane_photo_actions");
+      const answer = new Promise<unknown>((resolve) => {
+        channel.addEventListener("message", ({ data }) => resolve((data as { handled: unknown }).handled));
+      });
+      const expiresAt = Date.now() + 5000;
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
+      channel.postMessage({ kind: "request", id: action, expiresAt, request: { ...request, truncated: false } });
+      return answer.finally(() => channel.close());
+    },
+    [deviceSn, action, path] as const,
+  );
+
 test("a conversation, files and photos show in windows of their own, until the sign-out", async () => {
   const keep = temporaryFolder();
   const { home, page, signOut } = await signedInApplication({ keep });
@@ -88,6 +110,13 @@ test("a conversation, files and photos show in windows of their own, until the s
   await openFile("long.txt");
   await photos.getByRole("button", { name: "black.svg" }).click();
   await isPicture(file);
+
+  expect(await askMainWindow(photos, sn, "chat", "/black.svg")).toBe(true);
+  await page.getByRole("textbox").getByText("black.svg").waitFor();
+  await page.keyboard.type("What is this?");
+  await page.getByRole("textbox").filter({ hasText: "What is this?" }).waitFor();
+  expect(await askMainWindow(photos, sn, "context", "/black.svg")).toBe(true);
+  expect(new URL(page.url()).hash).toBe("#/workspace/files?path=%2F&select=%2Fblack.svg");
 
   const closed = Promise.all([chat, file, photos].map((window) => window.waitForEvent("close")));
   await signOut();

@@ -1,31 +1,102 @@
-/** A photo or video on the device. */
-export type MediaTarget = { path: string; name: string; fileType: 1 | 2; isDir: false };
+import {
+  constant,
+  either,
+  finite,
+  flag,
+  mapped,
+  matching,
+  oneOf,
+  record,
+  wholeList,
+  type ReadBy,
+} from "#shared/readers.ts";
+import { withinTime } from "#shared/within-time.ts";
+import { windowChannel } from "#src/utils/window-channel.ts";
 
-/** Another window, or the photo preview, wants a photo shown in its folder or taken into a chat. */
-export type PhotoContextRequest = {
-  action: "context" | "chat";
-  deviceSn: string;
+const REQUEST_MS = 10_000;
+
+/** Never an address and never a way out of a folder. The pattern leaves out control characters and the backslash. */
+const path = mapped(matching(/^[ -[\]-\u{10ffff}]+$/u), (path) =>
+  path.includes("://") || path.split("/").includes("..") ? undefined : path,
+);
+const media = record({
+  path,
+  name: matching(/./su, 1024),
+  fileType: either(constant(1), constant(2)),
+  isDir: constant(false),
+});
+const contextRequest = record({
+  action: oneOf("context", "chat"),
+  deviceSn: matching(/./su, 512),
   /** The account that asks. */
-  principal: string;
-  sessionEpoch: string;
-  target: MediaTarget;
-  targets: readonly MediaTarget[];
+  principal: matching(/./su, 2048),
+  sessionEpoch: matching(/^\d+$/u, 64),
+  target: media,
+  targets: mapped(wholeList(media, 16), (targets) => (targets.length > 0 ? targets : undefined)),
   /** Some were left out already. */
-  truncated: boolean;
-};
+  truncated: flag,
+});
+const id = matching(/./su, 128);
+const question = record({ kind: constant("request"), id, expiresAt: finite, request: contextRequest });
+const response = record({ kind: constant("response"), id, handled: flag });
 
+/** A photo or video on the device. */
+export type MediaTarget = ReadBy<typeof media>;
+/** Another window, or the photo preview, wants a photo shown in its folder or taken into a chat. */
+export type PhotoContextRequest = ReadBy<typeof contextRequest>;
 /** Answers whether the request was carried out. */
 export type PhotoContextHandler = (request: PhotoContextRequest) => Promise<boolean>;
 
+const windows = windowChannel<ReadBy<typeof question> | ReadBy<typeof response>>("morvane_photo_actions");
 let handler: PhotoContextHandler | undefined;
 
-/** Carries photo actions to the workspace. No page with photos asks for any yet. */
+async function carriedOut(by: PhotoContextHandler, request: PhotoContextRequest): Promise<boolean> {
+  try {
+    return await by(request);
+  } catch {
+    return false;
+  }
+}
+
+async function askOtherWindows(request: PhotoContextRequest): Promise<boolean> {
+  const asked = crypto.randomUUID();
+  const answer = Promise.withResolvers<boolean>();
+  const stop = windows.hear((message) => {
+    const told = response(message);
+    if (told?.id === asked) answer.resolve(told.handled);
+  });
+  try {
+    windows.tell({ kind: "request", id: asked, expiresAt: Date.now() + REQUEST_MS, request });
+    return await withinTime(REQUEST_MS, answer.promise, () => new Error("no window answered"));
+  } catch {
+    return false;
+  } finally {
+    stop();
+  }
+}
+
+/** Carries photo actions to the workspace: to that of this window, or else to the main window's. */
 export const photoContextActions = {
-  register(own: PhotoContextHandler, _options: { fromOtherWindows: boolean }): () => void {
+  register(own: PhotoContextHandler, { fromOtherWindows }: { fromOtherWindows: boolean }): () => void {
     handler = own;
+    let isRegistered = true;
+    const answer = async (message: unknown) => {
+      const asked = question(message);
+      const left = asked ? asked.expiresAt - Date.now() : -1;
+      if (!asked || left < 0 || left > REQUEST_MS) return;
+      const handled = await carriedOut(own, asked.request);
+      if (isRegistered) windows.tell({ kind: "response", id: asked.id, handled });
+    };
+    const stop = fromOtherWindows ? windows.hear((message) => void answer(message)) : undefined;
     return () => {
+      isRegistered = false;
+      stop?.();
       if (handler === own) handler = undefined;
     };
   },
-  request: async (request: PhotoContextRequest): Promise<boolean> => (await handler?.(request)) ?? false,
+  async request(given: PhotoContextRequest): Promise<boolean> {
+    const request = contextRequest(given);
+    if (!request) return false;
+    return handler ? carriedOut(handler, request) : askOtherWindows(request);
+  },
 };

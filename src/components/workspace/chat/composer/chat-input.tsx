@@ -1,7 +1,8 @@
 import { Plus } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, type Ref, lazy, Suspense, useImperativeHandle, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type Ref, useImperativeHandle, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
+import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
@@ -30,9 +31,7 @@ import { VoiceButton } from "./voice/voice-button.tsx";
 import { intentOf, isReply, type SendFromComposer, useSending } from "./use-sending.ts";
 import { useSlashCommands } from "./use-slash-commands.ts";
 
-const InlineContextEditor = lazy(async () => ({
-  default: (await import("./inline-editor/inline-context-editor.tsx")).InlineContextEditor,
-}));
+const useInlineEditor = laterModule(() => import("./inline-editor/inline-context-editor.tsx"));
 
 export type ChatInputHandle = {
   /** Sends a text as if it had been written here. What is written stays. */
@@ -111,6 +110,7 @@ export function ChatInput(props: ChatInputProps) {
     onReady: () => void send(text),
   });
   const inline = useInlineFiles(files.attachments, draftKey);
+  const inlineEditor = useInlineEditor(inline.isInline);
   const commands = useSlashCommands({
     text: isReadOnly ? "" : text,
     draftKey,
@@ -213,23 +213,21 @@ export function ChatInput(props: ChatInputProps) {
         onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
       />
       <SkillChips draftKey={draftKey} onRemoved={goOnInText} />
-      {inline.isInline ? (
-        <Suspense fallback={<Editor {...editing} />}>
-          <InlineContextEditor
-            {...editing}
-            key={draftKey}
-            files={inline.files}
-            startsAt={inline.leftAt}
-            places={inline.places}
-            disabled={isReadOnly}
-            onTextChange={(value) => {
-              handleInput(value);
-              return true;
-            }}
-            onRemove={inline.remove}
-            onRestore={inline.restore}
-          />
-        </Suspense>
+      {inlineEditor ? (
+        <inlineEditor.InlineContextEditor
+          {...editing}
+          key={draftKey}
+          files={inline.files}
+          startsAt={inline.leftAt}
+          places={inline.places}
+          disabled={isReadOnly}
+          onTextChange={(value) => {
+            handleInput(value);
+            return true;
+          }}
+          onRemove={inline.remove}
+          onRestore={inline.restore}
+        />
       ) : (
         <Editor {...editing} onLeave={inline.leaveAt} />
       )}

@@ -3,12 +3,14 @@ import {
   type ClipboardEvent,
   type KeyboardEvent,
   type RefCallback,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { isLongText } from "../../chat-content/long-text.tsx";
+import { useFreeFocus } from "./use-free-focus.ts";
 
 type EditorProps = {
   text: string;
@@ -27,6 +29,10 @@ type EditorProps = {
 /** Where the message is written. It grows with the text. */
 export function Editor(props: EditorProps) {
   const { text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, onLeave, ref } = props;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const focus = () => field.current?.focus();
+  useImperativeHandle(ref, () => ({ focus }));
+  useFreeFocus(focus);
   const typed = useRef<{ element: HTMLTextAreaElement; length: number; caret: number }>(null);
   useLayoutEffect(() => {
     const { current } = typed;
@@ -37,7 +43,7 @@ export function Editor(props: EditorProps) {
   }, [text]);
   return (
     <textarea
-      ref={ref}
+      ref={field}
       data-chat-composer=""
       data-route-focus-anchor=""
       aria-label={placeholder}

@@ -23,15 +23,12 @@ export function useDraftKey(given: string | undefined) {
   return { draftKey, carryOnIn };
 }
 
-/** A composer that appears takes the keyboard's focus if nothing has it; later others may ask for it. */
+/** Others may ask for the keyboard's focus in a composer. */
 export function useComposerFocusRequest(
   draftKey: string | undefined,
   editor: RefObject<Pick<HTMLElement, "focus"> | null>,
 ): void {
   const isAsked = useChatStore(({ composerFocusRequest }) => composerFocusRequest?.composerKey === draftKey);
-  useEffect(() => {
-    if (document.activeElement === document.body) editor.current?.focus();
-  }, [editor]);
   useEffect(() => {
     if (!isAsked || !draftKey) return;
     editor.current?.focus();

@@ -2,8 +2,6 @@ import {
   type ClipboardEvent,
   type KeyboardEvent,
   type Ref,
-  useEffect,
-  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -14,6 +12,7 @@ import { list, readJson, record, text as anyText, whole } from "#shared/readers.
 import { cn } from "#src/components/ui/class-names.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { useFreeFocus } from "../use-free-focus.ts";
 import {
   createReference,
   deleteReference,
@@ -113,11 +112,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     }
   }, [text, files, chips, places]);
 
-  // It takes the place of the plain text, which may have had the focus.
-  const onAppear = useEffectEvent(() => {
-    if (document.activeElement === document.body) focus();
-  });
-  useEffect(() => onAppear(), []);
+  useFreeFocus(focus);
 
   const publish = () => {
     const editor = root.current;
