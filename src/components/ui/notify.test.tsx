@@ -1,6 +1,7 @@
 import { act, cleanup, render, waitFor } from "@testing-library/react";
+import { toast } from "sonner";
 import { afterEach, expect, test } from "vitest";
-import { AppToaster, type ErrorFeedback, explainErrorsWith, notify } from "./notify.tsx";
+import { AppToaster, type ErrorFeedback, explainErrorsWith, loadNotices, notify } from "./notify.tsx";
 
 afterEach(() => {
   explainErrorsWith(() => ({ kind: "original" }));
@@ -10,7 +11,14 @@ afterEach(() => {
 const texts = () =>
   [...document.querySelectorAll("[data-sonner-toast]:not([data-removed='true'])")].map((notice) => notice.textContent);
 
+/** Other tests of the process may have raised notices that nobody drew. */
+async function clearNotices() {
+  await loadNotices();
+  toast.dismiss();
+}
+
 test("a notice takes the place of the one with its id, and a failure is told as the device explains it", async () => {
+  await clearNotices();
   render(<AppToaster />);
   const raise = async (show: () => unknown, expected: string[]) => {
     act(() => void show());
