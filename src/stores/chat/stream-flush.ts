@@ -11,7 +11,7 @@ const FLOOD = 0.5;
 
 /** By the id of the reply that gets the words. */
 const held = new Map<string, { convId: string; host: Message; deltas: ActivityDelta[] }>();
-let isScheduled = false;
+let nextFlush: ReturnType<typeof setTimeout> | undefined;
 let floodedAt = -Infinity;
 
 /** Keeps a streamed increment for the next flush. `host` is its reply, or what that begins as. */
@@ -19,11 +19,10 @@ export function holdIncrement(convId: string, host: Message, delta: ActivityDelt
   const waiting = held.get(host.id);
   if (waiting) waiting.deltas.push(delta);
   else held.set(host.id, { convId, host, deltas: [delta] });
-  if (isScheduled) return;
-  isScheduled = true;
+  if (nextFlush !== undefined) return;
   const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 3 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
-  setTimeout(() => {
-    isScheduled = false;
+  nextFlush = setTimeout(() => {
+    nextFlush = undefined;
     if (heldLength() > FLOOD * wait) floodedAt = performance.now();
     flushStreamBuffersNow();
   }, wait);
@@ -66,6 +65,8 @@ function clearStreamingFlush(msgId: string): void {
 
 function clearAllStreamingFlush(): void {
   held.clear();
+  clearTimeout(nextFlush);
+  nextFlush = undefined;
 }
 
 export const streamFlows = { flushStreamBuffersNow, clearStreamingFlush, clearAllStreamingFlush };
