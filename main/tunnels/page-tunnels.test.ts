@@ -20,7 +20,6 @@ async function tunnelledPage() {
   const settings = { [SIMULATED_HOME_SETTING]: "1", [TUNNEL_SERVER_SETTING]: peers.address };
   const recorded = hostForTest({ settings });
   const { host, open, shell } = recorded;
-  onTestFinished(() => host.devices.end());
   const desktop = await open();
   const listed: BoundDevice = { sn: device.sn, shape: "device", addresses: [], peerId: "peer-1" };
   await desktop.deviceConnections?.syncBindings?.(0, 1, [listed]);

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { AppPackageRequest } from "#shared/bridge/web-service-calls.ts";
 import { PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
@@ -20,7 +20,6 @@ async function webServicePage() {
   const { sn, host: address, port } = device;
   const recorded = hostForTest({ settings: home.settings });
   const { host, open, shell, system } = recorded;
-  onTestFinished(() => host.devices.end());
   const desktop = await open();
   const window = shell.windows[0]!;
   const directory = home.clouds.Global.url + PEER_DIRECTORY_PATH;

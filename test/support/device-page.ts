@@ -7,9 +7,6 @@ export async function devicePageForTest() {
   const opened = hostForTest({ settings: { [SIMULATED_HOME_SETTING]: "1" } });
   const desktop = await opened.open();
   globalThis.desktop = desktop;
-  onTestFinished(() => {
-    globalThis.desktop = undefined;
-    opened.host.devices.end();
-  });
+  onTestFinished(() => void (globalThis.desktop = undefined));
   return { ...opened, desktop, devices: opened.host.devices };
 }

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { onTestFinished } from "vitest";
 import { byteStream } from "#bridge/byte-stream.ts";
 import { pageObject } from "#bridge/page-object.ts";
 import { pageRules, startHost, type Host } from "#main/host.ts";
@@ -16,7 +17,7 @@ type Options = Parameters<typeof recordShell>[0] & {
   settings?: Record<string, string>;
 };
 
-/** The whole host over recorded windows. `open` answers the page object that a window's page gets. */
+/** The whole host over recorded windows, for one test. `open` answers the page object that a window's page gets. */
 export function hostForTest({ folder = temporaryFolder(), settings = {}, ...options }: Options = {}) {
   const recorded = recordShell({ ...pageRules(() => host), ...options });
   const { shell } = recorded;
@@ -32,6 +33,10 @@ export function hostForTest({ folder = temporaryFolder(), settings = {}, ...opti
     edition: "",
     locale: "en",
     installedPages: join(folder, "installed-pages"),
+  });
+  onTestFinished(() => {
+    host.devices.end();
+    host.tunnels.library.loadAddon()?.stop();
   });
 
   /** Waits for the window's page. */

@@ -11,7 +11,7 @@ import { homeForTest } from "./simulated-home.ts";
 export async function signedInPage(options?: HomeOptions) {
   localStorage.clear();
   const home = await homeForTest(options);
-  const { open, host } = hostForTest({ settings: home.settings });
+  const { open } = hostForTest({ settings: home.settings });
   globalThis.desktop = await open();
   onTestFinished(() => {
     invalidateDeviceSession("account-reset");
@@ -19,7 +19,6 @@ export async function signedInPage(options?: HomeOptions) {
     clearAllAuthState();
     resetQcapSession();
     globalThis.desktop = undefined;
-    host.devices.end();
     localStorage.clear();
   });
   persistVornAuthBundle(home.clouds.Global.signIn("demo@example.com"), true);

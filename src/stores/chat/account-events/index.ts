@@ -14,7 +14,7 @@ import {
 import { STRICT_HISTORY } from "../history/admission.ts";
 import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
-import { scheduleAgentsRefresh, refreshLists, refreshOpenHistory } from "./refreshes.ts";
+import { cancelAgentsRefresh, refreshLists, refreshOpenHistory, scheduleAgentsRefresh } from "./refreshes.ts";
 import {
   onAgentDeleted,
   onConversationDeleted,
@@ -105,6 +105,7 @@ export function startEventsConnection(): () => void {
   scope.add(useAuthStore.subscribe(follow));
   scope.add(useContractMismatchStore.subscribe(follow));
   scope.add(() => events.disconnect());
+  scope.add(cancelAgentsRefresh);
   follow();
   return () => scope.end();
 }

@@ -44,3 +44,4 @@ export function scheduleAgentsRefresh(): void {
   clearTimeout(agentsTimer);
   agentsTimer = setTimeout(() => void useWorkspaceStore.getState().fetchAgents(), AGENTS_PAUSE_MS);
 }
+export const cancelAgentsRefresh = (): void => clearTimeout(agentsTimer);

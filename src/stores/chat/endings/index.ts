@@ -4,6 +4,7 @@ import { clearAllDeliveryReceipts, clearDeliveryReceipt, getDeliveryReceipt } fr
 import { turnFeedback } from "../feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { observedTurnOutputs } from "../observers.ts";
+import { forgetRetries } from "../queue/try-again.ts";
 import { useChatStore } from "../store.ts";
 import { releaseTurnFromSession, turnToUserMsg } from "../turns.ts";
 import { clearAllTurnCancelling, clearTurnCancelling, markTurnCancelling } from "./cancelling.ts";
@@ -50,6 +51,7 @@ function clearAllTimers(): void {
   clearAllChatSendAckEvidence();
   clearAllDeliveryReceipts();
   clearAllConcurrentTurnBlockers();
+  forgetRetries();
 }
 
 /** Forgets what was made of a transcript that the device has replaced. */

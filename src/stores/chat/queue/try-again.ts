@@ -20,6 +20,11 @@ export function tryQueueAgain(convId: string, afterMs = RETRY_MS): void {
   retries.set(convId, setTimeout(retry, afterMs));
 }
 
+export function forgetRetries(): void {
+  for (const retry of retries.values()) clearTimeout(retry);
+  retries.clear();
+}
+
 /** Lets these queues go on, now that the device is there: at the latest when it should have told what runs. */
 export function sendQueuesSoon(convIds: Iterable<string>): void {
   for (const convId of convIds) tryQueueAgain(convId, TOLD_MS);
