@@ -32,3 +32,43 @@ test("files of the device stand in the text where it was left, and go with the m
     context: [{ kind: "context_library", ref: { items: [{ path: "/Bills/Gas.txt", type: "file" }] } }],
   });
 });
+
+test("who writes on while the editor for files in the text is still loading finds every word where it was written", async () => {
+  const keep = temporaryFolder();
+  const { page, home, composer } = await chatPage({}, {}, { keep });
+  const folder = join(keep, "files", home.devices[0]?.sn ?? "");
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, "Gas.txt"), "40");
+  const loading = Promise.withResolvers<void>();
+  const isEditor = /inline-context-editor.*\.js/;
+  await page.route(isEditor, async (route) => {
+    await loading.promise;
+    await route.continue();
+  });
+
+  await composer.fill("Is right?");
+  await page.keyboard.press("Home");
+  for (const _ of "Is ") await page.keyboard.press("ArrowRight");
+  await page.getByRole("button", { name: "Choose from your device" }).click();
+  await page.getByRole("button", { name: "Gas.txt" }).click();
+  await page.getByRole("button", { name: "Add to message" }).click();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("TEXTAREA");
+  await page.keyboard.type(" really");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("So: ");
+  await page.keyboard.press("End");
+  await page.keyboard.press("ArrowLeft");
+  expect(await composer.inputValue()).toBe("So: Is  reallyright?");
+
+  const input = await page.context().newCDPSession(page);
+  await input.send("Input.imeSetComposition", { text: "ma", selectionStart: 2, selectionEnd: 2 });
+  const loaded = page.waitForResponse(isEditor);
+  loading.resolve();
+  await (await loaded).finished();
+  await input.send("Input.insertText", { text: "吗" });
+  await page.getByRole("textbox").getByText("Gas.txt").waitFor();
+  await page.keyboard.type(", then");
+  await expect
+    .poll(async () => (await composer.textContent())?.replaceAll("\uFEFF", ""))
+    .toBe("So: Is Gas.txt reallyright吗, then?");
+});

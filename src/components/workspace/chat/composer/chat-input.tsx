@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, type Ref, useImperativeHandle, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type Ref, useImperativeHandle, useRef, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
@@ -110,7 +110,9 @@ export function ChatInput(props: ChatInputProps) {
     onReady: () => void send(text),
   });
   const inline = useInlineFiles(files.attachments, draftKey);
-  const inlineEditor = useInlineEditor(inline.isInline);
+  const [isComposing, setComposing] = useState(false);
+  // A word that is being put together would be torn apart.
+  const inlineEditor = useInlineEditor(inline.isInline && !isComposing);
   const commands = useSlashCommands({
     text: isReadOnly ? "" : text,
     draftKey,
@@ -219,6 +221,7 @@ export function ChatInput(props: ChatInputProps) {
           key={draftKey}
           files={inline.files}
           startsAt={inline.leftAt}
+          takeCaret={inline.takeCaret}
           places={inline.places}
           disabled={isReadOnly}
           onTextChange={(value) => {
@@ -229,7 +232,7 @@ export function ChatInput(props: ChatInputProps) {
           onRestore={inline.restore}
         />
       ) : (
-        <Editor {...editing} onLeave={inline.leaveAt} />
+        <Editor {...editing} onLeave={inline.leaveAt} onComposing={setComposing} waiting={inline.waiting} />
       )}
       <div className="mt-2 -ml-0.75 flex h-8 items-center gap-0.5">
         <ToolButton label={t("composer.attach")} disabled={isReadOnly} onClick={() => openChatFilePicker(files.add)}>

@@ -10,6 +10,7 @@ import {
 import { cn } from "#src/components/ui/class-names.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { isLongText } from "../../chat-content/long-text.tsx";
+import { useWaitingReferences, type WaitingReferences } from "./inline-editor/use-waiting-references.ts";
 import { useFreeFocus } from "./use-free-focus.ts";
 
 type EditorProps = {
@@ -22,14 +23,18 @@ type EditorProps = {
   onKeyDown: (event: KeyboardEvent<HTMLTextAreaElement>) => void;
   onPaste: (event: ClipboardEvent<HTMLTextAreaElement>) => void;
   /** Told where the text was left. */
-  onLeave?: (caret: number) => void;
+  onLeave: (caret: number) => void;
+  /** Whether a word is being put together that isn't written yet. */
+  onComposing: (isComposing: boolean) => void;
+  waiting: WaitingReferences;
   ref: RefCallback<Pick<HTMLElement, "focus">>;
 };
 
 /** Where the message is written. It grows with the text. */
 export function Editor(props: EditorProps) {
-  const { text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, onLeave, ref } = props;
+  const { text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, onLeave, onComposing, waiting, ref } = props;
   const field = useRef<HTMLTextAreaElement>(null);
+  useWaitingReferences(field, text, waiting);
   const focus = () => field.current?.focus();
   useImperativeHandle(ref, () => ({ focus }));
   useFreeFocus(focus);
@@ -69,7 +74,9 @@ export function Editor(props: EditorProps) {
         if ((ctrlKey || altKey || metaKey) && document.execCommand("insertText", false, "\n")) event.preventDefault();
       }}
       onPaste={onPaste}
-      onBlur={({ target }) => onLeave?.(target.selectionStart)}
+      onCompositionStart={() => onComposing(true)}
+      onCompositionEnd={() => onComposing(false)}
+      onBlur={({ target }) => onLeave(target.selectionStart)}
     />
   );
 }

@@ -41,6 +41,8 @@ type InlineContextEditorProps = {
   files: readonly InlineFile[];
   /** Where the first references go; without it, to the end of the text. */
   startsAt?: number | undefined;
+  /** Where the caret stood in the text that this editor takes over, if it was being written. */
+  takeCaret?: () => number | undefined;
   /** Outlives the editor. */
   places: ReferencePlaces;
   placeholder: string;
@@ -69,6 +71,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
   const root = useRef<HTMLDivElement>(null);
   const [chips] = useState(() => new Map<string, HTMLElement>());
   const [places] = useState(props.places);
+  const [takeCaret] = useState(() => props.takeCaret);
   const caret = useRef(props.startsAt);
   /** Behind what was put in while the focus was elsewhere. */
   const behindNew = useRef<number>(undefined);
@@ -82,6 +85,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
   useLayoutEffect(() => {
     const editor = root.current;
     if (!editor) return;
+    const written = takeCaret?.();
     const now = readEditor(editor);
     const shown = new Set(now.references.map(({ path }) => path));
     const isSame = now.text === text && shown.size === files.length && files.every(({ path }) => shown.has(path));
@@ -92,7 +96,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       const isMoved = text.endsWith(now.text) || now.text.endsWith(text);
       const shift = isMoved ? text.length - now.text.length : 0;
       const offsetOf = (path: string) => {
-        const place = places.get(path) ?? caret.current ?? text.length;
+        const place = places.get(path) ?? written ?? caret.current ?? text.length;
         return Math.min(Math.max(place + (shown.has(path) ? shift : 0), 0), text.length);
       };
       const references = files
@@ -102,7 +106,9 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       writeEditor(editor, { text, references }, (path) => chips.get(path) ?? createReference(path));
       if (had) placeCaret(editor, Math.max(had.offset + shift, 0) + had.referencesBefore + added.length);
       const last = references.findLastIndex(({ path }) => path === added.at(-1)?.path);
-      if (!had && last >= 0) behindNew.current = (references[last]?.offset ?? 0) + last + 1;
+      if (written !== undefined)
+        behindNew.current = written + references.filter(({ offset }) => offset <= written).length;
+      else if (!had && last >= 0) behindNew.current = (references[last]?.offset ?? 0) + last + 1;
       return;
     }
     // What undo brings back is the old element, whose contents are gone.
@@ -110,7 +116,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       const chip = chips.get(old.dataset["inlineReference"] ?? "");
       if (chip && chip !== old) old.replaceWith(chip);
     }
-  }, [text, files, chips, places]);
+  }, [text, files, chips, places, takeCaret]);
 
   useFreeFocus(focus);
 

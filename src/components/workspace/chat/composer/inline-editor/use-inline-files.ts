@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { referencePlaces } from "#src/stores/chat/reference-places.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
@@ -12,28 +12,41 @@ export function useInlineFiles(attachments: readonly MessageAttachment[], draftK
   const [removed] = useState(() => new Map<string, MessageAttachment>());
   const [inlineKey, setInlineKey] = useState<string>();
   const [left, setLeft] = useState<{ draftKey: string | undefined; caret: number }>();
+  const handedOver = useRef<number>(undefined);
   const files = attachments.filter(isInlineFile);
   const fileAt = (path: string) =>
     useChatStore.getState().pendingAttachments.find((one) => isInlineFile(one) && one.path === path) ??
     removed.get(path);
   // An editor that once held references keeps its undo history and the caret.
   if (files.length > 0 && inlineKey !== draftKey) setInlineKey(draftKey);
+  /** How much text stands before a reference, also when the user comes back from another chat. */
+  const places = {
+    get: (path: string) => {
+      const file = fileAt(path);
+      return file && referencePlaces.get(file);
+    },
+    set: (path: string, offset: number) => {
+      const file = fileAt(path);
+      if (file) referencePlaces.set(file, offset);
+    },
+  };
+  /** Where the plain text was left, and what is chosen now belongs. */
+  const leftAt = left?.draftKey === draftKey ? left?.caret : undefined;
+  const onHandOver = (caret: number) => {
+    handedOver.current = caret;
+  };
   return {
     files,
-    /** How much text stands before a reference, also when the user comes back from another chat. */
-    places: {
-      get: (path: string) => {
-        const file = fileAt(path);
-        return file && referencePlaces.get(file);
-      },
-      set: (path: string, offset: number) => {
-        const file = fileAt(path);
-        if (file) referencePlaces.set(file, offset);
-      },
-    },
+    places,
     isInline: files.length > 0 || (inlineKey !== undefined && inlineKey === draftKey),
-    /** Where the plain text was left, and what is chosen now belongs. */
-    leftAt: left?.draftKey === draftKey ? left?.caret : undefined,
+    leftAt,
+    waiting: { draftKey, files, places, leftAt, onHandOver },
+    /** Where the caret stood in the plain text when its editor went. */
+    takeCaret: () => {
+      const caret = handedOver.current;
+      handedOver.current = undefined;
+      return caret;
+    },
     leaveAt: (caret: number) => setLeft({ draftKey, caret }),
     remove: (path: string) => {
       const { pendingAttachments, removePendingAttachment } = useChatStore.getState();
