@@ -13,16 +13,20 @@ const FLOOD = 0.5;
 const held = new Map<string, { convId: string; host: Message; deltas: ActivityDelta[] }>();
 let nextFlush: ReturnType<typeof setTimeout> | undefined;
 let floodedAt = -Infinity;
+let flushedAt = -Infinity;
 
-/** Keeps a streamed increment for the next flush. `host` is its reply, or what that begins as. */
-export function holdIncrement(convId: string, host: Message, delta: ActivityDelta): void {
+/**
+ * Keeps a streamed increment for the next flush. `host` is its reply, or what that begins as. The words with which a
+ * reply begins show at once, so that no sign of a turn without words has to stand there for a moment.
+ */
+export function holdIncrement(convId: string, host: Message, delta: ActivityDelta, isFirst: boolean): void {
   const waiting = held.get(host.id);
   if (waiting) waiting.deltas.push(delta);
   else held.set(host.id, { convId, host, deltas: [delta] });
+  if (isFirst && performance.now() - flushedAt >= FLUSH_INTERVAL_MS) return flushStreamBuffersNow();
   if (nextFlush !== undefined) return;
   const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 3 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
   nextFlush = setTimeout(() => {
-    nextFlush = undefined;
     if (heldLength() > FLOOD * wait) floodedAt = performance.now();
     flushStreamBuffersNow();
   }, wait);
@@ -39,6 +43,9 @@ function flushStreamBuffersNow(): void {
   if (held.size === 0) return;
   const waiting = [...held.values()];
   held.clear();
+  clearTimeout(nextFlush);
+  nextFlush = undefined;
+  flushedAt = performance.now();
   useChatStore.setState((state) => {
     const messagesByConv = { ...state.messagesByConv };
     const streamingByMsgId = { ...state.streamingByMsgId };
@@ -67,6 +74,7 @@ function clearAllStreamingFlush(): void {
   held.clear();
   clearTimeout(nextFlush);
   nextFlush = undefined;
+  flushedAt = -Infinity;
 }
 
 export const streamFlows = { flushStreamBuffersNow, clearStreamingFlush, clearAllStreamingFlush };

@@ -64,7 +64,7 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   const host = known ?? newReply(turnId, event.ts);
   const delta = liveDelta(event);
   if (delta) {
-    holdIncrement(sessionId, host, delta);
+    holdIncrement(sessionId, host, delta, !known);
     return;
   }
   applyToReply(event, sessionId, host);
