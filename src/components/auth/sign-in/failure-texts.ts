@@ -120,8 +120,10 @@ export function failureText(place: SignInPlace, error: unknown): string {
   if (!(error instanceof AuthProxyError)) return t("auth:errors.cloudUnreachable");
   const known = Object.entries(texts.reasons).find(([reason]) => reason === error.reason)?.[1];
   if (known) return t(known);
-  if (error.status >= 500) return t("auth:errors.authUnavailable");
-  return t(texts.otherReason, { reason: error.reason || error.code });
+  if (isRateLimitedError(error)) return t(texts.reasons.RATE_LIMIT_EXCEEDED);
+  // What stands in front of the cloud answers without a reason.
+  const reason = error.reason || error.code;
+  return error.status >= 500 || !reason ? t("auth:errors.authUnavailable") : t(texts.otherReason, { reason });
 }
 
 /** The same for a code that couldn't be sent. */

@@ -96,6 +96,12 @@ test.each<[SignInPlace, unknown, string]>([
   ["email", refused("STEP_UP_NOT_FOUND", 404), "This took too long. Please sign in again."],
   ["phone", refused("ANYTHING", 426), "This version is too old to sign in. Update the application, then try again."],
   ["phone", refused("NEW_REASON"), "Couldn’t sign you in (NEW_REASON). Please try again."],
+  ["welcomeEmail", new AuthProxyError(429, { code: "" }), "Too many tries. Please wait a few minutes."],
+  [
+    "welcomeEmail",
+    new AuthProxyError(200, { code: "" }),
+    "Signing in isn’t possible right now. Please try again in a few minutes.",
+  ],
   ["email", new TypeError("fetch failed"), "Couldn’t reach the cloud. Check your internet connection, then try again."],
 ])("in %s, %s is told in the user's words", (place, error, text) => {
   expect(failureText(place, error)).toBe(text);
