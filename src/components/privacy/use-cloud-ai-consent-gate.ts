@@ -10,13 +10,16 @@ type CloudAiConsentGate = {
 };
 
 const gate: CloudAiConsentGate = {
-  reviewCloudConsent: async () => {
-    // The models of a simulated home are simulated, too.
-    if (demoAccount(getRegion())) return true;
+  reviewCloudConsent: async (model) => {
+    // A model that runs on the device keeps the message at home. Those of a simulated home are simulated, too.
+    if ((model && isModelAtHome(model)) || demoAccount(getRegion())) return true;
     notify.error(t("chat:panel.consentToCome"), { id: "cloud-ai-consent" });
     return false;
   },
 };
+
+const isModelAtHome = ({ sourceType, catalogSource }: ChatModel): boolean =>
+  sourceType === "local" && catalogSource !== "cloud";
 
 /** Asks for the user's agreement before a message leaves the house. Nobody can be asked yet, so none leaves. */
 export const useCloudAiConsentGate = (): CloudAiConsentGate => gate;
