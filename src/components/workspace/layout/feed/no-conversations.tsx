@@ -23,7 +23,8 @@ export function NoConversations() {
   const isConnected = useConnectionStore(selectIsConnected);
   const isLoadingAgents = useWorkspaceStore((state) => state.loadingAgents);
   const isLoading = useChatStore((state) => hasAny(state.sessionsLoadingByAgent));
-  const isKnown = useChatStore((state) => hasAny(state.sessionsFetchedAtByAgent));
+  const hasNoAgents = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.agents.length);
+  const isKnown = useChatStore((state) => hasAny(state.sessionsFetchedAtByAgent)) || hasNoAgents;
   if (isLoading || isLoadingAgents || (!lookupDone && !isConnected)) {
     return (
       <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
