@@ -45,7 +45,7 @@ export function connectionActions(
       running.askers.push(options);
       return running.ended;
     }
-    const { phase, result } = store.getState();
+    const { phase, phaseDetail, result } = store.getState();
     if (intent === "connect" && !prepared && phase === "connected" && snMatches(result?.deviceSn, deviceSn))
       return Promise.resolve();
     running?.manager.abort();
@@ -61,6 +61,8 @@ export function connectionActions(
       ...disconnected,
       phase: intent === "connect" ? "discovering" : "reconnecting",
       targetSn: deviceSn,
+      // What was wrong stands until it is known that it isn't any more.
+      phaseDetail: intent === "connect" ? "" : phaseDetail,
       activeAttemptId: crypto.randomUUID(),
       connectionIntent: intent,
     });
@@ -81,7 +83,7 @@ export function connectionActions(
         : manager.connect(deviceSn, { binding, onLocalNetworkFailure });
     let next: Partial<ConnectionState>;
     try {
-      next = { phase: "connected", result: prepared ?? (await find()) };
+      next = { phase: "connected", phaseDetail: "", result: prepared ?? (await find()) };
     } catch (error) {
       if (running === attempt) console.warn(`[connection] connecting to ${deviceSn} failed:`, error);
       if (isAccessDenied(error)) tell("onBindingRejected");

@@ -6,6 +6,7 @@ import {
   currentDesktopBaseUrl,
   getCurrentLocalServerClient,
   makeConnectionGuard,
+  selectRefusal,
   useConnectionStore,
 } from "./index.ts";
 
@@ -87,4 +88,23 @@ test("a device that refuses the account says so to everyone who asked, and can b
   await state().reconnect();
   expect(state()).toMatchObject({ phase: "connected", connectionIntent: "reconnect" });
   expect(home.world.journal.unknown).toEqual([]);
+});
+
+test("why a device that answers doesn't let the page in is told until it does", async () => {
+  const { home, study } = await twoDevices();
+  study.fail(EXCHANGE, { status: 503, json: { error: { code: "UPSTREAM_UNAVAILABLE", message: "" } } });
+  await state().connect(study.sn);
+  const route = await globalThis.desktop?.deviceConnections?.currentRoute?.(study.sn);
+  useConnectionStore.setState({ routesBySn: { [study.sn]: route ?? null } });
+  onTestFinished(() => state().prunePresenceForDevices([]));
+  const starting = "Your device is starting. Try again in a moment.";
+  expect(selectRefusal(state())).toBe(starting);
+
+  study.fail(EXCHANGE, { hold: "slow" });
+  const again = state().reconnect({ automatic: true });
+  await home.world.holds.held("slow");
+  expect(selectRefusal(state())).toBe(starting);
+  home.world.holds.release("slow");
+  await again;
+  expect([state().phase, selectRefusal(state())]).toEqual(["connected", ""]);
 });

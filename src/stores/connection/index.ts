@@ -1,4 +1,4 @@
-import { snMatches } from "#shared/device-serial.ts";
+import { snKey, snMatches } from "#shared/device-serial.ts";
 import { captureDeviceSessionScope, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { ConnectionState } from "./state.ts";
@@ -28,6 +28,10 @@ export { useConnectionStore } from "./store.ts";
 
 /** Whether the device can be worked with now. */
 export const selectIsConnected = ({ phase }: ConnectionState): boolean => phase === "connected";
+
+/** Why a device that can be reached doesn't let the page in; empty while there is nothing to tell. */
+export const selectRefusal = ({ phaseDetail, targetSn, routesBySn }: ConnectionState): string =>
+  targetSn !== null && routesBySn[snKey(targetSn)] ? phaseDetail : "";
 
 /** Whether sockets beside the chat's may be opened, or opened again, by themselves. */
 export const shouldAutoConnect = ({ phase, result }: Pick<ConnectionState, "phase" | "result">): boolean =>

@@ -71,7 +71,7 @@ export type ConnectionEvent = {
 /** The page's connection to the device that it works with. */
 export type ConnectionState = {
   phase: ConnectionPhase;
-  /** For the user, why the last attempt failed; empty when there is nothing to add. */
+  /** For the user, why the last attempt failed that has ended; empty when there is nothing to add. */
   phaseDetail: string;
   /** Also kept while the host has no way to the device, so that work goes on when there is one again. */
   result: ConnectionResult | null;

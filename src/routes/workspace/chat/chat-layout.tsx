@@ -6,10 +6,15 @@ import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { ChatConversationSkeleton } from "#src/components/workspace/chat/panel/conversation-skeleton.tsx";
 import type { ChatNeighbour } from "#src/components/workspace/chat/surface/beside-chat.tsx";
 import { ChatConversationSurface } from "#src/components/workspace/chat/surface/conversation-surface.tsx";
-import { AgentNotFoundState, NoDeviceState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
+import {
+  AgentNotFoundState,
+  DeviceRefusesState,
+  NoDeviceState,
+} from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { desktop } from "#src/utils/desktop.ts";
 import { useWorkspaceConversationRefresh } from "#src/components/workspace/layout/feed/use-conversation-refresh.ts";
 import { laterModule } from "#src/hooks/later-module.ts";
+import { selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useAgentDeletedRedirect } from "./agent-deleted.ts";
@@ -26,6 +31,7 @@ export function ChatLayout() {
   const agents = useWorkspaceStore((state) => state.agents);
   const isLoaded = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.loadingAgents);
   const hasNoDevice = useNoDeviceBound();
+  const refusal = useConnectionStore(selectRefusal);
   const isWide = useBreakpoint("md");
   const navigate = useNavigate();
   const { openConversation, openNewSession, dropPrompt, leave } = useChatNavigation();
@@ -54,6 +60,8 @@ export function ChatLayout() {
       <ModuleFrame>
         {isLoaded ? (
           <AgentNotFoundState onRetry={() => void useWorkspaceStore.getState().fetchAgents()} onBack={leave} />
+        ) : refusal ? (
+          <DeviceRefusesState reason={refusal} />
         ) : (
           <ChatConversationSkeleton />
         )}

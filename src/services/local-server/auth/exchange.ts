@@ -9,13 +9,7 @@ import { clientDeviceMetadata } from "../client-metadata.ts";
 import { cloudAuthorization, getCloudForwardAuthToken } from "./cloud-forward-token.ts";
 import { type ClientAddress, routed } from "../device-address.ts";
 import { keepPresence, keepToken } from "./device-tokens.ts";
-import {
-  CloudForwardAuthError,
-  DeviceUnboundError,
-  invalidAnswer,
-  LocalServerError,
-  LocalTransportError,
-} from "../errors.ts";
+import { CloudForwardAuthError, DeviceUnboundError, LocalServerError, LocalTransportError } from "../errors.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { LONGEST_TOKEN } from "../planner-grants/claims.ts";
 import { readRevokeRecord, type RevokeRecord } from "../planner-grants/records.ts";
@@ -78,7 +72,8 @@ export async function exchangeToken(client: ClientAddress, options: ExchangeOpti
     return;
   }
   if (grant) await relinquishPlannerGrant(grant);
-  if (!got) throw invalidAnswer("invalid token exchange response");
+  if (!got)
+    throw new LocalTransportError("invalid token exchange response", "invalid_response", "response_body", 0, false);
   throw new SessionBoundaryError();
 }
 

@@ -33,7 +33,7 @@ function failureWord(error: unknown) {
   if (isMissingRouteError(error)) return "tooOld";
   if (error instanceof LocalTransportError) {
     if (error.transportCode === "response_too_large") return "tooLarge";
-    return localTransportFailureKind(error) ?? "unclear";
+    return localTransportFailureKind(error) ?? (error.requestMayHaveReachedServer ? "unclear" : "failed");
   }
   if (!(error instanceof LocalServerError || error instanceof LocalHttpError)) return "failed";
   if (error instanceof LocalServerError && error.code === ACCESS_DENIED) return "denied";

@@ -1,7 +1,9 @@
 import { CircleAlert, RefreshCw, Server } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
+import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 
 type AgentNotFoundStateProps = { onRetry: () => void; onBack: () => void };
 
@@ -39,6 +41,25 @@ export function NoDeviceState({ onConnect }: { onConnect: () => void }) {
       title={t("noDevice.title")}
       description={t("noDevice.hint")}
       action={<Button onClick={onConnect}>{t("noDevice.connect")}</Button>}
+    />
+  );
+}
+
+/** The device answers, but doesn't let the page in. It is tried again by itself, too. */
+export function DeviceRefusesState({ reason }: { reason: string }) {
+  const { t } = useTranslation("device");
+  const { targetSn, phase, reconnect } = useConnectionStore();
+  return (
+    <EmptyState
+      className="flex-1"
+      icon={Server}
+      title={t("refused.title", { device: deviceNameOf(targetSn) })}
+      description={reason}
+      action={
+        <Button variant="outline" size="sm" busy={isConnecting(phase)} onClick={() => void reconnect()}>
+          {t("outage.retry")}
+        </Button>
+      }
     />
   );
 }
