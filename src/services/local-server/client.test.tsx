@@ -99,6 +99,11 @@ test("a device that forgot its tokens is read from with a new one; a write is le
   await expect(client.createChatSession("main")).rejects.toMatchObject({ httpStatus: 401 });
   await client.createChatSession("main");
   expect(asked().slice(4)).toEqual([`${CREATE} 401`, `${EXCHANGE} 200`, `${CREATE} 200`]);
+  // The envelope may say it alone.
+  const sofar = asked().length;
+  device.fail(SESSIONS, { status: 200, json: { code: 401, msg: "" } });
+  await client.listAllChatSessions();
+  expect(asked().slice(sofar)).toEqual([`${SESSIONS} 200`, `${EXCHANGE} 200`, `${SESSIONS} 200`]);
   // A device that takes no token isn't asked for ever.
   for (let refused = 0; refused < 2; refused += 1) device.fail(SESSIONS, { status: 401 });
   await expect(client.listAllChatSessions()).rejects.toMatchObject({ httpStatus: 401 });

@@ -1,6 +1,6 @@
 import { fromBase64 } from "#shared/base64.ts";
 import { DEVICE_HTTP_TIMEOUT_MS, isRead, type LocalHttpAnswer, type LocalHttpFailure } from "#shared/local-http.ts";
-import { anything, readJson } from "#shared/readers.ts";
+import { anything, isRecord, readJson } from "#shared/readers.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/bounded-response.ts";
 import { localHttp, type TransportCode } from "#src/utils/http/local-http/index.ts";
@@ -110,7 +110,7 @@ async function send(
   const { result, rejected } = await once();
   const changesNothing = request.changesNothing || isRead(request.method);
   // A device that has started anew knows none of its tokens any more.
-  const isForgotten = result.ok && result.status === 401 && request.withAuth && !rejected;
+  const isForgotten = request.withAuth && !rejected && isTokenRefused(result);
   // Where the method tells it, the host has already tried the other ways.
   const isLost = !result.ok && BROKEN_OFF.has(result.errorCode) && request.changesNothing;
   if (changesNothing && (isForgotten || isLost)) return (await once()).result;
@@ -148,7 +148,7 @@ async function sendOnce(
   const leftMs = Math.max(1, request.timeoutMs - (Date.now() - begun));
   const outcome = carried ?? (await throughExit(client, { ...ready, timeoutMs: leftMs }, scope));
   // A device that was reset forgets its tokens long before they end.
-  if (outcome.result.ok && outcome.result.status === 401 && token) dropToken(client.deviceSn, token);
+  if (token && isTokenRefused(outcome.result)) dropToken(client.deviceSn, token);
   return outcome;
 }
 
@@ -211,6 +211,13 @@ const failure = (error: string, errorCode: TransportCode, isDispatched: boolean,
   requestMayHaveReachedServer: isDispatched,
   elapsedMs: Date.now() - begun,
 });
+
+/** The envelope can say it alone. */
+function isTokenRefused(result: DeviceResult): boolean {
+  if (!result.ok || result.status === 401) return result.ok;
+  const refusal = refusalIn(result);
+  return isRecord(refusal) && refusal["code"] === 401;
+}
 
 const LONGEST_REFUSAL = 4096;
 
