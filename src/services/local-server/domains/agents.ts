@@ -6,8 +6,12 @@ import { deviceAgent, type DeviceAgent } from "./agent-record.ts";
 import { createAgent, type AgentCreation, readCreateOperation } from "./agent-creation.ts";
 import { plainName } from "./device-paths.ts";
 
+/** The main agent needs no name of its own. */
+const listedAgent: Reader<DeviceAgent> = (row) =>
+  deviceAgent(isRecord(row) ? { ...row, name: row["name"] ?? "" } : row);
+
 const agents: Reader<DeviceAgent[]> = (answer) =>
-  list(deviceAgent)(isRecord(answer) ? answer["agents"] : (answer ?? []));
+  list(listedAgent)(isRecord(answer) ? answer["agents"] : (answer ?? []));
 
 const open = openRecord({});
 const configFile = openRecord({ file_key: optional(text(256)), content: optional(text(8_000_000)) });
@@ -30,7 +34,7 @@ const calls = domain({
   getAgents: (limits?: CallLimits) => call("GET", AGENTS, { ...limits, reads: agents }),
   /** Answers agents that the list hides, too. */
   getAgent: (agentId: string, limits?: CallLimits) =>
-    call("GET", agentPath(agentId), { ...limits, reads: deviceAgent }),
+    call("GET", agentPath(agentId), { ...limits, reads: listedAgent }),
   updateAgent: (agentId: string, changes: Record<string, unknown>) =>
     call("PUT", agentPath(agentId), { body: changes, reads: deviceAgent }),
   deleteAgent: (agentId: string, limits?: CallLimits) => call("DELETE", agentPath(agentId), limits),

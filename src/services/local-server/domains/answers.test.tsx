@@ -81,6 +81,30 @@ test.each<Row>([
     (client) => client.getAgents(),
     [{ id: "main", name: "Tolv", mood: "good" }],
   ],
+  [
+    "agents",
+    "GET /api/v1/agent/agents",
+    [{ id: "main", name: null }, { id: "a1" }, { name: "Nobody" }],
+    (client) => client.getAgents(),
+    [
+      { id: "main", name: "" },
+      { id: "a1", name: "" },
+    ],
+  ],
+  [
+    "session model",
+    "PUT /api/v1/agent/agents/main/sessions/s/model",
+    undefined,
+    (client) => client.setSessionModel("main", "s", "m"),
+    {},
+  ],
+  [
+    "session model",
+    "DELETE /api/v1/agent/agents/main/sessions/s/model",
+    null,
+    (client) => client.deleteSessionModel("main", "s"),
+    {},
+  ],
   ["agents", "GET /api/v1/agent/agents", null, (client) => client.getAgents(), []],
   [
     "import",

@@ -1,4 +1,4 @@
-import { filledText, list, openRecord, optional, text, type ReadBy } from "#shared/readers.ts";
+import { filledText, list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, withQuery } from "../device-call.ts";
 import { ModelStateUnresolvedError } from "../failures/kinds.ts";
@@ -31,8 +31,9 @@ const modelState = openRecord({
 });
 export type DeviceModelState = ReadBy<typeof modelState>;
 
-const sessionModel = openRecord({ model_id: optional(text(512)) });
-const prewarmed = openRecord({});
+// Whatever a device says beside its "yes" is for information.
+const sessionModel = or(openRecord({ model_id: optional(text(512)) }), {});
+const prewarmed = or(openRecord({}), {});
 
 const sessionPath = (agentId: string, sessionId: string) => path`/api/v1/agent/agents/${agentId}/sessions/${sessionId}`;
 
