@@ -66,12 +66,23 @@ async function servicesAreBack({ client }: Watch): Promise<boolean> {
   for (let [wasAway, silences] = [false, 0]; ; wasAway = true) {
     const readiness = await client.probeGatewayReadiness({ timeoutMs: PROBE_MS });
     if (watch?.client !== client || useConnectionStore.getState().phase !== "connected") return false;
-    if (readiness === "ready") return wasAway;
+    if (readiness === "ready") {
+      if (!wasAway) proveToken(client);
+      return wasAway;
+    }
     silences = readiness === "unreachable" ? silences + 1 : 0;
     // The application's host sees for itself that a device has gone.
     if (!desktop() && silences >= MOST_FAILURES) requestDestructiveReconnect("health-fail");
     await pause(AGAIN_MS);
   }
+}
+
+/**
+ * Sockets aren't told why they were refused. A device that has started anew knows no token any more; this read is refused
+ * for that, too, and gets the next one.
+ */
+function proveToken(client: LocalServerClient): void {
+  client.getDeviceInfo({ timeoutMs: PROBE_MS }).catch(reportDeviceUnboundObserved);
 }
 
 async function look(own: Watch): Promise<void> {

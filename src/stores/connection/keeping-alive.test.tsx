@@ -112,6 +112,15 @@ test("whoever waits for the device's services hears of their return at once", as
   await expect.poll(() => phases).toEqual(["reconnecting", "connected"]);
 });
 
+test("a socket that broke off leads to another token when the device knows the present one no more", async () => {
+  const { device } = await connectedPage();
+  const client = getCurrentLocalServerClient();
+  const refused = client?.getAuthToken();
+  device.forgetOwner();
+  await awaitServices();
+  await expect.poll(() => [refused, undefined].includes(client?.getAuthToken())).toBe(false);
+});
+
 test("a device that spoke another version is asked anew, but not while it works for the user", async () => {
   const { device } = await connectedPage();
   expect(await recheckContractVersion()).toBe("skipped");
