@@ -86,10 +86,18 @@ function speakForTurn(reply: Message, row: StoredRow): void {
   const presentation = chatErrorPresentationFromHistory(row);
   if (!presentation) return;
   const recoverable = row.error?.["recoverable"];
-  const body = isErrorText(row) ? "" : reply.content;
+  const said = isErrorText(row) ? "" : reply.content;
+  // A failure without a card of its own would vanish behind the text of the steps.
+  const body = said || (presentation.errorRecovery ? "" : lastTextOf(reply, row));
   const card = failedReply(presentation, body, typeof recoverable === "boolean" ? recoverable : undefined);
   Object.assign(reply, { agentStatus: "error" }, card);
 }
+
+const lastTextOf = ({ activities = [] }: Message, row: StoredRow): string =>
+  activities.reduce(
+    (last, step) => (step.kind === "text" && !isErrorText({ ...row, content: step.text }) ? step.text : last),
+    "",
+  );
 
 /** Older devices stored the failure itself as the reply's text. */
 function isErrorText({ error, content = "" }: StoredRow): boolean {

@@ -94,6 +94,27 @@ test.each<[string, object, object]>([
   expect(failed).toMatchObject({ agentStatus: "error", ...shown });
 });
 
+test("a failure of an unknown kind stands beside the text of the steps", () => {
+  const error = { code: "new_kind", message: "boom" };
+  const [failed] = toAppMessages([{ ...reply, status: "error", error, content: "" }, step]);
+  expect(failed).toMatchObject({ content: "High", errorRecovery: { reason: expect.stringMatching(/\w/) } });
+});
+
+test.each<[string, object, string, string, string]>([
+  ["the device went down", { active_turn: null }, "streaming", "done", "aborted"],
+  ["the device goes on with another turn", { active_turn: { turn_id: "u" } }, "streaming", "done", "aborted"],
+  ["a step was never closed", { active_turn: null }, "done", "done", "success"],
+  ["the turn runs", { active_turn: { turn_id: "t" } }, "streaming", "streaming", "running"],
+  ["an older device doesn't say", {}, "streaming", "streaming", "running"],
+])("stored rows that never ended: %s", (_, answer, status, agentStatus, toolStatus) => {
+  const tool = { id: 3, role: "tool", kind: "tool", turn_id: "t", item_id: "i2", name: "look", status: "running" };
+  const rows = [{ ...reply, status }, tool];
+  const whole = reduce([], tailBatch({ ...answer, messages: rows }));
+  const changed = reduceDelta([], { ...answer, messages: rows.slice(0, 1), activities: rows.slice(1) });
+  const shown = { agentStatus, activities: [{ tool: { status: toolStatus } }] };
+  expect([whole, changed]).toMatchObject([[shown], [shown]]);
+});
+
 test("used-up credits that only a step tells of give the reply their card, once", () => {
   const text = 'HTTP 402: {"success":false,"error":"insufficient credits"}';
   const answer = {

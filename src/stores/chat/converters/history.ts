@@ -10,6 +10,7 @@ import {
   deltaMessageToAppMessage,
 } from "./history-delta.ts";
 import { toAppMessages } from "./history-messages.ts";
+import { storedRows } from "./stored-rows.ts";
 import { someText } from "./wire-items.ts";
 
 /*
@@ -22,7 +23,7 @@ export function tailBatch(answer: unknown, context?: WindowContext, live?: LiveK
   const page = plainRecord(answer) ?? {};
   return {
     source: "tail",
-    snapshot: toAppMessages(listOf(page["messages"])),
+    snapshot: toAppMessages(storedRows(page, "messages", context?.currentTurnId)),
     more: { older: page["has_more"] === true },
     activeTurn: activeTurnMeta(page["active_turn"]) ?? null,
     ...(context && { context }),
@@ -35,7 +36,7 @@ export function pageBatch(answer: unknown, page: "around" | "older" | "newer", c
   return {
     source: "pagination",
     page,
-    messages: toAppMessages(listOf(read["messages"])),
+    messages: toAppMessages(storedRows(read, "messages", context?.currentTurnId)),
     more: { older: read["has_more"] === true, newer: read["has_more_newer"] === true },
     activeTurn: activeTurnMeta(read["active_turn"]) ?? null,
     ...(context && { context }),
@@ -45,7 +46,7 @@ export function pageBatch(answer: unknown, page: "around" | "older" | "newer", c
 /** A page of one turn's rows. It is complete when it is the turn's last and those before it are in the list. */
 export function activitiesBatch(answer: unknown, context?: WindowContext): HistoryBatch {
   const read = plainRecord(answer) ?? {};
-  const rows = listOf(read["activities"]);
+  const rows = storedRows(read, "activities");
   const truncated = read["truncated"] === true;
   return {
     source: "pagination",
@@ -59,10 +60,12 @@ export function activitiesBatch(answer: unknown, context?: WindowContext): Histo
 /** What changed on the device since the last load. */
 export function reduceDelta(messages: Message[], answer: unknown, context?: WindowContext): Message[] {
   const delta = plainRecord(answer) ?? {};
-  const rows = listOf(delta["activities"]);
+  const rows = storedRows(delta, "activities", context?.currentTurnId);
   const merged = reduce(messages, {
     source: "delta",
-    messages: listOf(delta["messages"]).flatMap((row, at) => deltaMessageToAppMessage(row, at) ?? []),
+    messages: storedRows(delta, "messages", context?.currentTurnId).flatMap(
+      (row, at) => deltaMessageToAppMessage(row, at) ?? [],
+    ),
     turnItems: deltaActivityItems(rows),
     attachmentUpserts: cardsOf(rows),
     truncated: delta["truncated"] === true,
@@ -71,8 +74,6 @@ export function reduceDelta(messages: Message[], answer: unknown, context?: Wind
   });
   return deltaCreditErrorPatches(rows, merged, messages).reduce(reduce, merged);
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function cardsOf(rows: readonly unknown[]): AttachmentUpsert[] {
   return rows.flatMap((row) => {
