@@ -39,3 +39,23 @@ test("what was still to be sent in a chat that another client deletes goes into 
     pendingAttachments: [],
   });
 });
+
+test("a chat that the device no longer has is listed until what was to be sent there stands in the next one", async () => {
+  const { sn } = await writing();
+  const next = newAgentDraftKey("u1", sn, "main");
+  const { fetchSessions, loadChatSessionHistory } = useChatStore.getState();
+  const gone = { id: SESSION, agentId: "main", title: "Gone", lastMessage: "", updatedAt: 1, isRead: true };
+  useChatStore.setState({ conversationsByAgent: { main: [gone] } });
+  await fetchSessions("main");
+  expect(useChatStore.getState().conversationsByAgent["main"]).toEqual([gone]);
+  expect([await loadChatSessionHistory("main", SESSION), await loadChatSessionHistory("main", SESSION)]).toEqual([
+    false,
+    false,
+  ]);
+  await fetchSessions("main");
+  expect([getDraft(next), getDraft(SESSION)]).toEqual(["Text 2\nText 3\ntyped", ""]);
+  expect(useChatStore.getState()).toMatchObject({
+    conversationsByAgent: { main: [] },
+    messagesByConv: { [SESSION]: [message("1", "sent")] },
+  });
+});

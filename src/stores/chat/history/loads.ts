@@ -5,6 +5,7 @@ import {
   isSessionOwnershipMismatchError,
   markConversationUnavailable,
 } from "../sessions/availability.ts";
+import { takeUnsentAlong } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { without } from "../without.ts";
 import {
@@ -77,6 +78,7 @@ export async function load<Answer>({
     if (!isCurrent() || request.isStale()) return "dropped";
     if (isSessionOwnershipMismatchError(error)) clearRouteAfterOwnershipMismatch(convId);
     else if (isSessionGoneError(error)) {
+      takeUnsentAlong(convId);
       markConversationUnavailable(convId);
       void chatFlows.fetchSessions(agentId);
     } else {

@@ -11,6 +11,8 @@ import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "../
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
 import { asNextTurn, hasQueueRoom, waitingMessages, withQueue } from "../queue/waiting.ts";
+import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import { takeUnsentAlong } from "../sessions/deletion.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { withChanges } from "../timeline/changes.ts";
@@ -144,8 +146,13 @@ async function restoreUnsent(): Promise<void> {
   for (const { convId, behind } of left) if (behind && hasBlockerRoom(convId)) blockForTurn(convId, behind);
   const inOrder = left.toSorted((one, other) => (one.waitsAt ?? -1) - (other.waitsAt ?? -1));
   useChatStore.setState((state) => inOrder.reduce(withRestored, state));
-  // A conversation that begins with such a message is in no list of the device.
   for (const { convId, message } of left) {
+    // It has been found gone while its texts were being looked for.
+    if (isChatSessionUnavailable(convId)) {
+      takeUnsentAlong(convId);
+      continue;
+    }
+    // A conversation that begins with such a message is in no list of the device.
     const agentId = agentIdForConversation(convId);
     if (!isListed(agentId ?? "", convId))
       chatFlows.markConversationActivity(agentId, convId, message.content, { markUnread: false });

@@ -9,6 +9,7 @@ import { currentChatPrincipal } from "../principal.ts";
 import { useChatStore } from "../store.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
+import { without } from "../without.ts";
 import { isSessionGoneError } from "./availability.ts";
 import { deletionPatch } from "./rows.ts";
 
@@ -42,20 +43,31 @@ export async function removeConversation(sessionId: string, agentId: string): Pr
   await deleteChatSession(agentId, sessionId);
 }
 
-/** Another client has deleted the conversation. What the user had still to say there goes into the agent's next chat. */
+/** Another client has deleted the conversation. */
 export function acceptDeletion(sessionId: string): void {
   if (beingDeleted.has(sessionId)) return;
+  takeUnsentAlong(sessionId);
+  useChatStore.setState((state) => deletionPatch(state, sessionId));
+}
+
+/** What the user had still to say in a conversation that is gone from the device goes into the agent's next chat. */
+export function takeUnsentAlong(sessionId: string): void {
   const agentId = agentIdForConversation(sessionId);
   const scope = captureDraftScope();
   const { sub } = currentChatPrincipal() ?? {};
+  if (beingDeleted.has(sessionId) || !agentId || !sub) return;
   const left = [...unsentTexts(sessionId), getDraft(sessionId)].filter(Boolean).join("\n");
-  if (agentId && sub) {
-    const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
-    useChatStore.getState().moveComposerAttachments(sessionId, composer);
-    if (left) useDraftStore.getState().setDraft(composer, mergeDraftText(left, getDraft(composer)), scope);
-    useDraftStore.getState().setDraft(sessionId, "", scope);
-  }
-  useChatStore.setState((state) => deletionPatch(state, sessionId));
+  const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
+  useChatStore.getState().moveComposerAttachments(sessionId, composer);
+  if (left) useDraftStore.getState().setDraft(composer, mergeDraftText(left, getDraft(composer)), scope);
+  useDraftStore.getState().setDraft(sessionId, "", scope);
+  useChatStore.setState(({ messagesByConv, messageQueue }) => {
+    const messages = messagesByConv[sessionId]?.filter((message) => !isUnsent(message));
+    return {
+      ...(messages && { messagesByConv: { ...messagesByConv, [sessionId]: messages } }),
+      messageQueue: without(messageQueue, sessionId),
+    };
+  });
 }
 
 /** What the user wrote in a conversation and the device doesn't have. */

@@ -7,6 +7,7 @@ import { chatSessionViewToConversation, type Conversation } from "../converters/
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { sameData } from "../timeline/changes.ts";
+import { isUnsent } from "../timeline/window.ts";
 import { without } from "../without.ts";
 import { isChatSessionUnavailable } from "./availability.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
@@ -96,8 +97,9 @@ export function mergeSessionsWithLocalPlaceholders(
 ): Conversation[] {
   const known = new Map(existing.map((row) => [row.id, row]));
   const onDevice = new Set(listed.map(({ id }) => id));
+  // Another client may have deleted it. What is still to be sent there has to be found.
   const isWorthKeeping = ({ id, isLocalPlaceholder, lastMessage }: Conversation) =>
-    isLocalPlaceholder &&
+    (isLocalPlaceholder || messagesByConv[id]?.some(isUnsent)) &&
     !onDevice.has(id) &&
     !deleted.has(id) &&
     !isChatSessionUnavailable(id) &&
