@@ -79,7 +79,11 @@ export function ItemTimeline({ model: { rows, activities }, expanded, hostText, 
   };
   const drawRow = (row: TimelineRow): ReactNode => {
     if (isReplyRow(row)) return <div key={row.itemId}>{renderReply?.(row.message)}</div>;
-    if (!isTimelineItemRow(row)) return <ContextCompactionCard key={row.key} {...row.activity} />;
+    if (!isTimelineItemRow(row)) {
+      // Nobody has said how it went, and nothing of a turn that is over goes on.
+      const isLeftOpen = terminal && row.activity.status === "running";
+      return isLeftOpen ? null : <ContextCompactionCard key={row.key} {...row.activity} />;
+    }
     return (
       <FoldPresence key={row.itemId} open={expanded || stays.has(row)} level="text">
         {drawItem(row)}

@@ -59,6 +59,15 @@ function Timeline({ steps, expanded = true, terminal = true, replies, hostText }
 }
 const words = () => document.body.textContent.replaceAll(/\s+/g, " ").trim();
 
+test.each([
+  [false, /chat so far/],
+  [true, /^High\.$/],
+])("nothing is summed up any more when the turn is over: %s", (terminal, shown) => {
+  const summing: AppActivity = { kind: "context_compaction", id: "c", status: "running", message: "" };
+  render(<Timeline steps={[summing, text("a", "High.")]} terminal={terminal} />);
+  expect(words()).toMatch(shown);
+});
+
 test("a turn says what it did and what went wrong, in its details too, and folds to the answer and what was said", async () => {
   const user = userEvent.setup();
   const steps = [

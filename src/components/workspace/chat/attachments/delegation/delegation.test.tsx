@@ -7,6 +7,7 @@ import { i18n } from "#src/i18n/index.ts";
 import type { DelegationEntry } from "#src/services/local-server/domains/delegations.ts";
 import { useDelegationStateStore } from "#src/stores/chat/delegation-state.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
+import { forgetRecentlyEndedTurn, rememberEndedTurn } from "#src/stores/chat/endings/ended-turns.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
@@ -136,4 +137,25 @@ test("sub-agents whose turn has ended are stopped by themselves", async () => {
   await stopAll(() => useChatStore.setState({ turnIdBySession: new Map() }));
   expect([frames("chat.cancel"), asked("/cancel")]).toEqual([0, 1]);
   home.world.holds.release("reading");
+});
+
+test("nobody is at work any more for a turn that is over and of which the device lists nothing", async () => {
+  await chatForTest({ sessions: [{ agent: "main", id: CONV }] });
+  onTestFinished(() => {
+    cleanup();
+    useDelegationStateStore.getState().reset();
+    forgetRecentlyEndedTurn("t");
+  });
+  const task = { session_id: CONV, turn_id: "t", task_index: 0, task_count: 2, goal: "Read", status: "completed" };
+  useDelegationStateStore.getState().applyStatusEvent(task, 1);
+  useChatStore.setState({ turnIdBySession: new Map([[CONV, "t"]]) });
+  render(
+    <KitProvider>
+      <DelegationBanner agentId="main" conversationId={CONV} />
+    </KitProvider>,
+  );
+  await screen.findByTestId("delegation-banner");
+  rememberEndedTurn("t");
+  useChatStore.setState({ turnIdBySession: new Map() });
+  await until(() => screen.queryByTestId("delegation-banner") === null);
 });

@@ -5,6 +5,7 @@ import {
   isDelegationBatchTerminal,
   useDelegationStateStore,
 } from "#src/stores/chat/delegation-state.ts";
+import { isTurnRecentlyEnded } from "#src/stores/chat/endings/ended-turns.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { inferUnscopedDelegationTurnId } from "./entries.ts";
@@ -18,6 +19,8 @@ const isActive = (batch: DelegationState | undefined): batch is DelegationState 
 export function useReconciledBatch(agentId: string, sessionId: string): DelegationState | undefined {
   const client = useLocalServerClient();
   const batch = useDelegationStateStore(({ delegationsBySession }) => delegationsBySession.get(sessionId));
+  const turnId = batch?.turnId;
+  const isRunning = useChatStore(({ turnIdBySession }) => turnId && turnIdBySession.get(sessionId) === turnId);
   useEffect(() => {
     if (!client) return undefined;
     let isWanted = true;
@@ -30,18 +33,13 @@ export function useReconciledBatch(agentId: string, sessionId: string): Delegati
       isWanted = false;
       clearInterval(timer);
     };
-  }, [client, agentId, sessionId]);
-  useSummaryOfTurn(sessionId, batch?.turnId);
-  return isActive(batch) ? batch : undefined;
-}
-
-/** What came of the tasks is summed up when their turn ends, and only the history tells it. */
-function useSummaryOfTurn(sessionId: string, turnId: string | undefined): void {
-  const isRunning = useChatStore(({ turnIdBySession }) => turnId && turnIdBySession.get(sessionId) === turnId);
+  }, [client, agentId, sessionId, isRunning]);
+  // What came of the tasks is summed up when their turn ends, and only the history tells it.
   useEffect(
     () => (isRunning ? () => void useChatStore.getState().loadIncrementalHistory(sessionId) : undefined),
     [isRunning, sessionId],
   );
+  return isActive(batch) ? batch : undefined;
 }
 
 async function reconcile(client: LocalServerClient, agentId: string, sessionId: string, isWanted: () => boolean) {
@@ -49,11 +47,14 @@ async function reconcile(client: LocalServerClient, agentId: string, sessionId: 
   // The next round asks again.
   const listed = await client.listAgentDelegations(agentId, sessionId).catch(() => undefined);
   if (!listed || !isWanted()) return;
-  const { delegationsBySession, applySnapshot } = useDelegationStateStore.getState();
+  const { delegationsBySession, applySnapshot, clearSession } = useDelegationStateStore.getState();
   const projection = delegationsBySession.get(sessionId);
   const entries = listed.filter(({ session_id }) => session_id === sessionId);
-  // Live frames know of work that the list doesn't have yet.
-  if (entries.length === 0 && isActive(projection)) return;
+  if (entries.length === 0 && isActive(projection)) {
+    // Live frames know of work that the list doesn't have yet, but not once the turn is over.
+    if (isTurnRecentlyEnded(projection.turnId ?? "")) clearSession(sessionId);
+    return;
+  }
   const rows = entries.map((entry) => ({
     delegation_id: entry.delegation_id,
     session_id: sessionId,
