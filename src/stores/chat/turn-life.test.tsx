@@ -108,6 +108,19 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   expect(replyIn()?.content).toBe("You said: three");
 });
 
+test("what never arrived of an answer is there once the turn is over", async () => {
+  const { begin, world } = await page([{ say: "Look: " }, ...slow], { hearsOfAccount: false });
+  await begin();
+  const { applyChatEvent } = chatFlows;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation((event, origin) => {
+    if (!/^(item|text)/.test(event.type)) applyChatEvent(event, origin);
+  });
+  world.holds.release("mid");
+  const texts = () => replyIn()?.activities?.flatMap((row) => (row.kind === "text" ? row.text : []));
+  await until(() => texts()?.join("") === "Look: High tide at 14:10.");
+  expect(isIdle()).toBe(true);
+});
+
 test("a waiting message goes into the running turn, once; one that comes too late goes out next", async () => {
   const { texts, begin, world } = await page([{ think: "Hm." }, { hold: "mid" }, { think: "I see." }, { hold: "end" }]);
   await begin();

@@ -16,6 +16,8 @@ import { endTurn, markUserMessageRead } from "./turn-end.ts";
 
 /** The highest numbers of each turn's frames that came so far. */
 const reached = new BoundedMap<string, { seq: number; fanout: number }>();
+/** Turns of which some frames never came. */
+const incomplete = new BoundedMap<string, true>();
 /** Up to which number the frames of a turn come again, because the page asked for it. */
 const replays = new BoundedMap<string, number>();
 
@@ -27,6 +29,7 @@ export function expectReplay(turnId: string, upTo: number): void {
 function isNew(turnId: string, { seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
   const before = reached.get(turnId) ?? { seq: -1, fanout: -1 };
   reached.set(turnId, { seq: Math.max(seq, before.seq), fanout: Math.max(fanout, before.fanout) });
+  if (fanout > Math.max(before.fanout, 0) + 1) incomplete.set(turnId, true);
   return fanout >= 0 ? fanout > before.fanout : seq < 0 || seq > before.seq;
 }
 
@@ -69,9 +72,9 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   }
   applyToReply(event, sessionId, host);
   if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
+  if (isEnd && !hasEnded) endTurn(event, { sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words.
-  if (isEnd && hasEnded) void chatFlows.loadIncrementalHistory(sessionId);
-  else if (isEnd) endTurn(event, { sessionId, by }, turnId);
+  if (isEnd && (hasEnded || incomplete.has(turnId))) void chatFlows.loadIncrementalHistory(sessionId);
 };
 
 /** The question of the turn is answered, but not from here: what was said is in the history. */
@@ -89,6 +92,7 @@ function fetchForeignAnswer(convId: string, before: Message): void {
 /** The next page, account or device begins to count anew. */
 export function forgetFrames(): void {
   reached.clear();
+  incomplete.clear();
   replays.clear();
 }
 
