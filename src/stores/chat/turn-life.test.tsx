@@ -121,6 +121,25 @@ test("what never arrived of an answer is there once the turn is over", async () 
   expect(isIdle()).toBe(true);
 });
 
+test("only other words for an answer that is there make the page ask for it again", async () => {
+  const { world } = await page([{ say: "High tide at 14:10." }], { hearsOfAccount: false });
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.content);
+  const { turnId, content } = replyIn() ?? {};
+  const asked = () => world.journal.entries.filter(({ path }) => path.includes("since_updated_seq")).length;
+  const tell = (words: unknown) => {
+    const data = { session_id: A, agent_id: "main", msg_id: 99, role: "assistant", kind: "message", content: words };
+    const event = { type: "message.appended", turn_id: turnId ?? "", data } as const;
+    chatFlows.applyChatEvent(event, { sessionId: A, by: "server" });
+  };
+  const before = asked();
+  tell(content);
+  tell("Low tide at 14:10.");
+  await until(() => asked() > before);
+  await chatFlows.loadIncrementalHistory(A);
+  expect([asked() - before, messagesOf().length]).toEqual([2, 2]);
+});
+
 test("a waiting message goes into the running turn, once; one that comes too late goes out next", async () => {
   const { texts, begin, world } = await page([{ think: "Hm." }, { hold: "mid" }, { think: "I see." }, { hold: "end" }]);
   await begin();
