@@ -126,7 +126,7 @@ test("only other words for an answer that is there make the page ask for it agai
   await send("tides");
   await until(() => isIdle() && replyIn()?.content);
   const { turnId, content } = replyIn() ?? {};
-  const asked = () => world.journal.entries.filter(({ path }) => path.includes("since_updated_seq")).length;
+  const asked = () => world.journal.entries.filter(({ path }) => path.endsWith("/history")).length;
   const tell = (words: unknown) => {
     const data = { session_id: A, agent_id: "main", msg_id: 99, role: "assistant", kind: "message", content: words };
     const event = { type: "message.appended", turn_id: turnId ?? "", data } as const;
