@@ -8,6 +8,7 @@ import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { sameData } from "../timeline/changes.ts";
 import { isUnsent } from "../timeline/window.ts";
+import { useTurnStateStore } from "../turn-state.ts";
 import { without } from "../without.ts";
 import { isChatSessionUnavailable } from "./availability.ts";
 import { changesUnderWay } from "./changes-under-way.ts";
@@ -76,8 +77,11 @@ const isUntouched = ({ title, last_message, created_at, updated_at }: DeviceChat
 function listPatch(state: ChatState, agentId: string, views: readonly DeviceChatSession[]): Partial<ChatState> {
   const { conversationsByAgent, sessionsFetchedAtByAgent, locallyDeletedSessionIds, messagesByConv } = state;
   const deleted = new Set(locallyDeletedSessionIds);
+  // Some devices count a conversation as changed only once its first answer is there.
+  const { turnStateBySession } = useTurnStateStore.getState();
+  const isInUse = (id: string) => turnStateBySession.has(id) || (messagesByConv[id]?.length ?? 0) > 0;
   const listed = views
-    .filter((view) => !deleted.has(view.id) && !isUntouched(view))
+    .filter((view) => !deleted.has(view.id) && (!isUntouched(view) || isInUse(view.id)))
     .map((view) => chatSessionViewToConversation(view, agentId));
   const before = conversationsByAgent[agentId];
   const after = mergeSessionsWithLocalPlaceholders(listed, before ?? [], messagesByConv, deleted);

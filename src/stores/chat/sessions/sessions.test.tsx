@@ -23,7 +23,7 @@ const row = (name: string) => rows().find((one) => one.id === id(name));
 
 test("the list is the device's, without sessions in which nobody has written", async () => {
   const { client } = await chatForTest({ sessions: [stored("a"), stored("b")] });
-  await client.createChatSession("main");
+  const begun = await client.createChatSession("main");
   await chat().fetchSessions("main");
   expect(rows()).toMatchObject([
     { title: "About a", lastMessage: "Answer of a", isRead: true, isPinned: false, supportsPinning: true },
@@ -32,6 +32,11 @@ test("the list is the device's, without sessions in which nobody has written", a
   const before = rows();
   await chat().fetchSessions("main");
   expect(rows()).toBe(before);
+  // The device gives a session no other time before its first answer.
+  const message = { id: "m", role: "user", content: "Tides?", createdAt: "" } as const;
+  useChatStore.setState({ messagesByConv: { [begun.id]: [message] } });
+  await chat().fetchSessions("main");
+  expect(rows().map((row) => row.id)).toEqual([begun.id, ...before.map((row) => row.id)]);
   expect([chat().loadingSessions, chat().sessionsLoadingByAgent]).toEqual([false, {}]);
 });
 
