@@ -20,11 +20,13 @@ export function useReconciledBatch(agentId: string, sessionId: string): Delegati
   const client = useLocalServerClient();
   const batch = useDelegationStateStore(({ delegationsBySession }) => delegationsBySession.get(sessionId));
   const turnId = batch?.turnId;
-  const isRunning = useChatStore(({ turnIdBySession }) => turnId && turnIdBySession.get(sessionId) === turnId);
+  const isRunning = useChatStore(
+    ({ turnIdBySession }) => turnId !== undefined && turnIdBySession.get(sessionId) === turnId,
+  );
   useEffect(() => {
     if (!client) return undefined;
     let isWanted = true;
-    const update = () => void reconcile(client, agentId, sessionId, () => isWanted);
+    const update = () => void reconcile(client, agentId, sessionId, isRunning, () => isWanted);
     const timer = setInterval(() => {
       if (isActive(useDelegationStateStore.getState().delegationsBySession.get(sessionId))) update();
     }, RECONCILE_MS);
@@ -42,7 +44,13 @@ export function useReconciledBatch(agentId: string, sessionId: string): Delegati
   return isActive(batch) ? batch : undefined;
 }
 
-async function reconcile(client: LocalServerClient, agentId: string, sessionId: string, isWanted: () => boolean) {
+async function reconcile(
+  client: LocalServerClient,
+  agentId: string,
+  sessionId: string,
+  isRunning: boolean,
+  isWanted: () => boolean,
+) {
   const askedAt = Date.now();
   // The next round asks again.
   const listed = await client.listAgentDelegations(agentId, sessionId).catch(() => undefined);
@@ -52,7 +60,7 @@ async function reconcile(client: LocalServerClient, agentId: string, sessionId: 
   const entries = listed.filter(({ session_id }) => session_id === sessionId);
   if (entries.length === 0 && isActive(projection)) {
     // Live frames know of work that the list doesn't have yet, but not once the turn is over.
-    if (isTurnRecentlyEnded(projection.turnId ?? "")) clearSession(sessionId);
+    if (!isRunning && isTurnRecentlyEnded(projection.turnId ?? "")) clearSession(sessionId);
     return;
   }
   const rows = entries.map((entry) => ({
