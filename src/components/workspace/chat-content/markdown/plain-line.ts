@@ -2,7 +2,7 @@ import type { Element, Root, Text } from "hast";
 import { kindOf, LIST_ITEM } from "./split-blocks.ts";
 
 /** Whatever could be more than itself. */
-const MARKS = /[\\`*_~[\]<>&$|\n\t]|:\/\/|www\.|@|^\s|\s$/i;
+const MARKS = /[\\`*_~[\]<>&$|\t]|:\/\/|www\.|@|^\s|\s$/i;
 
 const at = (offset: number) => ({ start: { line: 1, column: 1, offset }, end: { line: 1, column: 1, offset } });
 const text = (value: string, offset: number): Text => ({ type: "text", value, position: at(offset) });
@@ -16,6 +16,7 @@ const element = (tagName: string, children: (Element | Text)[]): Element => ({
 
 /** The tree of a single line that holds nothing but words. Most do, and they need no parser. */
 export function parsePlainLine(line: string, isInline = false): Root | undefined {
+  if (line.includes("\n")) return undefined;
   const kind = isInline ? "text" : kindOf(line);
   const marker = kind === "list" ? LIST_ITEM.exec(line)![0] : "";
   const words = line.slice(marker.length);

@@ -29,6 +29,7 @@ test.each([
   ["~5 to ~10 ~~no~~", "<p>~5 to ~10 <del>no</del></p>"],
   ["3. a\n4. b", '<ol dir="auto" start="3"><li>a</li><li>b</li></ol>'],
   ["- a **b**\n  - c\n\n- d", '<ul dir="auto"><li>a <strong>b</strong><ul><li>c</li></ul></li><li>d</li></ul>'],
+  ["-\n  **a**\n- b", '<ul dir="auto"><li><strong>a</strong></li><li>b</li></ul>'],
   [
     "| a | b \\| c |\n|:-:|--:|\n| `d` |",
     '<div><table><thead><tr><th style="text-align: center; width: 120px;">a</th><th style="text-align: right; width: 120px;">b | c</th></tr></thead><tbody><tr><td style="text-align: center;"><code>d</code></td><td style="text-align: right;"></td></tr></tbody></table></div>',
