@@ -83,6 +83,16 @@ function standaloneIndent(text: string, { start, end }: Formula): string | undef
   return alone ? text.slice(from, start) : undefined;
 }
 
+/** What may stand before a formula that still has its lines for itself. */
+const LINE_MARKS = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*$/;
+
+/** Over several lines in the middle of a text. The parser would take its closing line for the beginning of another. */
+function isTornApart(text: string, { start, end, body }: Formula): boolean {
+  if (!body.includes("\n")) return false;
+  const before = text.slice(text.lastIndexOf("\n", start - 1) + 1, start);
+  return !LINE_MARKS.test(before) || /^[ \t]*[^\s]/.test(text.slice(end, end + 100));
+}
+
 /** Rewrites backslash pairs, and display formulas that stand alone, to the one form that the parser reads. */
 export function normalizeMathText(text: string): string {
   const written: string[] = [];
@@ -95,11 +105,12 @@ export function normalizeMathText(text: string): string {
   for (const formula of findFormulas(text)) {
     const { start, end, body, display, dollars } = formula;
     const indent = display ? standaloneIndent(text, formula) : undefined;
-    if (dollars && (indent === undefined || body.startsWith("\n"))) continue;
+    const isTorn = display && indent === undefined && isTornApart(text, formula);
+    if (dollars && !isTorn && (indent === undefined || body.startsWith("\n"))) continue;
     write(text.slice(from, start - (indent?.length ?? 0)));
     from = end;
     if (!display) write(`$${body}$`);
-    else if (indent === undefined) write(`$$${body}$$`);
+    else if (indent === undefined) write(`$$${isTorn ? body.replace(/\s*\n[ \t>]*/g, " ") : body}$$`);
     else {
       if (ending && ending !== "\n\n") write("\n");
       // As far in as it was, or it would end the list that it stands in.

@@ -24,6 +24,8 @@ test.each([
   ["1. so\n   \\[\n   x\n   \\]\n2. and", "1. so\n\n   $$\n   x\n   $$\n\n2. and"],
   ["$$ E = mc^2 $$", "$$\n E = mc^2\n$$"],
   ["$$\nx\n$$", "$$\nx\n$$"],
+  ["so $$\nx\n$$ is, or \\[\ny\n\\] is", "so $$ x $$ is, or $$ y $$ is"],
+  ["> so\n> - $$\n>   x\n>   $$", "> so\n> - $$\n>   x\n>   $$"],
   ["from $5 to $10, or $HOME and $PATH", "from \\$5 to \\$10, or \\$HOME and \\$PATH"],
   ["$5 and 10$ bills, but $2x + 3$ and $x$", "\\$5 and 10\\$ bills, but $2x + 3$ and $x$"],
   ["5$, now 10$; $5-$10, US$ 20", "5\\$, now 10\\$; \\$5-\\$10, US\\$ 20"],
