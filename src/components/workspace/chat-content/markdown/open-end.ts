@@ -16,8 +16,11 @@ export function withoutUndecidedLine(text: string): string {
 /** What begins a block, before its running text. */
 const BLOCK_START = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)]|#{1,6}|>)[ \t]+(?:\[[ xX]\][ \t]+)?)+/;
 /** A table in a list or quote whose first line could still be text. */
-const HALF_TABLE = /(?<!\|)\n[ \t>]*\|[^\n]*(?:\n[ \t>]*[|:\- \t]*)?$/;
-const HALF_CHARACTER = /(?:[*_~`]+|\$+|[\\<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF])$/;
+const HALF_TABLE = /(?:^[ \t]*>|(?<!\|)\n)[ \t>]*\|[^\n]*(?:\n[ \t>]*[|:\- \t]*)?$/;
+const HALF_CHARACTER =
+  /(?:\\?[*_~`]+|\$+|[\\<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF]|[?!.,:]+(?<=(?:https?:\/\/|www\.)[^\s<]{1,300}))$/;
+/** An address that will become a link. */
+const HALF_ADDRESS = /(?<![\w/.@-])(?:h(?:t(?:t(?:ps?(?::\/{0,2})?)?)?)?|w(?:w(?:w\.?)?)?)$/;
 /** A path that will become the name of a file. */
 const HALF_PATH =
   /(?:^|[\s(（：:，,])(\/\w*|\/(?:data|volume1)\/[^\s`<>|*?"，。；！？（）]*|o(?:ut?)?|outp(?:ut?)?|output\/[^\s`<>|*?"，。；！？（）]*)$/;
@@ -93,7 +96,7 @@ export function closeOpenMarks(block: string): string {
   if (endsInCode(block)) return block;
   const whole = block.replace(HALF_TABLE, "");
   const runStart = startOfRun(whole);
-  let text = whole.slice(runStart).replace(HALF_CHARACTER, "");
+  let text = whole.slice(runStart).replace(HALF_ADDRESS, "").replace(HALF_CHARACTER, "");
   const path = HALF_PATH.exec(text)?.[1];
   if (path) text = text.slice(0, -path.length);
 
@@ -116,7 +119,7 @@ export function closeOpenMarks(block: string): string {
       const [prev, next] = [text[start - 1], text[after]];
       if (isWord(prev) && isWord(next) && (mark[0] === "_" || /\d/.test(prev!))) continue;
       if (open.at(-1)?.mark === mark && !isSpace(prev)) open.pop();
-      else if (!isSpace(next)) open.push({ mark, start });
+      else if (next === undefined || !isSpace(next)) open.push({ mark, start });
     } else {
       const end = endOf(text, mark, start);
       if (end === undefined) {
@@ -132,8 +135,10 @@ export function closeOpenMarks(block: string): string {
     text = text.slice(0, last.start).trimEnd();
     open.pop();
   }
+  // A box without words isn't one yet.
+  const before = whole.slice(0, runStart);
   return (
-    whole.slice(0, runStart) +
+    (text ? before : before.replace(/\[[ xX]\][ \t]+$/, "")) +
     text +
     open
       .map(({ mark }) => mark)

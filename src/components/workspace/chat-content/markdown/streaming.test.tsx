@@ -27,6 +27,7 @@ test.each([
   "**注意：**水要热。他说**“好”**了，又说**“不”**，见[日志](https://example.com/日志)。",
   "So:\n\n$$\nx\n$$\n\nand $a$.",
   "It costs $5 to $10, not $HOME. 👨‍👩‍👧 and 🇳🇴 and é.",
+  "Not \\*bold\\*, but **&amp; so** and **<b> that** at <https://example.com/a>.\n\n- [ ] one\n- [ ] **other**\n\n> | a | b |\n> |---|---|\n> | c | d |",
   "A note[^1] and <b>tags</b>.<br>\n\n[^1]: The note.",
 ])("nothing that was shown goes again: %#", (reply) => {
   const stages = stagesOf(reply);
