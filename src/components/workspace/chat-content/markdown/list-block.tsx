@@ -1,5 +1,5 @@
 import type { ElementContent, Root } from "hast";
-import { memo, type ReactNode, useMemo } from "react";
+import { type CSSProperties, memo, type ReactNode, useMemo } from "react";
 import { countLines, isLongText } from "../long-text.tsx";
 import { type Piece, useDrawing } from "./drawing.tsx";
 import { inParts, NearView } from "./near-view.tsx";
@@ -44,8 +44,13 @@ type ListProps = Piece & { items: string[]; start: number | undefined };
 function List({ items, start, ...piece }: ListProps) {
   const { isOpen, revealScope, isRevealing } = piece;
   const Tag = start === undefined ? "ul" : "ol";
+  const digits = String(start ?? "").length;
   return (
-    <Tag dir="auto" start={start}>
+    <Tag
+      dir="auto"
+      start={start}
+      style={digits > 2 ? ({ "--number": `calc(${digits}ch + 8px)` } as CSSProperties) : undefined}
+    >
       {items.map((item, at) => {
         const isLast = at === items.length - 1;
         return (

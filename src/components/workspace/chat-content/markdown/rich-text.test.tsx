@@ -32,7 +32,7 @@ test.each([
   ["-\n  **a**\n- b", '<ul dir="auto"><li><strong>a</strong></li><li>b</li></ul>'],
   [
     "| a | b \\| c |\n|:-:|--:|\n| `d` |",
-    '<div><table><thead><tr><th style="text-align: center; width: 120px;">a</th><th style="text-align: right; width: 120px;">b | c</th></tr></thead><tbody><tr><td style="text-align: center;"><code>d</code></td><td style="text-align: right;"></td></tr></tbody></table></div>',
+    '<div><table dir="auto"><thead><tr><th style="text-align: center; width: 120px;">a</th><th style="text-align: right; width: 120px;">b | c</th></tr></thead><tbody><tr><td style="text-align: center;"><code>d</code></td><td style="text-align: right;"></td></tr></tbody></table></div>',
   ],
   ["| only text", "<p>| only text</p>"],
   ["[a][x] [b](/workspace/store/x)\n\n[x]: https://x.test", '<p><a href="https://x.test">a</a> <span>b</span></p>'],

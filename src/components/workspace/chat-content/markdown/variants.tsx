@@ -62,7 +62,7 @@ function AgentImage({ src, alt }: ComponentProps<"img">) {
 /** A wide table scrolls by itself. */
 const MarkdownTable = ({ children }: ComponentProps<"table">) => (
   <div className="table-scroll">
-    <table>{children}</table>
+    <table dir="auto">{children}</table>
   </div>
 );
 const hiddenMarkdownTable = () => null;
@@ -70,6 +70,7 @@ const hiddenMarkdownTable = () => null;
 function createMarkdownComponents(allowFilePreview: boolean): Partial<Components> {
   return {
     a: MarkdownLink,
+    blockquote: ({ children }) => <blockquote dir="auto">{children}</blockquote>,
     code: code(allowFilePreview),
     em: Emphasis,
     img: allowFilePreview ? AgentImage : ImageText,
