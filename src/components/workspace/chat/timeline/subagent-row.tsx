@@ -19,7 +19,7 @@ export const SubagentItemRow = memo(({ activity }: { activity: SubagentActivity 
   const runs = rank < 2 && !terminal;
   const failed = rank > 2;
   const state = t(failed ? "activity.subagentFailed" : runs ? "activity.subagentRunning" : "activity.subagentDone");
-  const told = [goal || state, failed && goal && state, preview?.trim()].filter(Boolean).join(" · ");
+  const told = [goal || state, preview?.trim()].filter(Boolean).join(" · ");
   return (
     <div data-timeline-item="subagent" data-subagent-status={status}>
       <StepRow failed={failed}>
@@ -27,7 +27,7 @@ export const SubagentItemRow = memo(({ activity }: { activity: SubagentActivity 
         <span className="truncate" title={told}>
           {told}
         </span>
-        {goal && !failed && <span className="sr-only">{state}</span>}
+        {goal && <span className={failed ? "shrink-0 text-caption" : "sr-only"}>{state}</span>}
       </StepRow>
     </div>
   );

@@ -16,8 +16,13 @@ export type ToolDetail = {
   truncatedSize?: string;
 };
 
+const EMPTY_FIELD = /"[^"\\]{1,200}":\s*(?:""|null|\[\]|\{\})\s*,?\s*/g;
+
 /** Whether the text, as a tool gives it, holds anything to read. */
-const saysSomething = (text = ""): boolean => !["", "{}", "[]"].includes(text.trim());
+function saysSomething(text = ""): boolean {
+  const said = (text.length < 2000 ? text.replace(EMPTY_FIELD, "") : text).trim();
+  return said !== "" && !/^(?:\{\s*\}|\[\s*\])$/.test(said);
+}
 
 export const canExpandTool = ({ name, display }: Pick<ToolRow, "name" | "display">): boolean =>
   name !== PRIVATE_TOOL && saysSomething(display?.summary);
@@ -98,9 +103,12 @@ const TERMINAL_CODES = new RegExp(
   "g",
 );
 
+/** What else has no form, as it stands in files that aren't text. */
+const UNSEEN = new RegExp(String.raw`[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]+`, "g");
+
 /** A text of a tool, so that it can be read and gives no secret away. */
 export function toolText(said: string, most = MOST_SHOWN): string {
-  const text = said.includes("\u001B") ? said.replace(TERMINAL_CODES, "") : said;
+  const text = (said.includes("\u001B") ? said.replace(TERMINAL_CODES, "") : said).replace(UNSEEN, "");
   if (text.length > most) return `${redactConnectorSecretText(text.slice(0, most))}…`;
   // Quotes tell where a secret ends, so it goes before they do.
   return readableData(redactConnectorSecretText(text)).trimEnd();

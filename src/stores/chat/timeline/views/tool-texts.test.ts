@@ -105,7 +105,9 @@ test.each([
 test("what the device says of a result", () => {
   const view = (display: object) => toolDetailView({ name: "look", display });
   expect([view({ summary: " " }), view({ summary: "{}" })]).toEqual([undefined, undefined]);
-  expect(rawToolDetail({ name: "look", status: "success", args: "{}", output: " [] " })).toBeUndefined();
+  expect(
+    rawToolDetail({ name: "look", status: "success", args: '{"query":"","in":[]}', output: " [] " }),
+  ).toBeUndefined();
   expect(view({ summary: "a", content_type: "json", bytes: 9 })).toEqual({
     summary: "a",
     contentType: "json",
@@ -144,7 +146,7 @@ test("a call gives no secret away, and an app's data not at all", () => {
   const long = { name: "look", status: "success", output: "a b ".repeat(100_000).trim() } as const;
   expect(rawToolDetail(long)).toEqual({ lacksCameraScope: false, output: long.output });
   expect(rawToolDetail({ ...long, output: long.output.repeat(2) })?.isCut).toBe(true);
-  expect(toolText("\u001B[1;31mred\u001B[0m \u001B]0;title\u0007plain")).toBe("red plain");
+  expect(toolText("\u001B[1;31mred\u001B[0m \u001B]0;title\u0007plain\t\u0000\u0001P")).toBe("red plain\tP");
   expect([readableData('["a"'), readableData('"a"'), readableData("{}")]).toEqual(['["a"', '"a"', ""]);
 });
 
