@@ -67,7 +67,7 @@ function Choices({ message, belongs, onSelect, look: Look, question, chips = [] 
   const taken = choice.state === "chosen" ? choice : undefined;
   if (!belongs(taken?.by)) return null;
   return (
-    <div className="grid gap-2 pl-(--column-inset)">
+    <div className="grid grid-cols-1 gap-2 pl-(--column-inset)">
       {question && !taken && <p className="text-body">{question}</p>}
       <Look chips={chips} chosen={taken?.answer} onSelect={onSelect} />
     </div>

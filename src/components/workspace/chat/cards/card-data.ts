@@ -1,7 +1,22 @@
-import { filledText, finite, list, mapped, oneOf, optional, or, type ReadBy, record, text } from "#shared/readers.ts";
+import {
+  filledText,
+  finite,
+  list,
+  mapped,
+  oneOf,
+  optional,
+  or,
+  type ReadBy,
+  type Reader,
+  record,
+  text,
+} from "#shared/readers.ts";
 
 /** Cards come as free records of the device; here they are read once. What can't be read isn't drawn. */
-const paths = list(filledText());
+/** What is named twice is still one thing. */
+const once = <T>(rows: Reader<T[]>, nameOf: (row: T) => unknown) =>
+  mapped(rows, (read) => [...new Map(read.map((row) => [nameOf(row), row])).values()]);
+const paths = once(list(filledText()), (path) => path);
 const somePaths = mapped(paths, (read) => (read.length > 0 ? read : undefined));
 const status = optional(text());
 
@@ -32,16 +47,20 @@ export const asyncTask = record({
 });
 export type AsyncTask = ReadBy<typeof asyncTask>;
 
-export const subTasks = list(
-  record({ id: filledText(), label: text(), status: text(), errorReason: optional(filledText()) }),
+export const subTasks = once(
+  list(record({ id: filledText(), label: text(), status: text(), errorReason: optional(filledText()) })),
+  ({ id }) => id,
 );
 export type SubTask = ReadBy<typeof subTasks>[number];
 
 export const canvasPreview = record({ title: optional(filledText()), htmlContent: filledText(Infinity) });
 export type Canvas = ReadBy<typeof canvasPreview>;
 
-export const fileReferences = list(record({ path: filledText() }));
+export const fileReferences = once(list(record({ path: filledText() })), ({ path }) => path);
 
 const chip = record({ id: filledText(), label: filledText() });
 /** Some devices send only the words. */
-export const chips = list((value) => (typeof value === "string" && value ? { id: value, label: value } : chip(value)));
+export const chips = once(
+  list((value) => (typeof value === "string" && value ? { id: value, label: value } : chip(value))),
+  ({ label }) => label,
+);

@@ -43,7 +43,7 @@ function Chips({ chips, chosen, onSelect, idle, className }: ChoiceChipsProps & 
           aria-pressed={picked === chip.id}
           onClick={() => void choose(chip)}
           className={cn(
-            "min-h-8 cursor-pointer rounded-composer px-3.5 py-1 text-left text-footnote font-medium transition disabled:cursor-default",
+            "min-h-8 cursor-pointer rounded-composer px-3.5 py-1 text-left text-footnote font-medium wrap-anywhere transition disabled:cursor-default",
             picked === chip.id ? "bg-brand text-on-brand" : cn(idle, "enabled:hover:bg-fill-hover"),
             picked !== undefined && picked !== chip.id && "opacity-30",
           )}

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { ChatCard, ChatCardActions } from "../../chat-content/card/chat-card.tsx";
+import { useScrollEdgeFade } from "../timeline/use-scroll-edge-fade.ts";
 import { useReadablePath } from "./readable-path.ts";
 
 type Key = "confirm" | "cancel";
@@ -85,8 +86,9 @@ export function DecisionCard(props: DecisionCardProps) {
 /** The things that a decision is about, all of them. */
 export function ConcernedPaths({ paths }: { paths: readonly string[] }) {
   const readable = useReadablePath();
+  const list = useScrollEdgeFade<HTMLUListElement>();
   return (
-    <ul className="grid max-h-45 not-first:mt-1.5 gap-1 overflow-y-auto text-footnote text-primary">
+    <ul ref={list} className="grid max-h-45 not-first:mt-1.5 gap-1 overflow-y-auto text-footnote text-primary">
       {paths.map((path) => (
         <li key={path} className="wrap-anywhere" title={path}>
           {readable(path)}

@@ -17,7 +17,7 @@ const STATES: Record<
 export function SubTaskIndicator({ subTasks }: { subTasks: readonly SubTask[] }) {
   const { t } = useTranslation("chat");
   return (
-    <ul className="grid w-full max-w-[420px] grid-cols-1 gap-1.5 px-(--column-inset) text-small text-secondary">
+    <ul className="grid w-full max-w-[420px] grid-cols-1 gap-1.5 px-(--column-inset) text-small wrap-anywhere text-secondary">
       {subTasks.map(({ id, label, status, errorReason }) => {
         const state = Object.hasOwn(STATES, status) ? STATES[status] : undefined;
         const Icon = state?.icon;
