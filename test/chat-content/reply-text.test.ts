@@ -90,3 +90,16 @@ test("files, pages of the application and web pages open where they belong", asy
   await draw({ content, untrustedExternalContent: true });
   expect(await page.locator("main button").count()).toBe(0);
 });
+
+test("a formula is copied as it was written, among the lines around it", async () => {
+  await draw({ content: "So $x^2$ is\n\n- one\n- $$y$$" });
+  await page.locator(".katex").last().waitFor();
+  await page.evaluate(() => {
+    const keep = (event: ClipboardEvent) =>
+      Object.assign(globalThis, { copied: event.clipboardData?.getData("text/plain") });
+    document.addEventListener("copy", keep, { once: true });
+    getSelection()?.selectAllChildren(document.querySelector("main")!);
+  });
+  await page.keyboard.press("ControlOrMeta+C");
+  expect(await page.evaluate("globalThis.copied")).toBe("So $x^2$ is\n\none\n$y$");
+});

@@ -49,5 +49,6 @@ export function Formula({ source, display }: { source: string; display: boolean 
     place.current?.replaceChildren(...(drawn ?? [source]));
   }, [source, display, typeset]);
   // React leaves an element alone that it gave no children.
-  return <span ref={place} className={display ? "math-display" : "math-inline"} />;
+  const written = display ? `$$${source}$$` : `$${source}$`;
+  return <span ref={place} data-formula={written} className={display ? "math-display" : "math-inline"} />;
 }

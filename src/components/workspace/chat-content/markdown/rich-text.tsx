@@ -1,5 +1,6 @@
 import { memo, useMemo, useState } from "react";
 import { countLines, isLongText } from "../long-text.tsx";
+import { copyFormulas } from "./copy-formulas.ts";
 import { definitionsFor, type LinkDefinitions, useDefinitions } from "./definitions.ts";
 import type { Manner } from "./drawing.tsx";
 import { MarkdownBlock } from "./markdown-block.tsx";
@@ -57,7 +58,7 @@ export function RichText({
 
   return (
     <AgentContext value={agentId}>
-      <div className={typography === "chat" ? "markdown markdown-chat" : "markdown"}>
+      <div className={typography === "chat" ? "markdown markdown-chat" : "markdown"} onCopy={copyFormulas}>
         {isPlain ? (
           <PlainText text={content} isStreaming />
         ) : (
