@@ -18,7 +18,7 @@ const BLOCK_START = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)]|#{1,6}|>)[ \t]+(?:\[[ xX]\][
 /** A table in a list or quote whose first line could still be text. */
 const HALF_TABLE = /(?:^[ \t]*>|(?<!\|)\n)[ \t>]*\|[^\n]*(?:\n[ \t>]*[|:\- \t]*)?$/;
 const HALF_CHARACTER =
-  /(?:\\?[*_~`]+|\$+|[\\<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF]|[?!.,:]+(?<=(?:https?:\/\/|www\.)[^\s<]{1,300}))$/;
+  /(?:\\?[*_~`]+|\$+|[\\<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF]|[?!.,:](?=$)(?<=(?:https?:\/\/|www\.)[^\s<]{1,300}))$/;
 /** An address that will become a link. */
 const HALF_ADDRESS = /(?<![\w/.@-])(?:h(?:t(?:t(?:ps?(?::\/{0,2})?)?)?)?|w(?:w(?:w\.?)?)?)$/;
 /** A path that will become the name of a file. */
@@ -96,7 +96,9 @@ export function closeOpenMarks(block: string): string {
   if (endsInCode(block)) return block;
   const whole = block.replace(HALF_TABLE, "");
   const runStart = startOfRun(whole);
-  let text = whole.slice(runStart).replace(HALF_ADDRESS, "").replace(HALF_CHARACTER, "");
+  // However long the run is, only its end can be half.
+  const end = Math.max(runStart, whole.length - 400);
+  let text = whole.slice(runStart, end) + whole.slice(end).replace(HALF_ADDRESS, "").replace(HALF_CHARACTER, "");
   const path = HALF_PATH.exec(text)?.[1];
   if (path) text = text.slice(0, -path.length);
 
