@@ -1,15 +1,35 @@
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { timelineRowRenders, type TimelineModel } from "#src/stores/chat/timeline/views/rows.ts";
+import {
+  isTimelineItemRow,
+  timelineRowRenders,
+  type TimelineModel,
+  type TimelineRow,
+} from "#src/stores/chat/timeline/views/rows.ts";
+import { extractThinkBlock } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
+import { hasHostBody } from "./turn-body.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
 
+/** Some agents think aloud within their answer; of such a step nothing is drawn. */
+const isOnlyThought = (text: string): boolean => {
+  const { thinking, body } = extractThinkBlock(text);
+  return thinking !== "" && !body.trim();
+};
+
 /** Whether an ended turn has left nothing at all to see. */
-export const isEmptyAnswer = (message: Message, { rows, activities }: TimelineModel): boolean =>
-  !message.activitiesTruncated &&
-  !rows.some((row) => timelineRowRenders(row, activities, false)) &&
-  !messageHasPublicTurnSurface({ ...message, activities: [] });
+export function isEmptyAnswer(message: Message, { rows, activities }: TimelineModel): boolean {
+  const { content } = message;
+  const isSeen = (row: TimelineRow) => {
+    const activity = isTimelineItemRow(row) ? activities.get(row.itemId) : undefined;
+    if (activity?.kind === "text" && isOnlyThought(activity.text || content)) return false;
+    return timelineRowRenders(row, activities, false);
+  };
+  if (message.activitiesTruncated || rows.some(isSeen)) return false;
+  const isSaidInStep = !hasHostBody(message) && isOnlyThought(content);
+  return !messageHasPublicTurnSurface({ ...message, activities: [], ...(isSaidInStep && { content: "" }) });
+}
 
 /** Whoever has asked something isn't left before a blank space. */
 export function EmptyAnswer({ message }: { message: Message }) {

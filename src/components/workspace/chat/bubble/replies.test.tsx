@@ -157,14 +157,17 @@ test("a failed answer is asked for once more, however often that is pressed", as
   expect(sent("chat.send")).toHaveLength(2);
 });
 
-test("an answer without a word isn't a blank space", async () => {
-  const { view, sent } = await open([{ steps: [{ say: "" }] }, { steps: [{ say: "Fine." }] }]);
-  void chat().sendMessage("How is the boiler?", "main");
-  await view.findByText("The answer came back empty. Try again.");
-  await userEvent.click(view.getByRole("button", { name: "Try again" }));
-  await view.findByText("Fine.");
-  expect(sent("chat.send")).toHaveLength(2);
-});
+test.each([{ say: "" }, { say: "<think>What boiler?</think>" }, { say: "<think>What boiler?</think>\n", omit: true }])(
+  "an answer without a word isn't a blank space: %j",
+  async (step) => {
+    const { view, sent } = await open([{ steps: [step] }, { steps: [{ say: "Fine." }] }]);
+    void chat().sendMessage("How is the boiler?", "main");
+    await view.findByText("The answer came back empty. Try again.");
+    await userEvent.click(view.getByRole("button", { name: "Try again" }));
+    await view.findByText("Fine.");
+    expect(sent("chat.send")).toHaveLength(2);
+  },
+);
 
 test("what changed the course of a turn stands in that turn, also when only the device knows it", async () => {
   const steps = [{ tool: "look", result: "1" }, { hold: "mid" }, { tool: "note", result: "2" }, { say: "The plan." }];
