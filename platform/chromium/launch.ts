@@ -39,6 +39,9 @@ export type BrowserLaunch = {
 
 const LONGEST_COMPLAINT = 1000;
 
+/** Whoever steers a browser without a display has a mouse, although the computer may have none. */
+const MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
+
 /**
  * Starts a browser without a window. It lives no longer than this process: when the pipes close, it ends, also when
  * the host was killed.
@@ -79,7 +82,7 @@ export function launchBrowser({
       // The second is for the pages: on Linux the browser takes its own language from the environment alone.
       ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
       ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
-      ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
+      ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
       ...(process.platform === "linux" ? linuxFlags(headless) : []),
     ],
     { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: readingAllNames(process.env) },

@@ -100,12 +100,11 @@ export const RecommendationDismissButton = ({ label, onClick, disabled = false, 
     data-testid={testId}
     onClick={onClick}
     className={cn(
-      "pointer-events-none absolute top-0 right-0 grid size-6 translate-x-1/2 -translate-y-1/2 cursor-pointer",
+      "absolute top-0 right-0 grid size-6 translate-x-1/2 -translate-y-1/2 cursor-pointer",
       "place-items-center rounded-full border border-line-strong bg-elevated text-secondary opacity-0 transition-opacity",
-      "group-focus-within/card:pointer-events-auto group-focus-within/card:opacity-100",
-      "group-hover/card:pointer-events-auto group-hover/card:opacity-100 hover:text-primary disabled:cursor-not-allowed",
+      "group-focus-within/card:opacity-100 group-hover/card:opacity-100 hover:text-primary disabled:cursor-not-allowed",
       // A touch screen has no way to point without pressing.
-      "[@media(hover:none)]:pointer-events-auto [@media(hover:none)]:opacity-100",
+      "[@media(hover:none)]:opacity-100",
     )}
   >
     <X size={12} strokeWidth={1.75} />

@@ -75,7 +75,7 @@ export function Said({ message }: { message: Message }) {
       {images.showMedia && <MessageInboundMedia media={media} align="right" />}
       {content.trim() !== "" && (
         <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">
-          <LongText text={content} />
+          <LongText text={withoutBlankEnds(content)} />
         </p>
       )}
       {userStatus === "sending" && (
@@ -99,7 +99,7 @@ export function Said({ message }: { message: Message }) {
           </button>
         </p>
       ) : (
-        <div className="-mt-1.5 -mr-1.5 -mb-5 opacity-0 transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100">
+        <div className="-mt-1.5 -mr-1.5 -mb-5 opacity-0 transition-opacity group-focus-within/said:opacity-100 group-hover/said:opacity-100 pointer-coarse:opacity-100">
           <MessageActions
             content={content}
             isAgent={false}
@@ -112,6 +112,9 @@ export function Said({ message }: { message: Message }) {
     </article>
   );
 }
+
+/** Empty lines before and behind the words would only make the bubble larger. */
+const withoutBlankEnds = (text: string): string => text.trimEnd().replace(/^(?:[ \t]*\n)+/, "");
 
 /** The device keeps a message that changes a turn's course until the turn's own question is answered. */
 export function ParkedSteerNotice({ message, convId }: { message: Message; convId: string | null }) {
