@@ -8,6 +8,8 @@ test.each([
   ["curl -H 'Authorization: Basic opensesame' https://x", "curl -H 'Authorization: [redacted]' https://x"],
   ['{"q":"tides","apiKey":"s3\\"cret","n":1}', '{"q":"tides","apiKey":"[redacted]","n":1}'],
   ['curl -H "token: abc" https://x', 'curl -H "token: [redacted]" https://x'],
+  ["login --password hunter2 --max-tokens 9 -u ann", "login --password [redacted] --max-tokens 9 -u ann"],
+  ["curl -s -u 'ann:hunter2' https://x; run -u 10:10", "curl -s -u 'ann:[redacted]' https://x; run -u 10:10"],
   ["password='two words' user=ann", "password='[redacted]' user=ann"],
   ['{"password":"cut in the mid', '{"password":"[redacted]'],
   ["db_password = hunter2, next", "db_password = [redacted], next"],
@@ -18,7 +20,7 @@ test.each([
 ])("%s", (text, masked) => expect(redactConnectorSecretText(text)).toBe(masked));
 
 test("a long text without any secret takes no time", () => {
-  const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}`;
+  const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}${" curl -u a:".repeat(9)}${" --a".repeat(50_000)}${":".repeat(50_000)}`;
   const begun = performance.now();
   expect(redactConnectorSecretText(text)).toBe(text);
   expect(performance.now() - begun).toBeLessThan(2000);

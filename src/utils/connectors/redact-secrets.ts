@@ -13,6 +13,9 @@ const KNOWN = [
   /\b(?:sk|pk|rk|ghp|gho|ghs|glpat|xox[abprs]|AKIA)[-_]?[A-Za-z\d_-]{16,}/g,
   /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g,
   /(?<=:\/\/)[^\s/:@]{0,200}:[^\s/@]{1,200}(?=@)/g,
+  // Given to a program behind its option.
+  /(?<=\s--?[\w-]{0,40}(?:password|passwd|token|secret|api-?key)[ \t]{1,8}["']?)[^\s"'-][^\s"']*/gi,
+  /(?<=\bcurl\b[^\n;|]{0,300}\s(?:-u|--user)[ \t=]{1,8}["']?[^\s:"']{1,100}:)[^\s"']+/g,
 ];
 
 /** The kind of a secret, in front of the secret itself. */
