@@ -105,6 +105,8 @@ export function normalizeMathText(text: string): string {
   for (const formula of findFormulas(text)) {
     const { start, end, body, display, dollars } = formula;
     const indent = display ? standaloneIndent(text, formula) : undefined;
+    // Two pairs of dollar signs would take all that follows for a formula.
+    if (indent === undefined && !body.trim()) continue;
     const isTorn = display && indent === undefined && isTornApart(text, formula);
     if (dollars && !isTorn && (indent === undefined || body.startsWith("\n"))) continue;
     write(text.slice(from, start - (indent?.length ?? 0)));

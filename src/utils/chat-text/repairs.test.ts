@@ -25,6 +25,7 @@ test.each([
   ["$$ E = mc^2 $$", "$$\n E = mc^2\n$$"],
   ["$$\nx\n$$", "$$\nx\n$$"],
   ["so $$\nx\n$$ is, or \\[\ny\n\\] is", "so $$ x $$ is, or $$ y $$ is"],
+  ["\\[\\] and \\(\\)", "\\[\\] and \\(\\)"],
   ["> so\n> - $$\n>   x\n>   $$", "> so\n> - $$\n>   x\n>   $$"],
   ["from $5 to $10, or $HOME and $PATH", "from \\$5 to \\$10, or \\$HOME and \\$PATH"],
   ["$5 and 10$ bills, but $2x + 3$ and $x$", "\\$5 and 10\\$ bills, but $2x + 3$ and $x$"],
