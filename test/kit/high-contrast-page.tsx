@@ -1,0 +1,41 @@
+import type { ReactNode } from "react";
+import { createRoot } from "react-dom/client";
+import { Button } from "#src/components/ui/button.tsx";
+import { KitProvider } from "#src/components/ui/kit-provider.tsx";
+import { Progress } from "#src/components/ui/progress.tsx";
+import { Radio, RadioGroup } from "#src/components/ui/radio-group.tsx";
+import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
+import { Switch } from "#src/components/ui/switch.tsx";
+import "#src/styles.css";
+
+const nothing = () => {};
+const options = ["a", "b"].map((value) => ({ value, label: "Same" }));
+
+/** Controls in two states that only a shade tells apart, drawn at the same place of a box of the same size. */
+const controls: Record<string, (on: boolean) => ReactNode> = {
+  "a switch": (on) => <Switch checked={on} onCheckedChange={nothing} />,
+  "a radio button": (on) => (
+    <RadioGroup value={on ? "a" : ""} onChange={nothing}>
+      <Radio value="a" label="Same" />
+    </RadioGroup>
+  ),
+  "one of two segments": (on) => (
+    <SegmentedControl ariaLabel="Same" options={options} value={on ? "a" : "b"} onChange={nothing} />
+  ),
+  "the main action": (on) => <Button variant={on ? "default" : "ghost"}>Same</Button>,
+  progress: (on) => <Progress ariaLabel="Same" value={on ? 0.9 : 0.1} />,
+};
+
+createRoot(document.getElementById("root")!).render(
+  <KitProvider>
+    {Object.entries(controls).map(([name, control]) => (
+      <section key={name} aria-label={name} className="flex">
+        {[true, false].map((on) => (
+          <div key={String(on)} className="h-20 w-60 p-2">
+            {control(on)}
+          </div>
+        ))}
+      </section>
+    ))}
+  </KitProvider>,
+);
