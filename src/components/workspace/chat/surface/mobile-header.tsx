@@ -14,7 +14,7 @@ type MobileHeaderProps = {
   className?: string;
 };
 
-/** The bar of a page in a narrow window. Its title keeps to the middle, however many actions there are. */
+/** The bar of a page in a narrow window. Its title keeps to the middle as long as the actions leave room for that. */
 export function MobileHeader({ title, onBack, leading, actions, className }: MobileHeaderProps) {
   const { t } = useTranslation();
   const back = onBack && (
@@ -23,10 +23,15 @@ export function MobileHeader({ title, onBack, leading, actions, className }: Mob
     </Button>
   );
   return (
-    <header className={cn("relative flex h-14 shrink-0 items-center gap-1 border-b border-line px-2", className)}>
-      {leading ?? back}
-      <h1 className="pointer-events-none absolute inset-x-28 truncate text-center text-title font-semibold">{title}</h1>
-      <div className="ml-auto flex items-center gap-1">{actions}</div>
+    <header
+      className={cn(
+        "grid h-14 shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,auto)_minmax(max-content,1fr)] items-center gap-1 border-b border-line px-2",
+        className,
+      )}
+    >
+      <div className="flex items-center">{leading ?? back}</div>
+      <h1 className="truncate text-title font-semibold">{title}</h1>
+      <div className="flex items-center justify-end gap-1">{actions}</div>
     </header>
   );
 }
