@@ -55,7 +55,9 @@ function SidebarAccountCard() {
     <div className="flex items-center gap-3 px-3 pt-1 pb-4">
       <AccountAvatar {...avatar} className="size-11 text-[17px]" />
       <div className="min-w-0">
-        <div className="truncate text-small font-semibold">{name}</div>
+        <div dir="auto" className="truncate text-left text-small font-semibold">
+          {name}
+        </div>
         {identifier && <div className="truncate text-caption text-tertiary">{identifier}</div>}
       </div>
     </div>

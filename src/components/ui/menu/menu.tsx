@@ -224,7 +224,9 @@ function MenuRow({ item, role, expanded, onChoose }: MenuRowProps) {
       onClick={onChoose}
     >
       {item.icon}
-      <span className="min-w-0 flex-1 truncate">{item.label}</span>
+      <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+        {item.label}
+      </span>
       {item.extra && <span className="text-caption text-tertiary">{item.extra}</span>}
       {item.selected && <Check aria-hidden />}
       {item.children && <ChevronRight aria-hidden />}

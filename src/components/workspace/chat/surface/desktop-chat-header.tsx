@@ -60,7 +60,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   return (
     <DesktopModuleHeader
       start={
-        <h1 {...detach} className="truncate text-small font-semibold">
+        <h1 {...detach} dir="auto" className="truncate text-left text-small font-semibold">
           {title}
         </h1>
       }

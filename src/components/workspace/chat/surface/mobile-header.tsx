@@ -30,7 +30,9 @@ export function MobileHeader({ title, onBack, leading, actions, className }: Mob
       )}
     >
       <div className="flex items-center">{leading ?? back}</div>
-      <h1 className="truncate text-title font-semibold">{title}</h1>
+      <h1 dir="auto" className="truncate text-title font-semibold">
+        {title}
+      </h1>
       <div className="flex items-center justify-end gap-1">{actions}</div>
     </header>
   );

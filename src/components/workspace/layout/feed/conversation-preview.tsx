@@ -35,9 +35,9 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
       className="motion-pop pointer-events-none fixed w-72 rounded-card bg-elevated p-3.5 text-footnote text-secondary shadow-float"
       style={{ zIndex: TOOLTIP_Z }}
     >
-      <p className="text-small font-medium wrap-anywhere text-primary">{title}</p>
+      <p className="text-small font-medium wrap-anywhere text-primary [unicode-bidi:plaintext]">{title}</p>
       {lastMessage && lastMessage !== title && (
-        <p className="mt-1 line-clamp-3 wrap-anywhere">{openingOf(lastMessage)}</p>
+        <p className="mt-1 line-clamp-3 wrap-anywhere [unicode-bidi:plaintext]">{openingOf(lastMessage)}</p>
       )}
       <p className="mt-2 flex gap-3 text-caption text-tertiary">
         {agent && <span className="truncate">{agent}</span>}

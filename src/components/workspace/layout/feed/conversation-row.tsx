@@ -64,6 +64,7 @@ export const ConversationRow = memo(function ConversationRow({
     >
       <button
         type="button"
+        dir="auto"
         data-conversation=""
         {...detachChatHandle({ agentId, conversationId, title: title || labels.untitled })}
         aria-current={active ? "page" : undefined}

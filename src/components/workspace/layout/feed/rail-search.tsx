@@ -119,7 +119,9 @@ function SearchResult({ hit, active }: { hit: SessionHit; active: boolean }) {
         onClick={() => void openConversation(agentOfSessionId(id) ?? "", id, messageId)}
       >
         <span className="flex items-baseline gap-3">
-          <span className="min-w-0 flex-1 truncate text-small font-medium">{title || t("newConversation")}</span>
+          <span dir="auto" className="min-w-0 flex-1 truncate text-left text-small font-medium">
+            {title || t("newConversation")}
+          </span>
           <span className="text-caption whitespace-nowrap text-tertiary">{formatRelativeTime(updatedAt)}</span>
         </span>
         {snippet && (

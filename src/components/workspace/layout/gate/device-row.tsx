@@ -15,7 +15,9 @@ export function DeviceRow({ device, label, busy, disabled, onUse }: DeviceRowPro
   return (
     <li className="flex h-14 items-center gap-3 border-b border-line text-small last:border-none">
       <Server aria-hidden className="shrink-0 text-rest" />
-      <span className="min-w-0 truncate font-medium">{deviceBindingName(device) ?? device.device_sn}</span>
+      <span dir="auto" className="min-w-0 truncate text-left font-medium">
+        {deviceBindingName(device) ?? device.device_sn}
+      </span>
       {isReady && <span className="text-footnote text-tertiary">{t("outage.ready")}</span>}
       <Button variant="outline" size="sm" className="ml-auto" busy={busy} disabled={disabled && !busy} onClick={onUse}>
         {label}

@@ -47,7 +47,11 @@ export function RailUser({ expanded }: { expanded: boolean }) {
           )}
         >
           <AccountAvatar {...avatar} className="size-6 text-[11px]" />
-          {expanded && <span className="min-w-0 flex-1 truncate text-left text-small font-medium">{name}</span>}
+          {expanded && (
+            <span dir="auto" className="min-w-0 flex-1 truncate text-left text-small font-medium">
+              {name}
+            </span>
+          )}
         </button>
       </Dropdown>
       <UpdateButton flow={flow} expanded={expanded} />
