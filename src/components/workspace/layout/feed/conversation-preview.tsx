@@ -24,7 +24,8 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
   });
   const agents = useWorkspaceStore((state) => state.agents);
   if (!isDrawn) return null;
-  const { title, lastMessage, updatedAt, agentId } = target.conversation;
+  const { title, updatedAt, agentId } = target.conversation;
+  const lastMessage = openingOf(target.conversation.lastMessage);
   const agent = agents.find(({ id }) => id === agentId)?.name;
   return createPortal(
     <div
@@ -36,8 +37,8 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
       style={{ zIndex: TOOLTIP_Z }}
     >
       <p className="text-small font-medium wrap-anywhere text-primary [unicode-bidi:plaintext]">{title}</p>
-      {lastMessage && lastMessage !== title && (
-        <p className="mt-1 line-clamp-3 wrap-anywhere [unicode-bidi:plaintext]">{openingOf(lastMessage)}</p>
+      {lastMessage && target.conversation.lastMessage !== title && (
+        <p className="mt-1 line-clamp-3 wrap-anywhere [unicode-bidi:plaintext]">{lastMessage}</p>
       )}
       <p className="mt-2 flex gap-3 text-caption text-tertiary">
         {agent && <span className="truncate">{agent}</span>}
@@ -48,6 +49,8 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
   );
 }
 
-/** The list knows the first fifty characters of a message, which mostly end within a word. */
-const openingOf = (text: string): string =>
-  text.length < 48 || /[.!?…。！？]$/.test(text) ? text : `${text.replace(/\s+\S{0,20}$/, "")}…`;
+/** The list knows the first fifty characters of a message, which mostly end within a word, and often within a table. */
+function openingOf(message: string): string {
+  const text = message.replace(/\|.*\| +\|.*/, "").trimEnd();
+  return text.length < 48 || /[.!?…。！？]$/.test(text) ? text : `${text.replace(/\s+\S{0,20}$/, "")}…`;
+}
