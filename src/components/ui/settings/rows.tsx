@@ -99,9 +99,16 @@ type ProfileSettingRowProps = {
 export function ProfileSettingRow({ statusTone = "muted", compact = false, ...props }: ProfileSettingRowProps) {
   const hasAction = props.actionLabel && props.onAction;
   return (
-    <div className={cn("flex items-center gap-6 py-2.5", compact ? "min-h-10 py-1.5" : "min-h-[54px]", divided)}>
-      <div className="min-w-0 flex-1">
-        <div className="text-small wrap-anywhere">{props.label}</div>
+    <div
+      className={cn(
+        "flex flex-wrap items-center gap-x-6 gap-y-2 py-2.5",
+        compact ? "min-h-10 py-1.5" : "min-h-[54px]",
+        divided,
+      )}
+    >
+      {/* What doesn't fit beside the longest word of the label goes below it. */}
+      <div className="min-w-0 flex-[1_1_min-content] wrap-break-word">
+        <div className="text-small">{props.label}</div>
         {props.description && <div className="text-footnote text-tertiary">{props.description}</div>}
         {props.status && (
           <div id={props.statusId} role={props.statusRole} className={cn("text-footnote", tones[statusTone])}>
@@ -110,7 +117,7 @@ export function ProfileSettingRow({ statusTone = "muted", compact = false, ...pr
         )}
       </div>
       {(props.control || props.value || hasAction) && (
-        <div className="flex max-w-3/5 min-w-0 items-center gap-3">
+        <div className={cn("ml-auto flex min-w-0 items-center gap-3", props.control ? "max-w-full" : "max-w-3/5")}>
           {props.value && (
             <span
               className={cn(
