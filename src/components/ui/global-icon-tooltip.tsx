@@ -71,10 +71,13 @@ export function GlobalIconTooltipLayer() {
     document.addEventListener("pointerover", over);
     document.addEventListener("focusin", over);
     for (const type of endings) document.addEventListener(type, hide, true);
+    // Its control is somewhere else then.
+    window.addEventListener("resize", hide);
     return () => {
       document.removeEventListener("pointerover", over);
       document.removeEventListener("focusin", over);
       for (const type of endings) document.removeEventListener(type, hide, true);
+      window.removeEventListener("resize", hide);
       clearTimeout(timer);
     };
   }, []);
