@@ -43,6 +43,8 @@ test("an icon button shows its name beside it instead of a native tip, also whil
     const element = screen.getByRole("button");
     const target = globalIconTooltipTarget(element.parentElement?.tabIndex === 0 ? element.parentElement : element);
     const found = [element.getAttribute("title"), target?.getAttribute("aria-label") ?? null];
+    // A reader of screens names the button itself, whatever stands around it.
+    expect(screen.getByRole("button", { name: "Copy" })).toBe(element);
     cleanup();
     return found;
   };

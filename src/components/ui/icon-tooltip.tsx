@@ -20,11 +20,11 @@ export function IconTooltip({ label, disabled = false, children }: IconTooltipPr
       data-global-tooltip-target=""
       className="inline-flex shrink-0 rounded-control"
       role="group"
-      aria-label={name}
+      aria-label={text ?? name}
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
       tabIndex={0}
     >
-      {children}
+      <Slot.Root aria-label={name}>{children}</Slot.Root>
     </span>
   );
 }
