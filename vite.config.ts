@@ -30,6 +30,8 @@ export default defineConfig({
     firstLoad({ most: 326_000, screens: /\/(workspace-shell|chat-layout)\./, never: laterPackages }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
+  // The development server prepares the packages of all pages before the first; one found later reloads the page.
+  optimizeDeps: { entries: ["*.html"] },
   build: {
     outDir: "../out/pages",
     emptyOutDir: false,

@@ -21,6 +21,8 @@ export function singleIcons(): Plugin {
   };
   return {
     name: "single-icons",
+    // The development server prepares packages whole.
+    apply: "build",
     enforce: "pre",
     transform: {
       filter: { id: /\/src\/.*\.tsx?$/, code: "lucide-react" },
