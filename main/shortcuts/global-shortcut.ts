@@ -56,7 +56,7 @@ export class GlobalShortcut {
     return this.#inTurn.run("", async () => {
       // Nothing usable stored means the default; a stored null was the user's own wish.
       const { binding } = (await this.#file.read().catch(() => undefined)) ?? { binding: TOGGLE_WINDOW_BINDING };
-      return this.#replaceNow(sameBinding(binding, OLDER_DEFAULT) ? TOGGLE_WINDOW_BINDING : binding);
+      return this.#replaceBinding(sameBinding(binding, OLDER_DEFAULT) ? TOGGLE_WINDOW_BINDING : binding);
     });
   }
 
@@ -68,7 +68,7 @@ export class GlobalShortcut {
   replace(value: unknown): Promise<Replaced> {
     return this.#inTurn.run("", async () => {
       const binding = shortcutOrNone(value);
-      return binding === undefined ? this.#refused("invalid") : this.#replaceNow(binding);
+      return binding === undefined ? this.#refused("invalid") : this.#replaceBinding(binding);
     });
   }
 
@@ -78,7 +78,7 @@ export class GlobalShortcut {
     this.#release = undefined;
   }
 
-  async #replaceNow(binding: ShortcutBinding | null): Promise<Replaced> {
+  async #replaceBinding(binding: ShortcutBinding | null): Promise<Replaced> {
     if (sameBinding(binding, this.#active)) return { success: true, binding: this.#active };
     const accelerator = binding && toAccelerator(binding);
     if (binding && !accelerator) return this.#refused("invalid");

@@ -49,40 +49,40 @@ export class AppUpdater {
   async check(): Promise<DesktopUpdateSnapshot> {
     const { updater, feed } = this.#around;
     if (!updater || underWay.has(this.#state.phase)) return this.#state;
-    this.#patch({ phase: "checking", update: null, progress: null, error: null, lastCheckedAt: Date.now() });
-    updater.check(feed).catch((error: Error) => this.#fail(error.message));
+    this.#patchState({ phase: "checking", update: null, progress: null, error: null, lastCheckedAt: Date.now() });
+    updater.check(feed).catch((error: Error) => this.#reportUpdateError(error.message));
     return this.#state;
   }
 
-  async download(): Promise<DesktopUpdateSnapshot> {
+  async downloadAppUpdate(): Promise<DesktopUpdateSnapshot> {
     const { updater } = this.#around;
     const { phase, update } = this.#state;
     if (!updater || !(phase === "available" || (phase === "error" && update))) return this.#state;
     // An earlier wish to install at the end was for an earlier download.
     updater.atEnd("nothing");
-    this.#patch({ phase: "downloading", progress: null, error: null, installOnQuit: false });
-    await updater.download().catch((error: Error) => this.#fail(error.message));
+    this.#patchState({ phase: "downloading", progress: null, error: null, installOnQuit: false });
+    await updater.download().catch((error: Error) => this.#reportUpdateError(error.message));
     return this.#state;
   }
 
-  installOnQuit(): DesktopUpdateSnapshot {
+  installAppUpdateOnQuit(): DesktopUpdateSnapshot {
     const { updater, relaunch } = this.#around;
     if (!updater || this.#state.phase !== "downloaded") return this.#state;
     const running = relaunch.runningTransfers();
-    if (running > 0) return this.#patch({ phase: "downloaded", error: refusals.onQuit(running) });
+    if (running > 0) return this.#patchState({ phase: "downloaded", error: refusals.onQuit(running) });
     updater.atEnd("install");
-    return this.#patch({ installOnQuit: true, error: null });
+    return this.#patchState({ installOnQuit: true, error: null });
   }
 
   /** Ends the application for it. Running transfers are interrupted only when the user has agreed to that. */
-  async install(parent: ShellWindow | undefined, interruptTransfers: boolean): Promise<DesktopUpdateSnapshot> {
+  async installAppUpdate(parent: ShellWindow | undefined, interruptTransfers: boolean): Promise<DesktopUpdateSnapshot> {
     const { updater, relaunch } = this.#around;
     if (!updater || this.#state.phase !== "downloaded") return this.#state;
     const running = interruptTransfers ? 0 : relaunch.runningTransfers();
-    if (running > 0) return this.#patch({ phase: "downloaded", error: refusals.now(running) });
-    const request = this.#patch({ phase: "restarting", error: null });
+    if (running > 0) return this.#patchState({ phase: "downloaded", error: refusals.now(running) });
+    const request = this.#patchState({ phase: "restarting", error: null });
     const back = (error: string | null) =>
-      this.#state === request ? this.#patch({ phase: "downloaded", error }) : this.#state;
+      this.#state === request ? this.#patchState({ phase: "downloaded", error }) : this.#state;
     try {
       const isEnding = await relaunch.endWith(parent, () => updater.atEnd("install-and-start"));
       return isEnding ? this.#state : back("restart-prevented");
@@ -97,30 +97,30 @@ export class AppUpdater {
       case "checking":
         return;
       case "not-available":
-        this.#patch({ phase: "not-available", update: null, ...settled });
+        this.#patchState({ phase: "not-available", update: null, ...settled });
         return;
       case "available":
-        this.#patch({ phase: "available", update: { version: event.version }, ...settled });
-        void this.download();
+        this.#patchState({ phase: "available", update: { version: event.version }, ...settled });
+        void this.downloadAppUpdate();
         return;
       case "progress":
-        this.#patch({ phase: "downloading", progress: updateProgress(event.progress) ?? null, error: null });
+        this.#patchState({ phase: "downloading", progress: updateProgress(event.progress) ?? null, error: null });
         return;
       case "downloaded":
-        this.#patch({ phase: "downloaded", update: { version: event.version }, ...settled });
+        this.#patchState({ phase: "downloaded", update: { version: event.version }, ...settled });
         return;
       case "error":
-        this.#fail(event.message);
+        this.#reportUpdateError(event.message);
     }
   }
 
-  #fail(message: string): void {
+  #reportUpdateError(message: string): void {
     const { phase } = this.#state;
     if (phase !== "error") this.#around.log("error", `[update] failed while "${phase}"`, message);
-    this.#patch({ phase: "error", progress: null, error: message });
+    this.#patchState({ phase: "error", progress: null, error: message });
   }
 
-  #patch(change: Partial<DesktopUpdateSnapshot>): DesktopUpdateSnapshot {
+  #patchState(change: Partial<DesktopUpdateSnapshot>): DesktopUpdateSnapshot {
     this.#state = { ...this.#state, ...change };
     this.#around.onChanged(this.#state);
     return this.#state;

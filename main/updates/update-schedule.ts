@@ -1,59 +1,73 @@
 import type { Log } from "#platform/shell.ts";
 
-const EVERY = 4 * 60 * 60_000;
+const EVERY_MS = 4 * 60 * 60_000;
 /** Coming back to the application looks again, but not each time. */
 const FOREGROUND_SPACING = 30 * 60_000;
 const WINDOWS_FOREGROUND_SPACING = 30_000;
 
-type Options = {
+type SchedulerOptions = {
   isEnabled: () => boolean;
-  checks: readonly (() => Promise<unknown>)[];
+  checkRendererUpdate: () => Promise<unknown>;
+  checkAppUpdate: () => Promise<unknown>;
   log: Log;
-  now?: () => number;
+  intervalMs?: number;
 };
 
 /** Decides when to look for updates. One look runs at a time; who asks meanwhile isn't queued. */
-export class UpdateSchedule {
-  readonly #options: Options;
-  #timer: ReturnType<typeof setInterval> | undefined;
-  #isRunning = false;
-  #startedAt: number | undefined;
+export function createUpdateCheckScheduler(options: SchedulerOptions) {
+  const { isEnabled, checkRendererUpdate, checkAppUpdate, log, intervalMs = EVERY_MS } = options;
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let isRunning = false;
+  let startedAt = -Infinity;
 
-  constructor(options: Options) {
-    this.#options = options;
-  }
-
-  start(): void {
-    if (this.#timer || !this.#options.isEnabled()) return;
-    void this.checkNow("startup");
-    this.#timer = setInterval(() => void this.checkNow("interval"), EVERY).unref();
-  }
-
-  stop(): void {
-    clearInterval(this.#timer);
-    this.#timer = undefined;
-  }
-
-  checkOnForeground = (reason: string): Promise<void> => this.#checkAfter(FOREGROUND_SPACING, reason);
-  checkOnWindowsForeground = (reason: string): Promise<void> => this.#checkAfter(WINDOWS_FOREGROUND_SPACING, reason);
-
-  async checkNow(reason: string): Promise<void> {
-    const { isEnabled, checks, log } = this.#options;
-    if (this.#isRunning || !isEnabled()) return;
-    this.#isRunning = true;
-    this.#startedAt = this.#now();
-    const outcomes = await Promise.allSettled(checks.map(async (check) => check()));
+  const checkNow = async (reason: string) => {
+    if (isRunning || !isEnabled()) return;
+    isRunning = true;
+    startedAt = Date.now();
+    const outcomes = await Promise.allSettled([checkRendererUpdate, checkAppUpdate].map(async (check) => check()));
     for (const outcome of outcomes) {
       if (outcome.status === "rejected") log("error", `[update-check] ${reason} failed`, outcome.reason);
     }
-    this.#isRunning = false;
-  }
+    isRunning = false;
+  };
+  const checkAfter = (spacing: number) => async (reason: string) => {
+    if (Date.now() - startedAt >= spacing) await checkNow(reason);
+  };
 
-  async #checkAfter(spacing: number, reason: string): Promise<void> {
-    if (this.#startedAt === undefined || this.#now() - this.#startedAt >= spacing) await this.checkNow(reason);
-  }
+  return {
+    start() {
+      if (timer || !isEnabled()) return;
+      void checkNow("startup");
+      timer = setInterval(() => void checkNow("interval"), intervalMs).unref();
+    },
+    stop() {
+      clearInterval(timer);
+      timer = undefined;
+    },
+    checkNow,
+    checkOnForeground: checkAfter(FOREGROUND_SPACING),
+    checkOnWindowsForeground: checkAfter(WINDOWS_FOREGROUND_SPACING),
+  };
+}
 
-  #now(): number {
-    return (this.#options.now ?? Date.now)();
-  }
+type ControllerOptions = { platform: string; check: (reason: string) => Promise<void> };
+
+/** On Windows, the main window that comes back stands for the return to the application. Each answers if it looked. */
+export function createWindowsUpdateForegroundController({ platform, check }: ControllerOptions) {
+  const isWindows = platform === "win32";
+  let wasAway = false;
+  const leave = () => void (wasAway = isWindows);
+  const look = (reason: string, isDue: boolean) => {
+    wasAway = false;
+    if (isDue) void check(reason);
+    return isDue;
+  };
+  return {
+    reset: () => void (wasAway = false),
+    markHidden: leave,
+    markMinimized: leave,
+    handleWindowShow: () => look("window-show", wasAway),
+    handleWindowRestore: () => look("window-restore", wasAway),
+    handleSecondInstance: () => look("second-instance", isWindows),
+  };
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { UpdaterEvent } from "#platform/services.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { AppUpdater } from "./app-updater.ts";
-import { UpdateSchedule } from "./update-schedule.ts";
+import { createUpdateCheckScheduler, createWindowsUpdateForegroundController } from "./update-schedule.ts";
 
 function updaterForTest() {
   const steps: string[] = [];
@@ -44,7 +44,7 @@ test("an update is found, loaded and installed, and no later check forgets it", 
     { percent: 100, transferred: 0, total: 0, bytesPerSecond: 0 },
     { phase: "downloaded", update: { version: "2.0.0" }, progress: null, error: null },
   ]);
-  expect([app.installOnQuit().installOnQuit, (await app.install(undefined, false)).phase]).toEqual([
+  expect([app.installAppUpdateOnQuit().installOnQuit, (await app.installAppUpdate(undefined, false)).phase]).toEqual([
     true,
     "restarting",
   ]);
@@ -53,14 +53,14 @@ test("an update is found, loaded and installed, and no later check forgets it", 
 
 test("nothing is installed while work runs, unless the user says so; a window that stays keeps the update", async () => {
   const { app, steps, around, tell } = updaterForTest();
-  const early = await app.install(undefined, true);
+  const early = await app.installAppUpdate(undefined, true);
   tell({ kind: "downloaded", version: "2.0.0" });
   around.transfers = 2;
-  const refused = [await app.install(undefined, false), app.installOnQuit()];
+  const refused = [await app.installAppUpdate(undefined, false), app.installAppUpdateOnQuit()];
   around.ends = false;
-  const stayed = await app.install(undefined, true);
+  const stayed = await app.installAppUpdate(undefined, true);
   around.ends = true;
-  const agreed = await app.install(undefined, true);
+  const agreed = await app.installAppUpdate(undefined, true);
   expect([early, ...refused, stayed, agreed].map(({ phase, error }) => [phase, error])).toEqual([
     ["idle", null],
     ["downloaded", "还有 2 个传输任务正在进行，请完成或暂停后再安装更新。"],
@@ -76,7 +76,7 @@ test("a failed download can be tried again, and one failure is logged once", asy
   tell({ kind: "available", version: "2.0.0" });
   for (const message of ["offline", "still offline"]) tell({ kind: "error", message });
   const failed = app.state;
-  await app.download();
+  await app.downloadAppUpdate();
   expect([failed.error, failed.update, app.state.phase]).toEqual([
     "still offline",
     { version: "2.0.0" },
@@ -106,15 +106,13 @@ test("updates are looked for at the start, every four hours and on return, once 
   const looks: number[] = [];
   const logged: string[] = [];
   const begin = Date.now();
-  const schedule = new UpdateSchedule({
+  const schedule = createUpdateCheckScheduler({
     isEnabled: () => true,
-    checks: [
-      () => Promise.reject(new Error("no feed")),
-      () => {
-        looks.push((Date.now() - begin) / MINUTE);
-        return new Promise<void>((resolve) => (finish = resolve));
-      },
-    ],
+    checkRendererUpdate: () => Promise.reject(new Error("no feed")),
+    checkAppUpdate() {
+      looks.push((Date.now() - begin) / MINUTE);
+      return new Promise<void>((resolve) => (finish = resolve));
+    },
     log: (_level, message) => void logged.push(message),
   });
   const pass = async (minutes: number) => {
@@ -139,4 +137,26 @@ test("updates are looked for at the start, every four hours and on return, once 
     [0, 29, 59, 240],
     ["startup", "window-show", "focus", "interval"].map((reason) => `[update-check] ${reason} failed`),
   ]);
+});
+
+test.each([
+  ["win32", ["window-show", "window-restore", "second-instance"]],
+  ["darwin", []],
+])("a window that comes back looks for updates on %s", (platform, expected) => {
+  const looks: string[] = [];
+  const controller = createWindowsUpdateForegroundController({
+    platform,
+    check: async (reason) => void looks.push(reason),
+  });
+  controller.handleWindowShow();
+  controller.markHidden();
+  controller.handleWindowShow();
+  controller.handleWindowShow();
+  controller.markMinimized();
+  controller.handleWindowRestore();
+  controller.markHidden();
+  controller.reset();
+  controller.handleWindowShow();
+  controller.handleSecondInstance();
+  expect(looks).toEqual(expected);
 });

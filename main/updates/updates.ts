@@ -4,7 +4,7 @@ import type { UpdatesSnapshot } from "#shared/desktop-update.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { Feature } from "../host.ts";
 import { AppUpdater } from "./app-updater.ts";
-import { UpdateSchedule } from "./update-schedule.ts";
+import { createUpdateCheckScheduler, createWindowsUpdateForegroundController } from "./update-schedule.ts";
 
 /** Updates of the application and of its pages: when to look for them, and what pages see and ask of them. */
 export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, launches, log }) => {
@@ -25,10 +25,10 @@ export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, 
   const { onDesktopUpdateChanged, onPendingRendererUpdateChanged } = serve(updateCalls, {
     getDesktopUpdateSnapshot: snapshot,
     checkForAppUpdate: ({ window }) => (isMain(window) ? app.check() : app.state),
-    downloadAppUpdate: ({ window }) => (isMain(window) ? app.download() : app.state),
+    downloadAppUpdate: ({ window }) => (isMain(window) ? app.downloadAppUpdate() : app.state),
     installAppUpdate: (_locale, interrupts, { window }) =>
-      isMain(window) ? app.install(window, interrupts === true) : app.state,
-    installAppUpdateOnQuit: ({ window }) => (isMain(window) ? app.installOnQuit() : app.state),
+      isMain(window) ? app.installAppUpdate(window, interrupts === true) : app.state,
+    installAppUpdateOnQuit: ({ window }) => (isMain(window) ? app.installAppUpdateOnQuit() : app.state),
     getRendererInfo: () => ({ current: bundles.version, shell: buildSettings.version }),
     getPendingRendererUpdate: () => bundles.pending(),
     reportStarted: (caller) => bundles.started(caller),
@@ -40,28 +40,38 @@ export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, 
     onPendingRendererUpdateChanged(bundles.pending());
   };
 
-  const schedule = new UpdateSchedule({
+  const scheduler = createUpdateCheckScheduler({
     isEnabled: () => isReplaceable || bundles.hasSource,
-    checks: [checkPages, () => app.check()],
+    checkRendererUpdate: checkPages,
+    checkAppUpdate: () => app.check(),
     log,
   });
-  schedule.start();
-  quit.addStep("update schedule", () => schedule.stop());
+  scheduler.start();
+  quit.addStep("update schedule", () => scheduler.stop());
 
-  const returned = shell.platform === "win32" ? schedule.checkOnWindowsForeground : schedule.checkOnForeground;
+  const onWindows = createWindowsUpdateForegroundController({
+    platform: shell.platform,
+    check: scheduler.checkOnWindowsForeground,
+  });
   launches.offer(() => {
-    void returned("second-instance");
+    if (!onWindows.handleSecondInstance()) void scheduler.checkOnForeground("second-instance");
     return false;
   });
-  let hidden: ShellWindow | undefined;
+  let known: ShellWindow | undefined;
   main.onState(({ now, before }, window) => {
     if (shell.platform !== "win32") {
-      if (now.focused && !before.focused) void returned("focus");
-    } else if (isAway(now)) {
-      if (!isAway(before)) hidden = window;
-    } else if (hidden === window) {
-      hidden = undefined;
-      void returned(before.visible ? "window-restore" : "window-show");
+      if (now.focused && !before.focused) void scheduler.checkOnForeground("focus");
+      return;
+    }
+    // A window that takes another's place hasn't been away.
+    if (window !== known) onWindows.reset();
+    known = window;
+    if (!isAway(now)) {
+      if (before.visible) onWindows.handleWindowRestore();
+      else onWindows.handleWindowShow();
+    } else if (!isAway(before)) {
+      if (now.visible) onWindows.markMinimized();
+      else onWindows.markHidden();
     }
   });
 };
