@@ -16,7 +16,7 @@ export const PARENT_SECTIONS = [
 export type ParentSection = (typeof PARENT_SECTIONS)[number];
 
 /** The pages behind them: their titles, and where their way back leads. */
-const secondary = {
+const SECONDARY_SECTION_HEADERS = {
   "account-name": { titleKey: "account.editName", fallback: "account" },
   "account-deregister": { titleKey: "account.deregister.title", fallback: "account" },
   "account-security": { titleKey: "security.title", fallback: "account" },
@@ -46,7 +46,7 @@ const secondary = {
   "feature-intro": { titleKey: "featureIntro.title", fallback: "settings" },
 } as const;
 
-type TableSection = keyof typeof secondary;
+type TableSection = keyof typeof SECONDARY_SECTION_HEADERS;
 export type SettingsSection = ParentSection | TableSection | "account-identifier" | "device-storage-category";
 
 /** What is asked for under another name, or is part of another section by now. */
@@ -59,7 +59,7 @@ type StorageCategory = (typeof STORAGE_CATEGORIES)[number];
 
 const known: ReadonlySet<unknown> = new Set([
   ...PARENT_SECTIONS,
-  ...Object.keys(secondary),
+  ...Object.keys(SECONDARY_SECTION_HEADERS),
   "account-identifier",
   "device-storage-category",
 ]);
@@ -95,7 +95,7 @@ export type SettingsExtra = Partial<
 
 export type SecondaryHeader = {
   titleKey:
-    | (typeof secondary)[TableSection]["titleKey"]
+    | (typeof SECONDARY_SECTION_HEADERS)[TableSection]["titleKey"]
     | "connect.downloadApp"
     | "cloudPurchase.open"
     | "identifier.emailTitle"
@@ -164,6 +164,6 @@ export function getSecondaryHeader(
       : "deviceStorageCategory.title";
     return { titleKey, fallback: "device-storage", ...ofDevice };
   }
-  if (!Object.hasOwn(secondary, section)) return undefined;
-  return { ...secondary[section as TableSection], ...(section.startsWith("device") && ofDevice) };
+  if (!Object.hasOwn(SECONDARY_SECTION_HEADERS, section)) return undefined;
+  return { ...SECONDARY_SECTION_HEADERS[section as TableSection], ...(section.startsWith("device") && ofDevice) };
 }

@@ -2,7 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { useEffect, useRef } from "react";
 import { DIALOG_SELECTOR, focusableElements, takeFocus } from "#src/components/ui/overlay/focus.ts";
 
-const PATIENCE_MS = 1000;
+const ROUTE_FOCUS_HANDOFF_TIMEOUT_MS = 1000;
 const NAVIGATION_ITEM = "nav button, nav a, [data-conversation]";
 const OVERLAY = `${DIALOG_SELECTOR},[data-dropdown-popup]`;
 
@@ -34,7 +34,7 @@ export function routeFocusCandidates(): Element[] {
 
 /** Puts focus where the new page begins, as soon as no overlay is in the way. The result gives up. */
 export function scheduleRouteFocusHandoff(): () => void {
-  const deadline = performance.now() + PATIENCE_MS;
+  const deadline = performance.now() + ROUTE_FOCUS_HANDOFF_TIMEOUT_MS;
   let frame = 0;
   const attempt = () => {
     const overlays = [...document.querySelectorAll(OVERLAY)].filter(isDrawn);
