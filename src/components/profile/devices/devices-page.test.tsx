@@ -38,7 +38,7 @@ test("the account's devices say how they are, and of several choices the last on
   const router = await renderInRouter(<DevicesPage />, "/workspace/chat/main?conversationId=c&settings=devices");
   const seen = [statuses()];
   const choose = async (name: string) => {
-    await act(async () => void fireEvent.click(screen.getByRole("button", { name: `Use ${name}` })));
+    await act(async () => void fireEvent.click(screen.getByRole("button", { name: `Use this one: ${name}` })));
     seen.push(statuses());
   };
   await choose("Shed");

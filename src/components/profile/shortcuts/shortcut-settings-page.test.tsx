@@ -22,7 +22,9 @@ test.each([
   ["{Escape}", "Nothing changed", "KeyN"],
 ])("%s for a new chat reads: %s", async (keys, message, code) => {
   await renderInRouter(<ShortcutSettingsPage />);
-  await userEvent.click(screen.getByRole("button", { name: "Change keys: New chat" }));
+  const described = (description: RegExp) => screen.getByRole("button", { name: "Change keys: New chat", description });
+  await userEvent.click(described(/^Ctrl.* N$/));
+  described(/^Press the keys$/);
   await userEvent.keyboard(keys);
   expect([screen.getByRole("status").textContent, newChat()]).toEqual([message, code]);
 });

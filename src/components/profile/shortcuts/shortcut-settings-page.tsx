@@ -1,5 +1,5 @@
 import { RotateCcw, X } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { useEffect, useId, useRef } from "react";
 import { sameBinding } from "#shared/shortcut-binding.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
@@ -54,6 +54,7 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
   const isRecording = editor.recorded === id;
   const { feedback } = editor;
   const row = useRef<HTMLDivElement>(null);
+  const keysId = useId();
   useEffect(() => {
     if (isWanted) row.current?.scrollIntoView({ block: "center" });
   }, [isWanted]);
@@ -89,16 +90,19 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
             <button
               type="button"
               aria-label={t("shortcuts.change", { action: label })}
+              aria-describedby={keysId}
               aria-pressed={isRecording}
               className="-mr-2 flex min-h-8 min-w-28 cursor-pointer items-center justify-end rounded-control px-2 transition-colors hover:bg-fill aria-pressed:justify-center aria-pressed:bg-fill"
               onClick={() => (isRecording ? editor.stopRecording() : editor.startRecording(id))}
               onBlur={() => isRecording && editor.stopRecording()}
             >
-              {isRecording ? (
-                <span className="text-footnote text-secondary">{t("shortcuts.press")}</span>
-              ) : (
-                <Keycaps binding={binding} unassigned={t("shortcutActions.unassigned")} />
-              )}
+              <span id={keysId}>
+                {isRecording ? (
+                  <span className="text-footnote text-secondary">{t("shortcuts.press")}</span>
+                ) : (
+                  <Keycaps binding={binding} unassigned={t("shortcutActions.unassigned")} />
+                )}
+              </span>
             </button>
           </>
         }
