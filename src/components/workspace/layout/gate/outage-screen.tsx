@@ -30,7 +30,10 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const isRetrying = pending === "retry" || (pending !== null && snMatches(pending, deviceSn));
   return (
     <div className="grid h-full grid-cols-1 items-center gap-12 overflow-y-auto bg-canvas px-6 py-12 text-primary md:grid-cols-2">
-      <section aria-labelledby="outage-title" className="w-full max-w-110 justify-self-center md:justify-self-end">
+      <section
+        aria-labelledby="outage-title"
+        className="w-full max-w-110 justify-self-center wrap-anywhere md:justify-self-end"
+      >
         <h1 id="outage-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
           {t("outage.title", { device: deviceNameOf(deviceSn) })}
         </h1>

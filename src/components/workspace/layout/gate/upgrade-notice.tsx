@@ -16,7 +16,9 @@ export function UpgradeNotice({ deviceSn }: { deviceSn: string | null }) {
     >
       <Mark state="away" className="mt-1" />
       <div>
-        <p className="text-small font-medium">{t("ota.installing", { device: deviceNameOf(deviceSn) })}</p>
+        <p className="text-small font-medium wrap-anywhere">
+          {t("ota.installing", { device: deviceNameOf(deviceSn) })}
+        </p>
         <p className="mt-1 text-footnote text-secondary">{t("ota.installingText")}</p>
       </div>
     </NonmodalFloater>
