@@ -30,6 +30,9 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
   await page.keyboard.type("a draft");
   expect(frames("chat.send")).toHaveLength(1);
+  await page.keyboard.press("ControlOrMeta+Z");
+  expect(await composer.inputValue()).toBe("");
+  await page.keyboard.press("ControlOrMeta+Shift+Z");
   holds.release("mid");
   await page.getByText("Low tide is at eight.").waitFor();
   const said = (await page.locator("[data-chat-message-row]").allInnerTexts()).join(" ");

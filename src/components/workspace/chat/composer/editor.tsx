@@ -38,6 +38,10 @@ export function Editor(props: EditorProps) {
   const focus = () => field.current?.focus();
   useImperativeHandle(ref, () => ({ focus }));
   useFreeFocus(focus);
+  // With its `value`, React also writes the element's default, and from then on each undo takes back one letter.
+  useLayoutEffect(() => {
+    if (field.current && field.current.value !== text) field.current.value = text;
+  });
   const typed = useRef<{ element: HTMLTextAreaElement; length: number; caret: number }>(null);
   useLayoutEffect(() => {
     const { current } = typed;
@@ -61,7 +65,6 @@ export function Editor(props: EditorProps) {
       )}
       placeholder={placeholder}
       readOnly={readOnly}
-      value={text}
       onChange={({ target }: ChangeEvent<HTMLTextAreaElement>) => {
         typed.current = { element: target, length: target.value.length, caret: target.selectionEnd };
         onText(target.value);
