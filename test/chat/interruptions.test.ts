@@ -41,3 +41,28 @@ test("an answer outlives a reload and a cut socket, and another window takes ove
   await next.getByText("You said: Thank you").waitFor();
   expect(frames("chat.send")).toHaveLength(2);
 });
+
+test("what was written last outlives a browser that was ended by force", async () => {
+  const { page, composer } = await chatPage({});
+  await composer.fill("An older text");
+  const onDisk = await page.evaluate(() => Object.fromEntries(Object.entries(localStorage)));
+  await composer.fill("Written just now");
+  const copied = () =>
+    page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          const opening = indexedDB.open("morvane_uploads");
+          opening.addEventListener("success", () => {
+            const reading = opening.result.transaction("files").objectStore("files").get("texts");
+            reading.addEventListener("success", () => resolve(JSON.stringify(reading.result ?? null)));
+          });
+        }),
+    );
+  await expect.poll(copied).toContain("Written just now");
+  await page.evaluate((before) => {
+    localStorage.clear();
+    Object.assign(localStorage, before);
+  }, onDisk);
+  await page.reload();
+  await expect.poll(() => composer.inputValue()).toBe("Written just now");
+});

@@ -3,6 +3,7 @@ import { startChatDraftScopeLifecycle } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
 import { followDevice } from "./follow-device.ts";
 import { keepComposers } from "./kept-composers.ts";
+import { keepTexts } from "./kept-texts.ts";
 import { followOtherWindows } from "./sessions/other-windows.ts";
 import { startStreamLivenessSupervisor } from "./liveness.ts";
 
@@ -14,6 +15,7 @@ export function startFollowing(): void {
   chatFlows.startChatConnection();
   chatFlows.startKeepingUnsent();
   keepComposers();
+  keepTexts();
   chatFlows.startBackgroundLines();
   chatFlows.sendQueuesOnConnection();
   startEventsConnection();

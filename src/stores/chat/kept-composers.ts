@@ -19,7 +19,9 @@ import { composerAttachmentsOf, withComposerAttachments } from "./composer-attac
 import { normalizeQuotedRefs } from "./converters/quotes.ts";
 import { captureDraftScope, useDraftStore } from "./drafts/index.ts";
 import { scopeKey } from "./drafts/scope.ts";
-import { forgetUploads, keepUploads } from "./kept-uploads.ts";
+import { clearDatabase } from "./kept-database.ts";
+import { copyTextsSoon } from "./kept-texts.ts";
+import { keepUploads } from "./kept-uploads.ts";
 import { referencePlaces } from "./reference-places.ts";
 import type { ChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
@@ -104,6 +106,7 @@ function store(owner: string, keys: readonly string[], now: Composers): void {
   const next = Object.keys(composers).length > 0 ? { ...owners, [owner]: composers } : owners;
   if (Object.keys(next).length > 0) storage.setObject(KEY, next);
   else storage.delete(KEY);
+  copyTextsSoon();
 }
 
 /** Puts back what was kept, with what of the composer's own `stays`. */
@@ -195,5 +198,5 @@ export function keepComposers(): () => void {
 /** The account leaves this computer, and what it had chosen with it. */
 export async function forgetComposers(): Promise<void> {
   storage.delete(KEY);
-  await forgetUploads();
+  await clearDatabase();
 }

@@ -2,6 +2,7 @@ import { Scope } from "#shared/scope.ts";
 import { t } from "#src/i18n/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "./composer-attachments.ts";
+import { inDatabase } from "./kept-database.ts";
 import { whenClosed, WINDOW } from "./page-windows.ts";
 import type { ChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
@@ -23,33 +24,6 @@ type KeptUpload = {
 
 /** Copying more would take about as long as sending it. */
 const LARGEST = 1024 ** 3;
-const FILES = "files";
-
-const settled = <T>(request: IDBRequest<T>) =>
-  new Promise<T>((resolve, reject) => {
-    request.addEventListener("success", () => resolve(request.result));
-    request.addEventListener("error", () => reject(request.error ?? new Error("the browser's database failed")));
-  });
-
-function openDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open("morvane_uploads", 1);
-  request.addEventListener("upgradeneeded", () => request.result.createObjectStore(FILES, { keyPath: "id" }));
-  return settled(request);
-}
-let database: Promise<IDBDatabase> | undefined;
-
-/** Undefined where it can't be done; nothing depends on it. */
-async function inFiles<T>(act: (files: IDBObjectStore) => IDBRequest<T>): Promise<T | undefined> {
-  if (!("indexedDB" in globalThis)) return undefined;
-  try {
-    database ??= openDatabase();
-    return await settled(act((await database).transaction(FILES, "readwrite").objectStore(FILES)));
-  } catch (error) {
-    console.warn("[chat-upload] files on their way can't be kept:", error);
-    return undefined;
-  }
-}
-
 type Unfinished = { composer: string; attachment: MessageAttachment };
 
 function unfinishedIn(state: ChatState): ReadonlyMap<string, Unfinished> {
@@ -87,19 +61,19 @@ export function keepUploads(owner: string): () => void {
     const hasRoom =
       file instanceof File &&
       file.size <= LARGEST &&
-      (await inFiles((files) => files.put({ ...entry, file }))) !== undefined;
+      (await inDatabase((files) => files.put({ ...entry, file }))) !== undefined;
     // The user hears of the others, too.
-    if (!hasRoom && kept.get(id) === composer) await inFiles((files) => files.put(entry));
+    if (!hasRoom && kept.get(id) === composer) await inDatabase((files) => files.put(entry));
   };
   const keep = (state: ChatState) => {
     const [before, now] = [kept, unfinishedIn(state)];
     kept = new Map([...now].map(([id, { composer }]) => [id, composer]));
     for (const [id, one] of now) if (before.get(id) !== one.composer) void keepFile(id, one);
-    for (const id of before.keys()) if (!now.has(id)) void inFiles((files) => files.delete(id));
+    for (const id of before.keys()) if (!now.has(id)) void inDatabase((files) => files.delete(id));
   };
 
   const ofOwner = async () =>
-    (((await inFiles((files) => files.getAll())) ?? []) as KeptUpload[]).filter((one) => one.owner === owner);
+    (((await inDatabase((files) => files.getAll())) ?? []) as KeptUpload[]).filter((one) => one.owner === owner);
   const takeOverFrom = async (closed: string) => {
     const all = await ofOwner();
     if (life.ended) return;
@@ -112,7 +86,7 @@ export function keepUploads(owner: string): () => void {
       }, state),
     );
     // Nobody else may look before that is done.
-    await inFiles((files) => files.count());
+    await inDatabase((files) => files.count());
   };
   /** The pages whose end is awaited. */
   const awaited = new Set<string>();
@@ -141,5 +115,3 @@ export function keepUploads(owner: string): () => void {
   listen(life, window, "focus", () => void look());
   return () => life.end();
 }
-
-export const forgetUploads = (): Promise<unknown> => inFiles((files) => files.clear());

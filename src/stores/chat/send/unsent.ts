@@ -7,6 +7,7 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { isListed } from "../account-events/refreshes.ts";
 import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
+import { copyTextsSoon } from "../kept-texts.ts";
 import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
@@ -62,9 +63,10 @@ function changeKept(change: (kept: Kept[]) => Kept[]): void {
     const before = readKept();
     const after = change(before).slice(-MOST_KEPT);
     if (after.length === 0) storage.delete(KEY);
-    else if (after.length !== before.length || after.some((one, at) => one !== before[at])) {
+    else if (after.length !== before.length || after.some((one, at) => one !== before[at]))
       storage.setObject(KEY, after);
-    }
+    else return;
+    if (before.length + after.length > 0) copyTextsSoon();
   } catch (error) {
     console.warn("[chat] an unsent message can't be kept on this computer:", error);
   }
