@@ -77,6 +77,14 @@ test("a file whose way ends under it takes the next one; what may have arrived w
   expect(sent.toSorted()).toEqual(["cut.txt", "cut.txt", "lost.txt"]);
 });
 
+test("of a file that was changed or deleted meanwhile the user hears that trying again won't help", async () => {
+  const { notices } = device();
+  const gone = Object.assign(file("bad.txt"), { slice: () => ({ arrayBuffer: () => Promise.reject(new Error()) }) });
+  await uploadToComposer("main", [gone]);
+  expect(notices).toEqual([expect.stringMatching(/choose it again/)]);
+  expect(useChatStore.getState().pendingAttachments[0]).toMatchObject({ uploadError: notices[0] });
+});
+
 test("a pasted picture has a name of its own on the device and keeps the old one here", async () => {
   const { sent } = device();
   await uploadToComposer("main", [file("image.png", "image/png")], "clipboard");

@@ -50,8 +50,22 @@ export async function uploadToComposer(agentId: string, given: readonly File[], 
   const count = (wanted: Outcome) => outcomes.filter((outcome) => outcome === wanted).length;
   const [success, failed] = [count("uploaded"), count("failed")];
   if (failed > 0 && success > 0) tellUser("warning", t("chat:pending.uploadPartial", { success, failed }));
-  else if (failed > 0) tellUser("error", t("chat:pending.uploadFailed"));
+  else if (failed > 0) tellUser("error", reasonOf(attachments[outcomes.indexOf("failed")]));
 }
+
+/** What is said of a file that didn't arrive. */
+const reasonOf = (attachment: LocalAttachment | undefined): string =>
+  (attachment && composerList.find(attachment.clientId)?.["uploadError"]?.toString()) || t("chat:pending.uploadFailed");
+
+/** A browser gives a chosen file only as it was then. One that was changed, moved or deleted since can't be tried again. */
+const isStillThere = (file: File): Promise<boolean> =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
 
 export async function retryUpload(agentId: string, attachment: MessageAttachment): Promise<void> {
   const target = targetOf(agentId);
@@ -59,7 +73,7 @@ export async function retryUpload(agentId: string, attachment: MessageAttachment
   const again = { ...attachment, ...uploadingFields(attachment.file), isInterrupted: undefined };
   composerList.update(attachment.clientId, again);
   const outcome = await upload(target.client, again, ensureAgentUploadsDir(target.client, agentId));
-  if (outcome === "failed") tellUser("error", t("chat:pending.uploadFailed"));
+  if (outcome === "failed") tellUser("error", reasonOf(again));
 }
 
 /** A removal at any moment wins: the attachment never comes back, and its file doesn't stay on the device. */
@@ -94,9 +108,10 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
     composerList.update(clientId, fields);
     return "uploaded";
   } catch (error) {
+    const isThere = !file || (await isStillThere(file));
     if (!isWanted()) return "gone";
     console.warn("[chat-upload] upload failed", error);
-    const uploadError = t("chat:pending.uploadFailed");
+    const uploadError = t(isThere ? "chat:pending.uploadFailed" : "chat:pending.fileChanged");
     composerList.update(clientId, { url: "", uploadStatus: "failed", uploadError, uploadProgress: undefined });
     return "failed";
   } finally {
