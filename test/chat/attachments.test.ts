@@ -68,6 +68,8 @@ test("a file goes on its way while the user looks at another chat", async () => 
 
   await page.getByRole("button", { name: "Earlier" }).first().click();
   await page.getByText("Earlier answer").waitFor();
+  // Who has pointed at a chat can write in it.
+  await page.locator("[data-chat-composer]:focus").waitFor();
   expect(await page.getByText("Film.mp4").count()).toBe(0);
   home.world.holds.release("upload");
   await page.getByText("New chat").first().click();

@@ -20,7 +20,7 @@ type ConversationRowProps = {
   /** Whether it has a menu. */
   actionsEnabled: boolean;
   labels: { untitled: string; unread: string; atWork: string; actions: string };
-  onOpen: (conversation: Conversation) => void;
+  onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
   onPreviewEnter: (conversation: Conversation, anchor: HTMLElement) => void;
   onPreviewLeave: () => void;
@@ -74,7 +74,7 @@ export const ConversationRow = memo(function ConversationRow({
             ? "bg-selected font-medium text-primary shadow-sheet"
             : `${menuOpen ? "bg-track" : "group-hover/row:bg-track"} group-hover/row:text-primary ${isUnread ? "font-medium text-primary" : "text-secondary"}`
         }`}
-        onClick={() => onOpen(conversation)}
+        onClick={({ detail }) => onOpen(conversation, detail > 0)}
       >
         {conversation.title || labels.untitled}
         {(isRunning || isUnread) && <span className="sr-only">, {isRunning ? labels.atWork : labels.unread}</span>}

@@ -18,7 +18,7 @@ type RailConversationGroupProps = {
   /** Whether the device can be asked to change something. */
   actionsEnabled: boolean;
   newConversationLabel: string;
-  onOpen: (conversation: Conversation) => void;
+  onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onRename: (conversation: Conversation, title: string) => void;
   onTogglePin: (conversation: Conversation) => void;
   onDelete: (conversation: Conversation) => void;

@@ -64,9 +64,11 @@ function useConversationActions(dismissPreview: () => void) {
   const confirm = useConfirm();
   const openConversation = useOpenConversation();
   const onOpen = useCallback(
-    ({ agentId, id }: Conversation) => {
+    ({ agentId, id }: Conversation, byPointer: boolean) => {
       dismissPreview();
       void openConversation(agentId, id);
+      // Whoever points at a chat writes in it next. The keyboard may want to go on to the next row.
+      if (byPointer) useChatStore.getState().requestComposerFocus(id);
     },
     [dismissPreview, openConversation],
   );
