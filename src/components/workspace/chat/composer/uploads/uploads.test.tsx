@@ -35,6 +35,7 @@ function device() {
       sent.push(file.name);
       onUploadProgress(0.5);
       const isCut = file.name === "cut.txt" && sent.filter((name) => name === file.name).length === 1;
+      if (file.name === "unsent.txt") throw new Error("no way to the device");
       if (isCut) throw new LocalTransportError("socket hang up", "connection_reset", "request", 0, true);
       onUploadProgress(1);
       if (file.name === "lost.txt")
@@ -75,6 +76,15 @@ test("a file whose way ends under it takes the next one; what may have arrived w
   await uploadToComposer("main", [file("cut.txt"), file("lost.txt")]);
   expect(shown().map(([, status]) => status)).toEqual(["uploaded", "failed"]);
   expect(sent.toSorted()).toEqual(["cut.txt", "cut.txt", "lost.txt"]);
+});
+
+test("a file whose device goes away under it is to go on by itself", async () => {
+  const { notices } = device();
+  const uploading = uploadToComposer("main", [file("unsent.txt")]);
+  useConnectionStore.setState({ result: null, phase: "failed" });
+  await uploading;
+  expect(useChatStore.getState().pendingAttachments).toMatchObject([{ uploadStatus: "failed", isInterrupted: true }]);
+  expect(notices).toEqual([]);
 });
 
 test("of a file that was changed or deleted meanwhile the user hears that trying again won't help", async () => {

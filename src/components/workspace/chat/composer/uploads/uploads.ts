@@ -7,7 +7,7 @@ import {
 } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { getCurrentLocalServerClient, selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import {
@@ -29,7 +29,7 @@ const PROGRESS_STEPS = 12;
 export const hasUploadingComposerAttachments = (): boolean => running.size > 0;
 busySources.set("composerUploads", hasUploadingComposerAttachments);
 
-type Outcome = "uploaded" | "failed" | "gone";
+type Outcome = "uploaded" | "failed" | "interrupted" | "gone";
 type Target = { client: LocalServerClient; agentId: string };
 
 function targetOf(agentId: string): Target | undefined {
@@ -112,8 +112,12 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
     if (!isWanted()) return "gone";
     console.warn("[chat-upload] upload failed", error);
     const uploadError = t(isThere ? "chat:pending.uploadFailed" : "chat:pending.fileChanged");
-    composerList.update(clientId, { url: "", uploadStatus: "failed", uploadError, uploadProgress: undefined });
-    return "failed";
+    // When the device went away under it, it goes on by itself once the device is back.
+    const isAway = getCurrentLocalServerClient() !== client || !selectIsConnected(useConnectionStore.getState());
+    const isInterrupted = isThere && !entry.hasLeft && isAway;
+    const failed = { url: "", uploadStatus: "failed", uploadError, uploadProgress: undefined, isInterrupted } as const;
+    composerList.update(clientId, failed);
+    return isInterrupted ? "interrupted" : "failed";
   } finally {
     if (url) URL.revokeObjectURL(url);
     if (running.get(clientId) === entry) running.delete(clientId);

@@ -4,7 +4,12 @@ import { t } from "#src/i18n/index.ts";
 import { attachmentUrl, isAttachmentUploading } from "#src/stores/chat/attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
-import { getCurrentLocalServerClient, useLocalServerClient } from "#src/stores/connection/index.ts";
+import {
+  getCurrentLocalServerClient,
+  selectIsConnected,
+  useConnectionStore,
+  useLocalServerClient,
+} from "#src/stores/connection/index.ts";
 import { discardComposerAttachments } from "./discard.ts";
 import { discardUploadsWhenReadOnly, retryUpload, uploadToComposer } from "./uploads.ts";
 import { useFileDrop } from "./use-file-drop.ts";
@@ -50,9 +55,10 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
     discardComposerAttachments(getCurrentLocalServerClient(), evicted);
   }, [draftKey]);
 
+  const isConnected = useConnectionStore(selectIsConnected);
   useEffect(() => {
-    if (client) for (const one of chosen) if (one["isInterrupted"]) void retryUpload(agentId, one);
-  }, [client, chosen, agentId]);
+    if (client && isConnected) for (const one of chosen) if (one["isInterrupted"]) void retryUpload(agentId, one);
+  }, [client, isConnected, chosen, agentId]);
 
   /** Whether a message can take the files along. One that `wait`s goes out as soon as they have arrived. */
   const areReady = ({ wait = true } = {}): boolean => {
