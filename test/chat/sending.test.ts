@@ -83,6 +83,13 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
   await expect.poll(order).toEqual(["two", "one", "three"]);
   await page.mouse.up();
 
+  await composer.fill("four");
+  await page.keyboard.press("Enter");
+  await grip("four").waitFor();
+  await page.getByRole("button", { name: "Remove" }).last().press("Enter");
+  await expect.poll(order).toEqual(["two", "one", "three"]);
+  await page.locator("[data-chat-composer]:focus").waitFor();
+
   await page.getByRole("button", { name: "Stop" }).click();
   await page.getByText("You said: three").waitFor();
   const sent = frames("chat.send").map((data) => (data as { content: string }).content);

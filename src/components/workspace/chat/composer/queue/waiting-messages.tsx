@@ -1,4 +1,4 @@
-import { GripVertical, Pencil, X } from "lucide-react";
+import { GripVertical, Paperclip, Pencil, X } from "lucide-react";
 import { useMemo } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -53,7 +53,16 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
                 >
                   <GripVertical className="size-3.5" strokeWidth={1.75} aria-hidden />
                 </button>
-                <span className="min-w-0 flex-1 truncate">{message.content}</span>
+                <span className="min-w-0 truncate">{message.content}</span>
+                {message.attachments?.length ? (
+                  <Paperclip
+                    role="img"
+                    aria-label={t("pending.title")}
+                    className="size-3.5 shrink-0 text-rest"
+                    strokeWidth={1.75}
+                  />
+                ) : null}
+                <span className="flex-1" />
                 <RowActions conversationId={conversationId} message={message} onEdit={onEdit} />
               </li>
             )
@@ -66,6 +75,12 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
     </div>
   );
 }
+
+/** The keyboard's focus goes with the button that had it. */
+const goOnInText = (conversationId: string) =>
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body) useChatStore.getState().requestComposerFocus(conversationId);
+  });
 
 type RowActionsProps = { conversationId: string; message: Message; onEdit: (message: Message) => void };
 
@@ -85,7 +100,10 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
           variant="ghost"
           size="auto"
           className="h-7 px-2 text-caption"
-          onClick={singleClick(() => useChatStore.getState().steerQueuedMessage(conversationId, message.id))}
+          onClick={singleClick(() => {
+            useChatStore.getState().steerQueuedMessage(conversationId, message.id);
+            goOnInText(conversationId);
+          })}
         >
           {t("queue.steer")}
         </Button>
@@ -103,7 +121,10 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
       <IconTooltipButton
         label={t("queue.remove")}
         className={action}
-        onClick={singleClick(() => useChatStore.getState().cancelQueuedMessage(conversationId, message.id))}
+        onClick={singleClick(() => {
+          useChatStore.getState().cancelQueuedMessage(conversationId, message.id);
+          goOnInText(conversationId);
+        })}
       >
         <X className="size-3.5" strokeWidth={1.75} aria-hidden />
       </IconTooltipButton>
