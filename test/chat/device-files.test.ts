@@ -6,7 +6,8 @@ import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 test("files of the device stand in the text where it was left, and go with the message", async () => {
   const keep = temporaryFolder();
-  const { page, home, composer, frames } = await chatPage({}, {}, { keep });
+  const earlier = { agent: "main", title: "Earlier", turns: [{ user: "Hello", steps: [{ say: "Earlier answer" }] }] };
+  const { page, home, composer, frames } = await chatPage({ sessions: [earlier] }, {}, { keep });
   const folder = join(keep, "files", home.devices[0]?.sn ?? "", "Bills");
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, "Gas.txt"), "40");
@@ -21,9 +22,14 @@ test("files of the device stand in the text where it was left, and go with the m
   await page.getByRole("textbox").getByText("Gas.txt").waitFor();
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("role"))).toBe("textbox");
   await page.keyboard.type(" ");
-  await expect.poll(async () => (await composer.textContent())?.replaceAll("\uFEFF", "")).toBe("Is Gas.txt right?");
+  const written = async () => (await composer.textContent())?.replaceAll("\uFEFF", "");
+  await expect.poll(written).toBe("Is Gas.txt right?");
   await page.reload();
-  await expect.poll(async () => (await composer.textContent())?.replaceAll("\uFEFF", "")).toBe("Is Gas.txt right?");
+  await expect.poll(written).toBe("Is Gas.txt right?");
+  await page.getByRole("button", { name: "Earlier" }).first().click();
+  await page.getByText("Earlier answer").waitFor();
+  await page.getByRole("button", { name: "New chat" }).first().click();
+  await expect.poll(written).toBe("Is Gas.txt right?");
 
   await page.keyboard.press("Enter");
   await expect.poll(() => frames("chat.send").length).toBe(1);

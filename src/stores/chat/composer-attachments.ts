@@ -15,9 +15,16 @@ type Attachments = readonly MessageAttachment[];
 type Change = { patch: Partial<Composers>; evicted: Attachments };
 
 const MAX_PARKED_COMPOSERS = 64;
+const NONE: Attachments = [];
 
 export const composerAttachmentsOf = (state: Composers, key: string | null): Attachments =>
-  key === state.composerAttachmentKey ? state.pendingAttachments : (state.composerAttachmentsByKey[key ?? ""] ?? []);
+  key === state.composerAttachmentKey ? state.pendingAttachments : (state.composerAttachmentsByKey[key ?? ""] ?? NONE);
+
+/** What a composer has to show, also in the moment before it takes the place of another one. */
+export const attachmentsShownIn = (state: Composers, key: string | undefined): Attachments =>
+  key === undefined || state.composerAttachmentKey === null
+    ? state.pendingAttachments
+    : composerAttachmentsOf(state, key);
 
 /** Gives a composer these files. One that isn't shown counts as the newest of the others. */
 export function withComposerAttachments(state: Composers, key: string | null, attachments: Attachments): Change {

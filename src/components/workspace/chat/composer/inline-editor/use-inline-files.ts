@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { referencePlaces } from "#src/stores/chat/reference-places.ts";
+import { attachmentsShownIn } from "#src/stores/chat/composer-attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import type { InlineFile } from "./inline-context-editor.tsx";
@@ -15,7 +16,7 @@ export function useInlineFiles(attachments: readonly MessageAttachment[], draftK
   const handedOver = useRef<number>(undefined);
   const files = attachments.filter(isInlineFile);
   const fileAt = (path: string) =>
-    useChatStore.getState().pendingAttachments.find((one) => isInlineFile(one) && one.path === path) ??
+    attachmentsShownIn(useChatStore.getState(), draftKey).find((one) => isInlineFile(one) && one.path === path) ??
     removed.get(path);
   // An editor that once held references keeps its undo history and the caret.
   if (files.length > 0 && inlineKey !== draftKey) setInlineKey(draftKey);

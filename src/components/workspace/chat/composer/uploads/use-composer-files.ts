@@ -2,6 +2,7 @@ import { type ClipboardEvent, type RefObject, useEffect, useEffectEvent, useMemo
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { attachmentUrl, isAttachmentUploading } from "#src/stores/chat/attachments.ts";
+import { attachmentsShownIn } from "#src/stores/chat/composer-attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import {
@@ -34,7 +35,7 @@ function filesIn({ items, files }: DataTransfer): File[] {
 
 /** The files of a composer, and the ways that they come into it. */
 export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady }: ComposerFiles) {
-  const chosen = useChatStore(({ pendingAttachments }) => pendingAttachments);
+  const chosen = useChatStore((state) => attachmentsShownIn(state, draftKey));
   const client = useLocalServerClient();
   // What an earlier page has left here knows its file, but no address of a picture.
   const attachments = useMemo(
