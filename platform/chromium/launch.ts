@@ -78,7 +78,8 @@ export function launchBrowser({
       "--disable-background-timer-throttling",
       "--disable-renderer-backgrounding",
       "--disable-backgrounding-occluded-windows",
-      "--disable-features=BackForwardCache,Translate,MediaRouter",
+      // The last two draw the suggestions of an address bar, in a page process that each window would bring.
+      "--disable-features=BackForwardCache,Translate,MediaRouter,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
       // The second is for the pages: on Linux the browser takes its own language from the environment alone.
       ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
       ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
