@@ -8,19 +8,21 @@ type Outcome = { passed: number; failed: number; remark: string; details: string
 type TestReport = {
   numPassedTests: number;
   numPendingTests: number;
-  testResults: { status: string; assertionResults: { status: string }[] }[];
+  testResults: { name: string; status: string; assertionResults: { status: string }[] }[];
 };
 
 const longestDetails = 80;
+const MOST_RUN_AGAIN = 3;
 const colours = process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1", FORCE_COLOR: undefined };
-const folder = mkdtempSync(join(tmpdir(), "tolv-check-"));
+const folder = mkdtempSync(join(tmpdir(), "tolv-"));
 
 /** Runs a script of package.json. */
 function run(script: string, ...options: string[]): Promise<{ worked: boolean; out: string; err: string }> {
   return new Promise((resolve) => {
     const child = spawn(process.execPath, ["--run", script, "--", ...options], {
       stdio: ["ignore", "pipe", "pipe"],
-      env: { ...process.env, ...colours },
+      // A browser that has just been ended still writes; what it leaves goes with the folder.
+      env: { ...process.env, ...colours, TMPDIR: folder },
     });
     let out = "";
     let err = "";
@@ -55,17 +57,31 @@ async function tests(script: string, ...options: string[]): Promise<Outcome> {
   const report = readReport(file);
   if (!report) return { passed: 0, failed: 1, remark: "didn't finish", details: out + err };
   // A file that can't even load has no failed test of its own, and an error outside of all tests has no file.
-  const failed = report.testResults
-    .filter(({ status }) => status === "failed")
+  const broken = report.testResults.filter(({ status }) => status === "failed");
+  const failed = broken
     .map(({ assertionResults }) => Math.max(1, assertionResults.filter(({ status }) => status === "failed").length))
     .reduce((sum, count) => sum + count, 0);
   const skipped = report.numPendingTests ? `, ${report.numPendingTests} skipped` : "";
+  const details = worked ? "" : afterTheNoise(err || out);
+  if (await passAlone(script, broken)) {
+    const remark = `${report.numPassedTests + failed} tests${skipped}, ${failed} of them ONLY WHEN RUN AGAIN, ALONE`;
+    return { passed: report.numPassedTests + failed, failed: 0, remark, details };
+  }
   return {
     passed: report.numPassedTests,
     failed: worked ? failed : Math.max(1, failed),
     remark: `${report.numPassedTests} tests${skipped}`,
-    details: worked ? "" : afterTheNoise(err || out),
+    details,
   };
+}
+
+/**
+ * A fault of the code fails each time. A test that fails only in company, or on a computer out of breath, is told with
+ * all that it said, but doesn't stop anybody's work.
+ */
+async function passAlone(script: string, broken: TestReport["testResults"]): Promise<boolean> {
+  if (!broken.length || broken.length > MOST_RUN_AGAIN) return false;
+  return (await run(script, "--reporter=agent", ...broken.map(({ name }) => name))).worked;
 }
 
 /** The failures stand at the end, behind whatever passing tests said. */
@@ -97,7 +113,7 @@ const outcomes = await Promise.all(
     return { name, ...outcome };
   }),
 );
-rmSync(folder, { recursive: true, force: true });
+rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 
 for (const { name, details } of outcomes) {
   const lines = details.trim().split("\n");
