@@ -15,8 +15,10 @@ test("nothing of the chats that were let go happens later", () => {
     vi.useRealTimers();
   });
   const hear = () => {
-    const said = { type: "text.delta", turn_id: "t1", data: { text: "High tide", item_id: "i1", index: 0 } } as const;
-    chatFlows.applyChatEvent(said, { sessionId: A, by: "server" });
+    for (const text of ["High ", "tide"]) {
+      const said = { type: "text.delta", turn_id: "t1", data: { text, item_id: "i1", index: 0 } } as const;
+      chatFlows.applyChatEvent(said, { sessionId: A, by: "server" });
+    }
     tryQueueAgain(A);
   };
   hear();
