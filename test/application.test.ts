@@ -59,7 +59,7 @@ test("the application opens its window on the welcome page, keeps others out, ru
   expect(await (await application.page()).evaluate(() => document.visibilityState)).toBe("visible");
 
   expect(await application.end()).toBe(0);
-  await expect.poll(() => processesOf(folder), { timeout: 3000 }).toBe("");
+  await expect.poll(() => processesOf(folder)).toBe("");
 });
 
 test.each([

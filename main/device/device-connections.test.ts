@@ -99,7 +99,7 @@ test("a write that was under way when the network died is never run twice", asyn
   await expect.poll(() => journalOf(client)).toEqual([["lan", true]]);
 });
 
-test("a read that the network swallows is answered over another way", { timeout: 15_000 }, async () => {
+test("a read that the network swallows is answered over another way", async () => {
   const client = await deviceForTest();
   const { desktop, devices } = await devicePageForTest();
   await desktop.deviceConnections?.syncBindings?.(0, 1, [listed(client)]);
@@ -162,7 +162,7 @@ test("a long file flows to the device piece by piece, and one that breaks off le
     body.append("path", "/inbox");
     body.append("file", file, "long.bin");
     const headers = { Authorization: `Bearer ${client.token}` };
-    return ask(client, { path: "/api/v1/file/upload", method: "POST", headers, body, ...more });
+    return ask(client, { path: "/api/v1/file/upload", method: "POST", headers, body, timeoutMs: 60_000, ...more });
   };
 
   const bytes = Buffer.alloc(40_000_000, "\r\n--almost a boundary");
@@ -181,7 +181,7 @@ test("a long file flows to the device piece by piece, and one that breaks off le
   expect(await readdir(join(folder, "inbox"))).toEqual(["long.bin"]);
 });
 
-test("a device that is too busy with a file to say that it is there keeps it", { timeout: 15_000 }, async () => {
+test("a device that is too busy with a file to say that it is there keeps it", async () => {
   const { client, desktop, told } = await shownDevice();
   await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 5000);
 
@@ -189,7 +189,7 @@ test("a device that is too busy with a file to say that it is there keeps it", {
   client.device.fail("GET /health", { hold: "busy" });
   const upload = ask(client, { path: "/api/v1/file/upload", method: "POST", body: new Blob(["file"]) });
   await client.world.holds.held("storing");
-  await expect.poll(() => told, { timeout: 8000 }).toEqual(["lan", "lan"]);
+  await expect.poll(() => told).toEqual(["lan", "lan"]);
   client.world.holds.release("busy");
   client.world.holds.release("storing");
   expect(await upload).toMatchObject({ ok: true });
@@ -215,9 +215,9 @@ test("a device is found again where it now is, and a stranger at its old address
   expect(stranger.world.journal.entries.map(({ path }) => path)).not.toContain(AGENTS);
 });
 
-test("while a window shows the device, its way is missed and found again by itself", { timeout: 15_000 }, async () => {
+test("while a window shows the device, its way is missed and found again by itself", async () => {
   const { client, told } = await shownDevice();
-  const untilTold = (kinds: typeof told) => expect.poll(() => told, { timeout: 5000 }).toEqual(kinds);
+  const untilTold = (kinds: typeof told) => expect.poll(() => told).toEqual(kinds);
   await untilTold(["lan"]);
   client.device.lan = false;
   await untilTold(["lan", undefined]);
@@ -225,14 +225,14 @@ test("while a window shows the device, its way is missed and found again by itse
   await untilTold(["lan", undefined, "lan"]);
 });
 
-test("a device that isn't there when a window opens is missed as well", { timeout: 15_000 }, async () => {
+test("a device that isn't there when a window opens is missed as well", async () => {
   const { client, told, showAgain } = await shownDevice({ lan: false });
-  await expect.poll(() => told, { timeout: 5000 }).toEqual([undefined]);
+  await expect.poll(() => told).toEqual([undefined]);
   const toldLater = await showAgain();
   await expect.poll(() => toldLater).toEqual([undefined]);
   client.device.lan = true;
   const found = [undefined, "lan"];
-  await expect.poll(() => [told, toldLater], { timeout: 8000 }).toEqual([found, found]);
+  await expect.poll(() => [told, toldLater]).toEqual([found, found]);
 });
 
 test("what pages say about devices counts while they live, newest first", async () => {

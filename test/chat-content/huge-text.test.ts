@@ -48,34 +48,30 @@ test.each<[string, Reply, string]>([
     "td > strong",
   ],
   ["50,000 lines of code", { start: "```js\n", count: 50_000, word: "run(#)", between: "\n" }, "pre"],
-])(
-  "%s: the page stays usable, and all of it is there",
-  async (_, reply, drawn) => {
-    await page.goto(componentPage("test/chat-content/page.tsx"));
-    await draw({ start: "Loads what draws replies.", count: 0, word: "", between: "" });
-    await page.locator(".markdown-group").waitFor();
-    await work();
-    await draw(reply);
-    expect(await work()).toBeLessThan(1000);
+])("%s: the page stays usable, and all of it is there", async (_, reply, drawn) => {
+  await page.goto(componentPage("test/chat-content/page.tsx"));
+  await draw({ start: "Loads what draws replies.", count: 0, word: "", between: "" });
+  await page.locator(".markdown-group").waitFor();
+  await work();
+  await draw(reply);
+  expect(await work()).toBeLessThan(1000);
 
-    await page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2));
-    const inView = () =>
-      page.evaluate((wanted) => {
-        const { innerHeight } = window;
-        const tops = [...document.querySelectorAll(wanted)].map((element) => element.getBoundingClientRect());
-        return tops.some(({ top, bottom }) => top < innerHeight && bottom > 0);
-      }, drawn);
-    await expect.poll(inView, { timeout: 10_000 }).toBe(true);
+  await page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2));
+  const inView = () =>
+    page.evaluate((wanted) => {
+      const { innerHeight } = window;
+      const tops = [...document.querySelectorAll(wanted)].map((element) => element.getBoundingClientRect());
+      return tops.some(({ top, bottom }) => top < innerHeight && bottom > 0);
+    }, drawn);
+  await expect.poll(inView).toBe(true);
 
-    const copied = await page.evaluate(() => {
-      getSelection()!.selectAllChildren(document.querySelector("main")!);
-      const words =
-        getSelection()!
-          .toString()
-          .match(/word\d+/g) ?? [];
-      return { count: words.length, firstWrong: words.find((word, at) => word !== `word${at}`) };
-    });
-    expect(copied).toEqual({ count: reply.count, firstWrong: undefined });
-  },
-  60_000,
-);
+  const copied = await page.evaluate(() => {
+    getSelection()!.selectAllChildren(document.querySelector("main")!);
+    const words =
+      getSelection()!
+        .toString()
+        .match(/word\d+/g) ?? [];
+    return { count: words.length, firstWrong: words.find((word, at) => word !== `word${at}`) };
+  });
+  expect(copied).toEqual({ count: reply.count, firstWrong: undefined });
+});

@@ -63,17 +63,13 @@ test.each([
   ["a table of 24,000 characters", `| a | b |\n| - | - |\n${"| words | **b** |\n".repeat(1400)}`],
   ["a formula of 5,000 nested braces", `words $${"{".repeat(2400)}x${"}".repeat(2400)}$`],
   ["10,000 nested marks", `words ${"*_".repeat(2500)}x${"_*".repeat(2500)}`],
-])(
-  "%s leave the page usable",
-  async (_, content) => {
-    for (const streaming of [true, false]) {
-      await draw({ content, streaming });
-      await page.evaluate(() => new Promise(requestAnimationFrame));
-      await page.getByText("words").first().click({ timeout: 5000 });
-    }
-  },
-  20_000,
-);
+])("%s leave the page usable", async (_, content) => {
+  for (const streaming of [true, false]) {
+    await draw({ content, streaming });
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+    await page.getByText("words").first().click({ timeout: 5000 });
+  }
+});
 
 test("files, pages of the application and web pages open where they belong", async () => {
   const file = "/data/agents/main/output/Heat pump.pdf";

@@ -20,7 +20,7 @@ async function openEditor(references: number) {
   const expectAfterEach = async (steps: [name: string, act: () => Promise<void>, wanted: unknown][]) => {
     for (const [name, act, wanted] of steps) {
       await act();
-      await expect.poll(state, { message: name, timeout: 4000 }).toEqual(wanted);
+      await expect.poll(state, { message: name }).toEqual(wanted);
     }
   };
   return { page, editor, keyboard: page.keyboard, expectAfterEach };

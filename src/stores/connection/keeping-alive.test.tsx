@@ -48,7 +48,7 @@ async function look(times: number) {
   asked.mockRestore();
 }
 
-test("a device that is away for a while is met again where it was left", { timeout: 30_000 }, async () => {
+test("a device that is away for a while is met again where it was left", async () => {
   const { device, home } = await connectedPage();
   const { result } = state();
   const isOver = makeConnectionGuard(device.sn);

@@ -1,5 +1,6 @@
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { expect, test } from "vitest";
+import { processorTime } from "#test/support/processor-time.ts";
 import { protectedRanges } from "./code-ranges.ts";
 import { markCjkEmphasis, walk } from "./cjk-emphasis.ts";
 import { escapeIncompleteMathDelimiters, hasMathSyntax, normalizeMathDelimiters } from "./math.ts";
@@ -80,11 +81,12 @@ test.each(["\\(", "\\[", "$", "$$", "$a", "`", "```\n", "\\", "**“", "`a`*“"
   "a reply of nothing but %j takes no time",
   (part) => {
     const text = part.repeat(long / part.length);
-    const begun = performance.now();
-    normalizeMathDelimiters(text);
-    escapeIncompleteMathDelimiters(text);
-    hasMathSyntax(text);
-    markCjkEmphasis(text);
-    expect(performance.now() - begun).toBeLessThan(2000);
+    const repair = () => {
+      normalizeMathDelimiters(text);
+      escapeIncompleteMathDelimiters(text);
+      hasMathSyntax(text);
+      markCjkEmphasis(text);
+    };
+    expect(processorTime(repair)).toBeLessThan(2000);
   },
 );

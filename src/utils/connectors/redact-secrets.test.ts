@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/support/processor-time.ts";
 import { redactConnectorSecretText } from "./redact-secrets.ts";
 
 test.each([
@@ -21,7 +22,5 @@ test.each([
 
 test("a long text without any secret takes no time", () => {
   const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}${" curl -u a:".repeat(9)}${" --a".repeat(50_000)}${":".repeat(50_000)}`;
-  const begun = performance.now();
-  expect(redactConnectorSecretText(text)).toBe(text);
-  expect(performance.now() - begun).toBeLessThan(2000);
+  expect(processorTime(() => expect(redactConnectorSecretText(text)).toBe(text))).toBeLessThan(2000);
 });

@@ -6,7 +6,7 @@ import { WorkspaceConnectionGate } from "./connection-gate.tsx";
 
 const title = () => screen.queryByRole("heading")?.textContent;
 
-test("a device that ends is noticed, and the gate opens when it is back", { timeout: 60_000 }, async () => {
+test("a device that ends is noticed, and the gate opens when it is back", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const { device } = await connectedPage();
   onTestFinished(cleanup);
@@ -22,8 +22,8 @@ test("a device that ends is noticed, and the gate opens when it is back", { time
       return device.settled();
     });
   await turn(false);
-  await expect.poll(title, { timeout: 20_000 }).toBe("Your device isn’t answering");
+  await expect.poll(title).toBe("Your device isn’t answering");
   await turn(true);
-  await expect.poll(title, { timeout: 20_000 }).toBeUndefined();
+  await expect.poll(title).toBeUndefined();
   expect([message.isConnected, message.value]).toEqual([true, "Half a sen"]);
 });
