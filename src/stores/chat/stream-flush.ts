@@ -27,6 +27,7 @@ export function holdIncrement(convId: string, host: Message, delta: ActivityDelt
   if (nextFlush !== undefined) return;
   const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 3 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
   nextFlush = setTimeout(() => {
+    nextFlush = undefined;
     if (heldLength() > FLOOD * wait) floodedAt = performance.now();
     flushStreamBuffersNow();
   }, wait);
@@ -74,6 +75,7 @@ function clearAllStreamingFlush(): void {
   held.clear();
   clearTimeout(nextFlush);
   nextFlush = undefined;
+  floodedAt = -Infinity;
   flushedAt = -Infinity;
 }
 
