@@ -1,4 +1,3 @@
-import type { CSSProperties } from "react";
 import { cn } from "./class-names.ts";
 
 /** The edge of a four by four grid, clockwise from the upper left corner. */
@@ -25,8 +24,14 @@ export const Mark = ({ state = "rest", size = 15, className }: MarkProps) => (
   <span
     aria-hidden
     data-state={state}
-    className={cn("relative inline-block shrink-0", state === "away" ? "text-rest" : "text-mark", className)}
-    style={{ width: size, height: size, "--step": `${(size / 15) * 4}px` } as CSSProperties}
+    className={cn(
+      "relative inline-block size-3.75 shrink-0",
+      state === "away" ? "text-rest" : "text-mark",
+      // Scrolled away, it would go on costing time with every change of the page.
+      state === "working" && "[content-visibility:auto]",
+      className,
+    )}
+    style={size === 15 ? undefined : { zoom: size / 15 }}
   >
     <svg viewBox="0 0 15 15" className="size-full" fill="currentColor">
       {tiles.map(({ column, row }) => (
