@@ -18,6 +18,8 @@ function guess({ role, content, activities = [] }: Message): number {
 export class RowHeights {
   readonly #measured = new Map<string, number>();
   #width = 0;
+  /** What was last asked for. It holds until heights are measured. */
+  #above: { messages: readonly Message[]; count: number; height: number } | undefined;
 
   of(message: Message): number {
     return this.#measured.get(message.id) ?? guess(message);
@@ -29,8 +31,19 @@ export class RowHeights {
     return sum;
   }
 
+  /** How high the first messages are. Another message at the end of a long list doesn't have them counted again. */
+  above(messages: readonly Message[], count: number): number {
+    const known = this.#above;
+    const isKnown =
+      known?.count === count && messages.every((message, at) => at >= count || message === known.messages[at]);
+    const height = isKnown ? known.height : this.sum(messages, 0, count);
+    this.#above = { messages, count, height };
+    return height;
+  }
+
   /** Takes the heights of the rows that are drawn. */
   measure(rows: Iterable<Element>, idOf: (row: Element) => string): void {
+    this.#above = undefined;
     for (const row of rows) {
       const { width, height } = row.getBoundingClientRect();
       // In another width every text breaks anew.

@@ -16,8 +16,9 @@ export const ROW_ID = "chat-message-";
 const messageIdOf = (row: Element) => row.id.slice(ROW_ID.length);
 
 function locate(messages: readonly Message[], { from, to }: Drawn): Span {
-  const first = messages.findIndex(({ id }) => id === from);
-  const last = to === null ? messages.length : messages.findIndex(({ id }) => id === to) + 1;
+  // Mostly it is near the end of a long list.
+  const first = messages.findLastIndex(({ id }) => id === from);
+  const last = to === null ? messages.length : messages.findLastIndex(({ id }) => id === to) + 1;
   if (first >= 0 && last > first) return { from: first, to: last };
   // Its edge has left the list.
   const end = last || messages.length;
@@ -92,7 +93,7 @@ export function useDrawnRows(
   return {
     span,
     wanted,
-    above: heights.sum(messages, 0, span.from),
+    above: heights.above(messages, span.from),
     below: heights.sum(messages, span.to, messages.length),
     look,
     lookNow,
