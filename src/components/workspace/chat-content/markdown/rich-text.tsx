@@ -9,6 +9,7 @@ import { NearView } from "./near-view.tsx";
 import { PlainText } from "./plain-text.tsx";
 import { growingSplit, type splitMarkdownBlocks } from "./split-blocks.ts";
 import type { MarkdownContentProps } from "./markdown-content.tsx";
+import { SteadySelection } from "./steady-selection.tsx";
 import { AgentContext } from "./surroundings.ts";
 import { markdownVariants } from "./variants.tsx";
 
@@ -58,7 +59,7 @@ export function RichText({
 
   return (
     <AgentContext value={agentId}>
-      <div className={typography === "chat" ? "markdown markdown-chat" : "markdown"} onCopy={copyFormulas}>
+      <SteadySelection className={typography === "chat" ? "markdown markdown-chat" : "markdown"} onCopy={copyFormulas}>
         {isPlain ? (
           <PlainText text={content} isStreaming />
         ) : (
@@ -77,7 +78,7 @@ export function RichText({
             );
           })
         )}
-      </div>
+      </SteadySelection>
     </AgentContext>
   );
 }
