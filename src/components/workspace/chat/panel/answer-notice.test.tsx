@@ -17,12 +17,13 @@ test("only an answer is told as one, not a message that didn't get out, a failur
     ...reply("t3"),
     errorRecovery: { code: "busy", channel: "C", reason: "Too busy", errorType: "retryable" as const },
   };
-  const replies = [reply("t1"), failed, { ...reply("t4"), aborted: true }];
+  const unknown = { ...reply("t5"), agentStatus: "error" as const, content: "That didn’t work." };
+  const replies = [reply("t1"), failed, { ...reply("t4"), aborted: true }, unknown];
   act(() => useChatStore.setState({ messagesByConv: { [A]: replies } }));
-  const heard = ["t1", "pending-m1", "t2", "t3", "t4"].map((turnId) => {
+  const heard = ["t1", "pending-m1", "t2", "t3", "t4", "t5"].map((turnId) => {
     act(() => useChatStore.setState({ turnIdBySession: new Map([[A, turnId]]) }));
     act(() => useChatStore.setState({ turnIdBySession: new Map() }));
     return screen.getByRole("status").textContent;
   });
-  expect(heard).toEqual(["Tolv has answered.", "", "", "", ""]);
+  expect(heard).toEqual(["Tolv has answered.", "", "", "", "", "That didn’t work."]);
 });

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
 
 type AnswerNoticeProps = { agentName: string; conversationId: string };
 
@@ -9,22 +10,22 @@ export function AnswerNotice({ agentName, conversationId }: AnswerNoticeProps) {
   const { t } = useTranslation("chat");
   const turnId = useChatStore(({ turnIdBySession }) => turnIdBySession.get(conversationId));
   const [lastTurnId, setLastTurnId] = useState(turnId);
-  const [hasAnswered, setAnswered] = useState(false);
+  const [reply, setReply] = useState<Message>();
   if (lastTurnId !== turnId) {
     setLastTurnId(turnId);
-    setAnswered(turnId === undefined && hasReply(conversationId, lastTurnId));
+    setReply(turnId === undefined ? replyOf(conversationId, lastTurnId) : undefined);
   }
   return (
     <p role="status" className="sr-only">
-      {hasAnswered && t("panel.answered", { agent: agentName })}
+      {reply && (reply.agentStatus === "error" ? reply.content : t("panel.answered", { agent: agentName }))}
     </p>
   );
 }
 
-/** A message that didn't get out ends its turn, too, but without an answer. Failures speak for themselves. */
-const hasReply = (conversationId: string, turnId: string | undefined): boolean =>
+/** A message that didn't get out ends its turn, too, but without an answer. Failures with a card speak for themselves. */
+const replyOf = (conversationId: string, turnId: string | undefined): Message | undefined =>
   useChatStore
     .getState()
-    .messagesByConv[conversationId]?.some(
+    .messagesByConv[conversationId]?.find(
       (message) => message.role === "agent" && message.turnId === turnId && !message.errorRecovery && !message.aborted,
-    ) ?? false;
+    );
