@@ -140,6 +140,22 @@ test("only other words for an answer that is there make the page ask for it agai
   expect([asked() - before, messagesOf().length]).toEqual([2, 2]);
 });
 
+test.each(["approval", "clarify"] as const)(
+  "what an answer refers to is looked up when nothing was said before the question: %s",
+  async (type) => {
+    const { begin, device, world } = await page([{ tool: "delete_file" }, { hold: "mid" }], { hearsOfAccount: false });
+    await begin();
+    const { turnId = "" } = replyIn() ?? {};
+    const active_turn = { turn_id: turnId, awaiting_question_item_id: "i1" };
+    const json = { code: 200, data: { session_id: A, messages: [], activities: [], active_turn } };
+    device.fail(`GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(A)}/history`, { status: 200, json });
+    const event = { type, turn_id: turnId, data: { [`${type}_id`]: "q", state: "pending" } };
+    chatFlows.applyChatEvent(event, { sessionId: A, by: "server" });
+    await until(() => replyIn()?.awaitingQuestionItemId === "i1");
+    world.holds.release("mid");
+  },
+);
+
 test("a waiting message goes into the running turn, once; one that comes too late goes out next", async () => {
   const { texts, begin, world } = await page([{ think: "Hm." }, { hold: "mid" }, { think: "I see." }, { hold: "end" }]);
   await begin();

@@ -82,6 +82,9 @@ function fetchForeignAnswer(convId: string, before: Message): void {
   const { id, turnId, awaitingQuestionItemId: question } = before;
   const messages = useChatStore.getState().messagesByConv[convId] ?? [];
   const now = messages.findLast((message) => message.id === id);
+  // It can ask before it has said anything. What an answer then refers to is only in the history, too.
+  const waits = now?.awaitingApproval ?? now?.awaitingClarify;
+  if (waits && now?.awaitingQuestionItemId === undefined) void chatFlows.loadIncrementalHistory(convId);
   if (question === undefined || now?.awaitingQuestionItemId !== undefined) return;
   const isOurs = messages.some(
     (message) => message.role === "user" && questionOf(message) === question && turnOfReply(message) === turnId,
