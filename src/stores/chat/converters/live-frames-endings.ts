@@ -8,11 +8,15 @@ import { someText } from "./wire-items.ts";
 export function turnEnd({ data, host, at, reach }: Told): Change {
   const aborted = data["reason"] === "interrupt";
   const failed = data["reason"] === "error";
+  const body = someText(data["final_text"]) ?? textSoFar(host);
+  // Why it failed is told by a frame of its own, or only by the history. Without either it must not look whole.
+  const isUnexplained = failed && body.trim() !== "" && host.agentStatus !== "error";
   return {
     turn: {
       agentStatus: failed ? "error" : "done",
       ...(aborted && { aborted }),
-      ...ended(someText(data["final_text"]) ?? textSoFar(host), at, reach),
+      ...ended(body, at, reach),
+      ...(isUnexplained && failedReply(chatErrorPresentation(), body)),
     },
     seal: { at, aborted: aborted || failed, text: true, tools: true },
   };

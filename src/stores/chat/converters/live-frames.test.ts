@@ -139,3 +139,11 @@ test("a card changes in its place", () => {
   const shown = told(host, card("1"), card("2"), card("1", "resolved"), card("3", "nobody knows"));
   expect(shown.chatAttachments?.map(({ id, state }) => `${id} ${state}`)).toEqual(["1 resolved", "2 active"]);
 });
+
+test("an answer that ends in a failure never looks whole, and keeps the reason that came before", () => {
+  const text = frame("item.completed", { item_id: "i1", index: 0, kind: "text", text: "High" });
+  const end = frame("turn.end", { reason: "error" });
+  const reason = frame("error", { code: "provider_timeout" });
+  const shown = [[end], [reason, end]].map((frames) => told(host, text, ...frames).errorRecovery?.code);
+  expect(shown).toEqual(["", "provider_timeout"]);
+});

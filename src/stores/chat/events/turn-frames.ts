@@ -73,8 +73,9 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   applyToReply(event, sessionId, host);
   if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
   if (isEnd && !hasEnded) endTurn(event, { sessionId, by }, turnId);
-  // Whoever ended the turn before the device did may have missed its last words.
-  if (isEnd && (hasEnded || incomplete.has(turnId))) void chatFlows.loadIncrementalHistory(sessionId);
+  // Whoever ended the turn before the device did may have missed its last words, and why it failed.
+  if (isEnd && (hasEnded || incomplete.has(turnId) || event.data["reason"] === "error"))
+    void chatFlows.loadIncrementalHistory(sessionId);
 };
 
 /** The question of the turn is answered, but not from here: what was said is in the history. */
