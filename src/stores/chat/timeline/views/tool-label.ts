@@ -81,7 +81,8 @@ const comparableDisplayText = (text = ""): string =>
 /** What stands beside the title: only what that doesn't say already. */
 export function toolArgsSummaryView(title: string, argsSummary: string | undefined, tool: Named): string | undefined {
   // Only their names tell some secrets, so they go before the names do.
-  const summary = readable(redactConnectorSecretText(argsSummary));
+  // A producer that cuts them may cut a character in half.
+  const summary = readable(redactConnectorSecretText(argsSummary)).replace(/[\uD800-\uDBFF]$/, "");
   if (tool.name === PRIVATE_TOOL || !comparableDisplayText(summary)) return undefined;
   if (/^\[truncated\]$/i.test(summary.trim())) {
     const format = LABEL_FILE_PATH_RE.exec(tool.label?.trim() ?? "")?.[1]?.toUpperCase() ?? "";
