@@ -22,6 +22,7 @@ import { MessageActions } from "./message-actions.tsx";
 import { MessageCards } from "./message-cards.tsx";
 import { AnsweredQuestions, HostMessage } from "./questions.tsx";
 import { Said } from "./said.tsx";
+import { withFailureCard } from "./plain-failure.ts";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
 import { answerText, hasHostBody } from "./turn-body.ts";
@@ -50,7 +51,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
   const ownsActiveTurn = useChatStore(
     ({ turnIdBySession }) => stored.turnId !== undefined && turnIdBySession.get(sessionId ?? "") === stored.turnId,
   );
-  const message = useMemo(() => retryStatusView(stored, ownsActiveTurn), [stored, ownsActiveTurn]);
+  const message = useMemo(() => withFailureCard(retryStatusView(stored, ownsActiveTurn)), [stored, ownsActiveTurn]);
   const { id: messageId, turnId, activities } = message;
   const terminal = isTerminal(message);
   const turnKey = chatDisclosureTurnKey(message);

@@ -146,11 +146,11 @@ test("a card that asks takes the place of the buttons, and stands between questi
   expect(view.container.textContent).toMatch(/blurred.*Photos\/Lake\.jpg.*You agreed to the deletion.*Approve.*Gone/s);
 });
 
-test("a failed answer is asked for once more, however often that is pressed", async () => {
-  const { view, sent } = await open([
-    { steps: [{ say: "Hm" }, { fail: { code: "upstream_error", message: "No model", recoverable: true } }] },
-    { steps: [{ say: "Fine." }] },
-  ]);
+test.each([
+  { steps: [{ say: "Hm" }, { fail: { code: "upstream_error", message: "No model", recoverable: true } }] },
+  { steps: [{ fail: { code: "never_heard_of", message: "KeyError: 'a'" } }] },
+])("a failed answer is asked for once more, however often that is pressed: %j", async (failing) => {
+  const { view, sent } = await open([failing, { steps: [{ say: "Fine." }] }]);
   void chat().sendMessage("How is the boiler?", "main");
   await userEvent.dblClick(await view.findByRole("button", { name: "Try again" }));
   await view.findByText("Fine.");
