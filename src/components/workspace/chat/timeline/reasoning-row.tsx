@@ -1,10 +1,10 @@
 import { Brain } from "lucide-react";
-import { memo, useId } from "react";
+import { memo, useId, useMemo } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { ThinkingActivity } from "#src/stores/chat/timeline/records.ts";
 import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import { itemIdOf } from "#src/stores/chat/timeline/views/rows.ts";
-import { thinkingSnippet } from "#src/stores/chat/timeline/views/thinking.ts";
+import { readableThought, thinkingSnippet } from "#src/stores/chat/timeline/views/thinking.ts";
 import { useChatDisclosure } from "#src/stores/chat/view-state/disclosure.ts";
 import { SoftRevealText } from "../../chat-content/markdown/soft-reveal.tsx";
 import { FoldPresence } from "../motion/fold.tsx";
@@ -64,10 +64,11 @@ export const ReasoningItemRow = memo(({ activity: listed }: { activity: Thinking
 type ThoughtProps = { text: string; itemId: string; runs: boolean; open: boolean; label: string };
 
 function Thought({ text, itemId, runs, open, label }: ThoughtProps) {
+  const words = useMemo(() => readableThought(text), [text]);
   return (
     <ScrollRegion label={label} open={open} className="mb-2 ml-6.5 max-w-140">
       <p className="chat-soft-reveal-thinking text-footnote wrap-anywhere whitespace-pre-wrap text-tertiary">
-        <SoftRevealText text={text} scope={itemId} structure="" active={runs && open} />
+        <SoftRevealText text={words} scope={itemId} structure="" active={runs && open} />
       </p>
     </ScrollRegion>
   );

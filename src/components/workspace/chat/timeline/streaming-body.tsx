@@ -1,6 +1,7 @@
 import { Brain, LoaderCircle } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
+import { readableThought } from "#src/stores/chat/timeline/views/thinking.ts";
 import { extractThinkBlock } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { SoftRevealText } from "../../chat-content/markdown/soft-reveal.tsx";
 import { FoldPresence } from "../motion/fold.tsx";
@@ -70,7 +71,7 @@ export function StreamingInlineThinking({ messageId, fallback = "", paintMarker,
         <p className="mb-2 ml-6.5 max-w-140 text-footnote wrap-anywhere whitespace-pre-wrap text-tertiary">
           <SoftRevealText
             className="chat-soft-reveal-thinking"
-            text={thinking}
+            text={readableThought(thinking)}
             scope={JSON.stringify([softReveal?.scope, resets])}
             structure=""
             active={open && inThinking && softReveal?.active === true}

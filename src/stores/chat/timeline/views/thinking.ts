@@ -5,3 +5,7 @@ export function thinkingSnippet(text: string): { key: string; text: string } {
   const line = written.slice(start).replace(/^[\s>#*-]+/, "");
   return { key: String(start), text: line.replaceAll(/[*`]/g, "") };
 }
+
+/** A thought as plain words. Models set its headings in bold; what could be arithmetic stays. */
+export const readableThought = (text: string): string =>
+  text.replace(/(?<![\w)*])\*{2,3}(?=[^\s*])|(?<=[^\s*])\*{2,3}(?![\w(*])|\*{1,2}$/g, "");
