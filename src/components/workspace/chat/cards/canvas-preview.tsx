@@ -22,33 +22,35 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
     />
   );
   const close = () => setFull(false);
-  if (isFull)
-    return (
-      <ViewerOverlay open onClose={close} ariaLabel={heading} maskClosable={false}>
-        <header className={cn("flex h-14 shrink-0 items-center gap-3 px-4", "desktop" in window && "pl-[84px]")}>
-          <Button variant="ghost" size="sm" onClick={close}>
-            <X aria-hidden /> {t("common:back")}
-          </Button>
-          <h2 className="min-w-0 flex-1 truncate text-center text-small font-medium">{title && heading}</h2>
-          <span className="w-16" />
-        </header>
-        {frame("min-h-0 flex-1")}
-      </ViewerOverlay>
-    );
   const label = t("profile:shortcutActions.toggle-fullscreen");
   return (
-    <div className="relative aspect-4/3 w-full max-w-[420px] overflow-hidden rounded-card border border-line-strong">
-      {frame("pointer-events-none h-full")}
-      <IconTooltip label={label}>
-        <button
-          type="button"
-          aria-label={label}
-          className="absolute top-2 right-2 grid size-8 cursor-pointer place-items-center rounded-control border border-line-strong bg-elevated text-secondary hover:text-primary"
-          onClick={() => setFull(true)}
-        >
-          <Maximize2 className="size-4" strokeWidth={1.75} aria-hidden />
-        </button>
-      </IconTooltip>
-    </div>
+    <>
+      {/* The box and its button stay: nothing moves behind the full page, and the focus has a place to return to. */}
+      <div className="relative aspect-4/3 w-full max-w-[420px] overflow-hidden rounded-card border border-line-strong">
+        {!isFull && frame("pointer-events-none h-full")}
+        <IconTooltip label={label}>
+          <button
+            type="button"
+            aria-label={label}
+            className="absolute top-2 right-2 grid size-8 cursor-pointer place-items-center rounded-control border border-line-strong bg-elevated text-secondary hover:text-primary"
+            onClick={() => setFull(true)}
+          >
+            <Maximize2 className="size-4" strokeWidth={1.75} aria-hidden />
+          </button>
+        </IconTooltip>
+      </div>
+      {isFull && (
+        <ViewerOverlay open onClose={close} ariaLabel={heading} maskClosable={false}>
+          <header className={cn("flex h-14 shrink-0 items-center gap-3 px-4", "desktop" in window && "pl-[84px]")}>
+            <Button variant="ghost" size="sm" onClick={close}>
+              <X aria-hidden /> {t("common:back")}
+            </Button>
+            <h2 className="min-w-0 flex-1 truncate text-center text-small font-medium">{title && heading}</h2>
+            <span className="w-16" />
+          </header>
+          {frame("min-h-0 flex-1")}
+        </ViewerOverlay>
+      )}
+    </>
   );
 }
