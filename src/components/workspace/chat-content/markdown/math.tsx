@@ -37,18 +37,18 @@ function typesetFormula(typeset: typeof katex.render, source: string, displayMod
     return undefined;
   }
   // The browser itself breaks down over elements that are nested thousands of times.
-  return isTooDeep(drawn) ? undefined : [...drawn.childNodes];
+  return drawn.querySelector(".katex-error") || isTooDeep(drawn) ? undefined : [...drawn.childNodes];
 }
 
-/** A formula. Its source shows until the typesetter is there. */
+/** A formula. It shows as it was written until the typesetter is there, and when that can't read it. */
 export function Formula({ source, display }: { source: string; display: boolean }) {
   const place = useRef<HTMLSpanElement>(null);
   const typeset = useMathPlugins()?.typeset;
+  const written = display ? `$$${source}$$` : `$${source}$`;
   useLayoutEffect(() => {
     const drawn = typeset && typesetFormula(typeset, source, display);
-    place.current?.replaceChildren(...(drawn ?? [source]));
-  }, [source, display, typeset]);
+    place.current?.replaceChildren(...(drawn ?? [written]));
+  }, [source, written, display, typeset]);
   // React leaves an element alone that it gave no children.
-  const written = display ? `$$${source}$$` : `$${source}$`;
   return <span ref={place} data-formula={written} className={display ? "math-display" : "math-inline"} />;
 }
