@@ -68,7 +68,7 @@ function Choices({ message, belongs, onSelect, look: Look, question, chips = [] 
   if (!belongs(taken?.by)) return null;
   return (
     <div className="grid grid-cols-1 gap-2 pl-(--column-inset)">
-      {question && !taken && <p className="text-body">{question}</p>}
+      {question && <p className="text-body">{question}</p>}
       <Look chips={chips} chosen={taken?.answer} onSelect={onSelect} />
     </div>
   );
