@@ -59,21 +59,29 @@ test("chosen files are on the device before the message, which takes a picture a
 test("a file goes on its way while the user looks at another chat", async () => {
   const keep = temporaryFolder();
   const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
-  const { page, home } = await chatPage({ sessions: [{ agent: "main", title: "Earlier", turns }] }, {}, { keep });
+  const { page, composer, home, frames } = await chatPage(
+    { sessions: [{ agent: "main", title: "Earlier", turns }] },
+    {},
+    { keep },
+  );
   home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Attach files" }).click();
   await (await chooser).setFiles([{ name: "Film.mp4", mimeType: "video/mp4", buffer: Buffer.alloc(1000) }]);
   await home.world.holds.held("upload");
+  await composer.fill("How does it end?");
+  await page.keyboard.press("Enter");
 
   await page.getByRole("button", { name: "Earlier" }).first().click();
   await page.getByText("Earlier answer").waitFor();
+  await page.getByText("Your message isn’t sent yet").waitFor();
   // Who has pointed at a chat can write in it.
   await page.locator("[data-chat-composer]:focus").waitFor();
   expect(await page.getByText("Film.mp4").count()).toBe(0);
   home.world.holds.release("upload");
   await page.getByText("New chat").first().click();
   await page.getByText("1000 B").waitFor();
+  expect([await composer.inputValue(), frames("chat.send")]).toEqual(["How does it end?", []]);
 });
 
 test("what was chosen for a message outlives its page, also a file that was on its way", async () => {

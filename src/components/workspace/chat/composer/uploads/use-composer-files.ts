@@ -47,8 +47,7 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
     [chosen, client],
   );
   const [awaitedIn, setAwaitedIn] = useState<string>();
-  // Whoever turns to another chat has changed their mind.
-  if (awaitedIn !== undefined && awaitedIn !== draftKey) setAwaitedIn(undefined);
+  const isAwaited = awaitedIn !== undefined && awaitedIn === draftKey;
   useEffect(discardUploadsWhenReadOnly, []);
   useEffect(() => {
     if (!draftKey) return;
@@ -72,12 +71,20 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
     return !isUploading && !isAnyMissing;
   };
   const onArrival = useEffectEvent(() => {
-    if (awaitedIn !== undefined && areReady()) onReady();
+    if (isAwaited && areReady()) onReady();
+  });
+  // A message leaves only before the eyes of the user.
+  const onOtherComposer = useEffectEvent(() => {
+    if (awaitedIn === undefined || isAwaited) return;
+    notify.info(t("chat:pending.leftUnsent"), { id: "chat-left-unsent" });
+    setAwaitedIn(undefined);
   });
   useEffect(
     () =>
-      useChatStore.subscribe(({ pendingAttachments: now }, { pendingAttachments: before }) => {
-        if (now !== before && before.some(isAttachmentUploading) && !now.some(isAttachmentUploading)) onArrival();
+      useChatStore.subscribe((state, last) => {
+        const [now, before] = [state.pendingAttachments, last.pendingAttachments];
+        if (state.composerAttachmentKey !== last.composerAttachmentKey) onOtherComposer();
+        else if (now !== before && before.some(isAttachmentUploading) && !now.some(isAttachmentUploading)) onArrival();
       }),
     [],
   );
@@ -87,7 +94,7 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
     attachments,
     isOver,
     areReady,
-    isAwaited: awaitedIn !== undefined,
+    isAwaited,
     stopWaiting: () => setAwaitedIn(undefined),
     add: (files: readonly File[]) => void uploadToComposer(agentId, files),
     onPaste: (event: ClipboardEvent) => {
