@@ -81,5 +81,6 @@ await Promise.race([firstScreen, pause(3000)]);
 await Promise.all([startChat(), loadNotices()]);
 const { installChatUxSessionLifecycle } = await import("./components/workspace/chat/panel/lease.ts");
 installChatUxSessionLifecycle(router.history);
+(await import("./services/page/stray-files.ts")).refuseStrayFiles();
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

@@ -6,6 +6,7 @@ import { startConnectionNetworkMonitor, stopConnectionNetworkMonitor } from "./n
 import { installRendererLifecycleGuard, isPageExiting, registerRendererExitCleanup } from "./page-exit.ts";
 import { observePageVisibleMetric } from "./page-visible-metric.ts";
 import { letCaretRest } from "./resting-caret.ts";
+import { refuseStrayFiles } from "./stray-files.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -128,4 +129,18 @@ test("what must end with the page ends when it goes, not when it may come back",
   ]);
   forget();
   expect(happens("pageshow", false)).toEqual([false, 1]);
+});
+
+test.each<[string, string, boolean, object]>([
+  ["a stray file is refused", "Files", false, { dropEffect: "none" }],
+  ["a file that something takes is left to it", "Files", true, { dropEffect: "copy" }],
+  ["words are left to the browser", "text/plain", false, { dropEffect: "copy" }],
+])("%s", (_, type, isTaken, expected) => {
+  const end = refuseStrayFiles();
+  const dataTransfer = { types: [type], dropEffect: "copy" };
+  const event = Object.assign(new Event("dragover", { bubbles: true, cancelable: true }), { dataTransfer });
+  if (isTaken) event.preventDefault();
+  window.dispatchEvent(event);
+  expect([dataTransfer, event.defaultPrevented]).toMatchObject([expected, type === "Files"]);
+  end();
 });
