@@ -1,4 +1,5 @@
 import { count, dictionary, nullable, record, text } from "#shared/readers.ts";
+import { pause } from "#src/utils/pause.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { captureDraftScope, mergeDraftText, useDraftStore } from "./drafts/index.ts";
 import { scopeKey } from "./drafts/scope.ts";
@@ -42,6 +43,9 @@ async function copyTexts(): Promise<void> {
 async function restoreTexts(): Promise<void> {
   const copy = copied(await inDatabase((entries) => entries.get(ID) as IDBRequest<unknown>));
   if (!copy || copy.edition <= editionHere()) return;
+  // What another window has written just now may still be on its way here.
+  await pause(SOON_MS);
+  if (copy.edition <= editionHere()) return;
   const scope = scopeKey(captureDraftScope()) ?? "";
   const atStart = useDraftStore.getInitialState().buckets[scope]?.drafts ?? {};
   const typedSince = Object.entries(useDraftStore.getState().draftsByConv).filter(
