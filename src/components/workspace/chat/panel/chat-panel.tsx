@@ -120,7 +120,14 @@ export function ChatPanel(props: ChatPanelProps) {
       <ChatConversationSkeleton />
     );
   return (
-    <section data-chat-panel="" className={cn("flex min-h-0 flex-1 flex-col", landing && "overflow-y-auto")}>
+    <section
+      data-chat-panel=""
+      className={cn(
+        "flex min-h-0 flex-1 flex-col",
+        // Nothing moves sideways when a long text makes it scroll.
+        landing && "overflow-y-auto [scrollbar-gutter:stable_both-edges] *:px-[calc(1.5rem-var(--scrollbar,0px))]",
+      )}
+    >
       {above}
       {conversationId && messages && <messages.LeavingMessages draftKey={draftKey} />}
       {conversationId && (
