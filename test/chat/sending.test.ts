@@ -28,7 +28,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   await page.getByText("Plan first").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
-  await page.keyboard.type("a draft");
+  await page.keyboard.type("/plan a draft");
   expect(frames("chat.send")).toHaveLength(1);
   await page.keyboard.press("ControlOrMeta+Z");
   expect(await composer.inputValue()).toBe("");
@@ -42,6 +42,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   await page.reload();
   await page.getByText("Low tide is at eight.").waitFor();
   expect(await composer.inputValue()).toBe("a draft");
+  await page.getByText("Plan first").waitFor();
   expect(frames("chat.send")).toMatchObject([{}, { response_mode: "plan" }]);
 });
 

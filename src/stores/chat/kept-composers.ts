@@ -197,6 +197,6 @@ export function keepComposers(): () => void {
 
 /** The account leaves this computer, and what it had chosen with it. */
 export async function forgetComposers(): Promise<void> {
-  storage.delete(KEY);
+  storage.deleteMany([KEY, STORAGE_KEYS.composerModes]);
   await clearDatabase();
 }

@@ -45,6 +45,7 @@ export const STORAGE_KEYS = {
   chatDrafts: "morvane_chat_drafts",
   composerReferences: "morvane_composer_references",
   chatScrollMemory: "morvane_chat_scroll_memory",
+  composerModes: "morvane_composer_modes",
   textsEdition: "morvane_texts_edition",
   retractedTurns: "morvane_retracted_turns",
   unsentMessages: "morvane_unsent_messages",

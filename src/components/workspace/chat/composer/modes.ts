@@ -1,9 +1,12 @@
-import { useState } from "react";
+import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
+import { dictionary, oneOf } from "#shared/readers.ts";
 import { useContractMismatchStore } from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { type ChatComposerState, getChatComposerState } from "#src/stores/chat/turn-intent.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 /** How the agent is to take the next message: plan first, or work on it until it is reached. */
 export type ChosenMode = "plan" | "goal";
@@ -22,16 +25,36 @@ export const useComposerState = (conversationId: string | null): ChatComposerSta
 /** The device speaks another version: the chat can be read, not written. */
 export const useIsReadOnly = (): boolean => useContractMismatchStore(({ mismatch }) => mismatch !== null);
 
+type Modes = Readonly<Record<string, ChosenMode>>;
+const readModes = (): Modes => dictionary(oneOf("plan", "goal"))(storage.getObject(STORAGE_KEYS.composerModes)) ?? {};
+
+/** By composer. A mode can be a part of what was typed, so it outlives the page as the text does. */
+const useModes = create<{ modes: Modes }>(() => ({ modes: readModes() }));
+subscribeSessionEpochBoundary(() => useModes.setState({ modes: {} }));
+
+function setMode(composerKey: string, mode: ChosenMode | undefined): void {
+  // Other windows keep theirs in the same place.
+  const { [composerKey]: _before, ...others } = readModes();
+  const modes = mode ? { ...others, [composerKey]: mode } : others;
+  useModes.setState({ modes });
+  try {
+    if (Object.keys(modes).length > 0) storage.setObject(STORAGE_KEYS.composerModes, modes);
+    else storage.delete(STORAGE_KEYS.composerModes);
+  } catch (error) {
+    console.warn("[chat] the mode of a message can't be kept on this computer:", error);
+  }
+}
+
 export function useChosenMode(composerKey: string | undefined, canChoose: boolean) {
-  const [chosen, setChosen] = useState<{ composerKey: string | undefined; mode: ChosenMode }>();
-  const mode = canChoose && chosen?.composerKey === composerKey ? chosen?.mode : undefined;
+  const chosen = useModes(({ modes }) => modes[composerKey ?? ""]);
+  const mode = canChoose ? chosen : undefined;
   const selectComposerMode = (next: ChosenMode, enabled = true): boolean => {
-    if (!canChoose) return false;
-    if (enabled) setChosen({ composerKey, mode: next });
-    else if (mode === next) setChosen(undefined);
+    if (!canChoose || !composerKey) return false;
+    if (enabled) setMode(composerKey, next);
+    else if (mode === next) setMode(composerKey, undefined);
     return true;
   };
-  return { mode, selectComposerMode, clearMode: () => setChosen(undefined) };
+  return { mode, selectComposerMode, clearMode: () => composerKey && chosen && setMode(composerKey, undefined) };
 }
 
 /** Whether the device lets a text change the course of a running turn. */
