@@ -21,7 +21,14 @@ export function getKnownRegion(): Region | undefined {
   return pinnedRegion() ?? unstored ?? storedRegion();
 }
 
-export const getRegion = (): Region => getKnownRegion() ?? DEFAULT_REGION;
+export const getRegion = (): Region => getKnownRegion() ?? onlyServedRegion() ?? DEFAULT_REGION;
+
+/** Undefined when there is a choice, or nothing to choose from. */
+function onlyServedRegion(): Region | undefined {
+  const clouds = desktop()?.clouds;
+  const served = REGIONS.filter((region) => clouds?.[region]);
+  return served.length === 1 ? served[0] : undefined;
+}
 
 function storedRegion(): Region | undefined {
   try {

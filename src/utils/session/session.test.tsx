@@ -142,6 +142,13 @@ test("the region follows the user's choice in any window", () => {
   for (const off of offs) off();
 });
 
+test("before any choice, the region is the only one that has a cloud", async () => {
+  globalThis.desktop = await hostForTest({ settings: { MORVANE_CLOUD_GATEWAY_CN: "https://cn.example.com" } }).open();
+  expect([getRegion(), isRegionSelectionLocked()]).toEqual(["CN", false]);
+  setRegion("Global");
+  expect(getRegion()).toBe("Global");
+});
+
 test("an edition with one region keeps it", async () => {
   globalThis.desktop = await hostForTest({ settings: { MORVANE_PINNED_REGION: "CN" } }).open();
   setRegion("Global");
