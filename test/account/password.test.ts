@@ -14,7 +14,9 @@ test("a forgotten password, a puzzle and an authenticator's code, all by keyboar
   await page.getByRole("textbox", { name: "Code" }).waitFor();
   await keyboard.type("246810");
   await page.getByRole("textbox", { name: "New password" }).fill("a new one 2");
-  await page.getByRole("textbox", { name: "Once more" }).fill("a new one 2");
+  await keyboard.press("Enter");
+  await page.getByText("The two passwords").waitFor();
+  await keyboard.type("a new one 2");
   await keyboard.press("Enter");
   await page.getByRole("heading", { name: "Your new password is saved" }).waitFor();
   await keyboard.press("Enter");

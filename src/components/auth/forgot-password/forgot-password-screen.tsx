@@ -150,6 +150,7 @@ function PasswordStep({ reset }: { reset: Reset }) {
   const { t } = useTranslation("auth");
   const { fault } = reset;
   const field = useFaultFocus(fault, "password");
+  const repeated = useFaultFocus(fault, "repeated");
   return (
     <Step
       title={t("forgotPasswordPage.passwordTitle")}
@@ -171,10 +172,11 @@ function PasswordStep({ reset }: { reset: Reset }) {
           />
         )}
       </Field>
-      <Field label={t("forgotPasswordPage.repeatPassword")}>
+      <Field label={t("forgotPasswordPage.repeatPassword")} error={fault?.at === "repeated" && fault.text}>
         {(control) => (
           <PasswordInput
             {...control}
+            ref={repeated}
             autoComplete="new-password"
             value={reset.repeated}
             onChange={({ target }) => reset.setRepeated(target.value)}

@@ -100,7 +100,8 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
   const resetPassword = () =>
     run("password", async () => {
       const complaint = validatePassword(password, repeated);
-      if (complaint) return setFault({ at: "password", text: t(`auth:forgotPasswordPage.errors.${complaint}`) });
+      const at = complaint === "different" ? "repeated" : "password";
+      if (complaint) return setFault({ at, text: t(`auth:forgotPasswordPage.errors.${complaint}`) });
       await resetForgotPassword(flow.id, password);
       setStep("success");
     });

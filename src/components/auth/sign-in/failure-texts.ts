@@ -10,7 +10,7 @@ import { CloudMissingError } from "#src/utils/session/index.ts";
 
 /** What went wrong, and where the user can mend it. */
 export type Fault =
-  | { at: "identifier" | "password" | "code" | "all"; text: string }
+  | { at: "identifier" | "password" | "repeated" | "code" | "all"; text: string }
   /** The cloud wants a while to pass before the next code; its countdown tells how long. */
   | { at: "pause" };
 
