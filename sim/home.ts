@@ -21,7 +21,7 @@ import { openKeptFolder } from "./kept-folder.ts";
 import { forgetful } from "./kept-record.ts";
 import { servePages } from "./pages.ts";
 import { startPeerServer } from "./peers.ts";
-import { challengedAccounts, demoAccounts, seededAccounts, seededDevices } from "./seeds.ts";
+import { challengedAccounts, demoAccounts, seededAccounts, seededDevices, SIMULATED_WECHAT } from "./seeds.ts";
 import { newWorld } from "./world.ts";
 import type { World } from "./world.ts";
 
@@ -142,9 +142,9 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [TUNNEL_SERVER_SETTING]: peerServer,
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
-    [SOCIAL_SETTINGS.wechatAppId]: "wx0123456789abcdef",
+    [SOCIAL_SETTINGS.wechatAppId]: SIMULATED_WECHAT.appId,
     [SOCIAL_SETTINGS.wechatCallback]: "https://callback.sim-cloud.example/wechat",
-    [SOCIAL_SETTINGS.wechatAuthorizePage]: `${gateways.CN}/sim/wechat/qrconnect`,
+    [SOCIAL_SETTINGS.wechatAuthorizePage]: gateways.CN + SIMULATED_WECHAT.page,
   };
 }
 

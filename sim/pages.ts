@@ -9,7 +9,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
-import { demoAccounts } from "./seeds.ts";
+import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
 
 /** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
 const USUAL_PORT = 18_283;
@@ -20,6 +20,11 @@ export async function servePages(
   port: number | undefined,
   gateways: Record<Region, string>,
 ): Promise<Listener> {
+  const marks = {
+    [DEMO_ACCOUNTS_MARK]: JSON.stringify(demoAccounts),
+    "wechat-app-id": SIMULATED_WECHAT.appId,
+    "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,
+  };
   const at = (port: number) =>
     serve({
       port,
@@ -28,13 +33,14 @@ export async function servePages(
           const prefix = CLOUD_PROXY_PREFIXES[region];
           if (incoming.path.startsWith(`${prefix}/`)) return forward(incoming, gateways[region], prefix.length);
         }
-        return incoming.method === "GET" || incoming.method === "HEAD" ? file(folder, incoming.path) : { status: 405 };
+        if (incoming.method !== "GET" && incoming.method !== "HEAD") return { status: 405 };
+        return file(folder, incoming.path, marks);
       },
     });
   return port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port);
 }
 
-async function file(folder: string, path: string): Promise<Reply> {
+async function file(folder: string, path: string, marks: Record<string, string>): Promise<Reply> {
   const name = decoded(path);
   const place =
     name === undefined ? undefined : normalize(join(folder, name.endsWith("/") ? `${name}index.html` : name));
@@ -42,12 +48,15 @@ async function file(folder: string, path: string): Promise<Reply> {
   const bytes = await readFile(place).catch(() => undefined);
   if (!bytes) return { status: 404 };
   const isStart = place === join(folder, "index.html");
-  return { status: 200, headers: pageFileHeaders(place), bytes: isStart ? withDemoAccounts(bytes) : bytes };
+  return { status: 200, headers: pageFileHeaders(place), bytes: isStart ? withMarks(bytes, marks) : bytes };
 }
 
-const withDemoAccounts = (page: Buffer): string => {
-  const content = JSON.stringify(demoAccounts).replaceAll('"', "&quot;");
-  return page.toString().replace("<head>", `<head><meta name="${DEMO_ACCOUNTS_MARK}" content="${content}" />`);
+/** What the pages learn from their host in the application. */
+const withMarks = (page: Buffer, marks: Record<string, string>): string => {
+  const elements = Object.entries(marks).map(
+    ([name, content]) => `<meta name="${name}" content="${content.replaceAll('"', "&quot;")}" />`,
+  );
+  return page.toString().replace("<head>", `<head>${elements.join("")}`);
 };
 
 function decoded(path: string): string | undefined {

@@ -32,6 +32,9 @@ const shown = ({ identifier, password, fixedCode: code }: AccountSeed & typeof s
 /** What a stranger needs to get in. */
 export const demoAccounts = { Global: shown(seededAccounts.Global), CN: shown(seededAccounts.CN) };
 
+/** The application as WeChat knows it, and the page on which users confirm who they are. */
+export const SIMULATED_WECHAT = { appId: "wx0123456789abcdef", page: "/sim/wechat/qrconnect" };
+
 type DeviceSeed = {
   name: string;
   scenario: Scenario;

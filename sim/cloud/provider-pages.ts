@@ -44,7 +44,7 @@ export const providerPages = pages([
   }),
 
   route("GET", "/sim/wechat/qrconnect", noBody, ({ query }, cloud) => {
-    if (!isHttps(query.get("redirect_uri"))) return refusedPage;
+    if (!mayBeCalled(query.get("redirect_uri"))) return refusedPage;
     const known = cloud.state.accounts.flatMap(({ wechat, name }) =>
       wechat ? { label: `以 ${name} 登录`, as: wechat } : [],
     );
@@ -60,7 +60,7 @@ export const providerPages = pages([
   }),
   route("GET", "/sim/wechat/confirm", noBody, ({ query }, cloud) => {
     const redirectUri = query.get("redirect_uri") ?? "";
-    if (!isHttps(redirectUri)) return refusedPage;
+    if (!mayBeCalled(redirectUri)) return refusedPage;
     const wechat = query.get("as");
     return wechat
       ? goBack(redirectUri, query, "code", cloud.social.grant({ wechat }))
@@ -68,7 +68,8 @@ export const providerPages = pages([
   }),
 ]);
 
-const isHttps = (address: string | null) => URL.parse(address ?? "")?.protocol === "https:";
+/** Pages in a plain browser are served from this computer. */
+const mayBeCalled = (address: string | null) => URL.parse(address ?? "")?.protocol === "https:" || isLoopback(address);
 
 function isLoopback(address: string | null): boolean {
   const url = URL.parse(address ?? "");

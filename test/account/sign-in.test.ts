@@ -62,7 +62,18 @@ test("signing out in one window ends the session in all, and the next sign-in re
   await inWorkspace(other);
 });
 
-test("in a plain browser WeChat's page reports to the window that opened it", async () => {
+test("WeChat signs in to a simulated home in a plain browser, too", async () => {
+  const { page } = await welcomePage();
+  await page.getByRole("button", { name: /^Region/ }).click();
+  await page.getByRole("option", { name: /Mainland China/ }).click();
+  await page.getByRole("checkbox").check();
+  const opened = page.waitForEvent("popup");
+  await page.getByRole("button", { name: "Continue with WeChat" }).click();
+  await (await opened).getByRole("button", { name: "以 林晓 登录" }).click();
+  await inWorkspace(page);
+});
+
+test("in a plain browser WeChat's own page reports to the window that opened it", async () => {
   const home = await homeForTest({ pages: "out/pages", port: 0 });
   const profile = await openProfile({ baseURL: "https://tolv.example/" });
   onTestFinished(() => profile.unrouteAll({ behavior: "ignoreErrors" }));
@@ -74,10 +85,9 @@ test("in a plain browser WeChat's page reports to the window that opened it", as
       .replace("https://tolv.example/", home.ready.url ?? "");
     const answer = await route.fetch({ url: address });
     const isStart = (answer.headers()["content-type"] ?? "").includes("html");
-    const mark = '<head><meta name="wechat-app-id" content="wx0123456789abcdef" />';
     await route.fulfill({
       response: answer,
-      ...(isStart && { body: (await answer.text()).replace("<head>", mark) }),
+      ...(isStart && { body: (await answer.text()).replace("simulated-wechat-page", "no-page") }),
     });
   });
   await profile.route("https://open.weixin.qq.com/**", async (route) => {

@@ -33,9 +33,12 @@ export function cancelWechatAuthorization(): void {
 
 /** In a plain browser WeChat calls the pages' own address, whose page hands its address over. */
 async function authorizeInPopup(): Promise<string> {
-  const config = wechatWebConfig(servedSetting("wechat-app-id"), `${location.origin}/`);
+  const [appId, callback] = [servedSetting("wechat-app-id"), `${location.origin}/`];
+  /** Of a simulated home, which calls pages on this computer back without a certificate. */
+  const simulated = servedSetting("simulated-wechat-page");
+  const config = appId && simulated ? { appId, redirectUri: callback } : wechatWebConfig(appId, callback);
   const state = hexNonce(16);
-  const opened = window.open(wechatAuthorizationUrl(config, state), "_blank", WINDOW);
+  const opened = window.open(wechatAuthorizationUrl(config, state, simulated), "_blank", WINDOW);
   if (!opened) throw new WechatAuthorizationError("NETWORK");
   popup = opened;
   const { promise, resolve, reject } = Promise.withResolvers<string>();
