@@ -10,12 +10,17 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
     ],
   });
   const element = await composer.elementHandle();
-  await composer.fill("When are the tides?");
+  await composer.fill("At what hours of the coming weekend are the tides?");
   await page.keyboard.press("Enter");
   await page.waitForURL(/chat\/main\?conversationId=/);
   await holds.held("mid");
   expect(frames("chat.send")).toHaveLength(1);
   expect(await element?.evaluate((one) => one === document.activeElement && one.isConnected)).toBe(true);
+
+  // What is said of a conversation behind its long title mustn't make the list as wide as both.
+  await page.getByRole("button", { name: /^At what hours .*, at work$/i }).waitFor();
+  const list = page.locator("[data-conversation-list-scroll]");
+  expect(await list.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 
   // The hands never leave the keyboard.
   await page.keyboard.type("later?");
