@@ -20,6 +20,7 @@ test("what is said follows what is written; a refused microphone says what to do
   await page.evaluate(microphone, false);
   await page.getByRole("button", { name: "Dictate" }).click();
   await page.getByText("The microphone is blocked.").waitFor();
+  await page.locator("button[aria-label='Dictate']:focus").waitFor();
 
   await page.evaluate(microphone, true);
   await page.getByRole("button", { name: "Dictate" }).click();

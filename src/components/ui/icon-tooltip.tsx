@@ -1,5 +1,6 @@
 import * as Slot from "radix-ui/slot";
-import type { ComponentProps, ReactElement, ReactNode } from "react";
+import type { ComponentProps, MouseEvent, ReactElement, ReactNode } from "react";
+import { cn } from "./class-names.ts";
 
 type IconTooltipProps = { label: ReactNode; disabled?: boolean | undefined; children: ReactElement };
 
@@ -29,16 +30,32 @@ export function IconTooltip({ label, disabled = false, children }: IconTooltipPr
   );
 }
 
+type IconTooltipButtonProps = ComponentProps<"button"> & {
+  label: ReactNode;
+  /** The pressed action is under way: further presses are ignored, and the focus stays, which `disabled` would drop. */
+  busy?: boolean;
+};
+
+const ignore = (event: MouseEvent) => event.preventDefault();
+
 /** A bare button whose label is shown as a tooltip. */
 export function IconTooltipButton({
   label,
   disabled,
+  busy = false,
   title: _neverNative,
+  className,
   ...props
-}: ComponentProps<"button"> & { label: ReactNode }) {
+}: IconTooltipButtonProps) {
   return (
     <IconTooltip label={label} disabled={disabled}>
-      <button type="button" disabled={disabled} {...props} />
+      <button
+        type="button"
+        disabled={disabled}
+        className={cn(className, busy && "cursor-default opacity-50")}
+        {...props}
+        {...(busy && { "aria-busy": true, "aria-disabled": true, onClick: ignore })}
+      />
     </IconTooltip>
   );
 }

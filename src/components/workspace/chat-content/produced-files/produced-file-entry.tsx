@@ -58,9 +58,9 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
         {client && path && (
           <IconTooltipButton
             label={t("download.label")}
-            disabled={isSaving}
+            busy={isSaving}
             onClick={() => void save()}
-            className="grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary disabled:opacity-50"
+            className="grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
           >
             <Download size={16} strokeWidth={1.75} />
           </IconTooltipButton>

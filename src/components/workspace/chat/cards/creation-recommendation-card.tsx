@@ -114,9 +114,9 @@ export function CreationRecommendationCard({
       {canMute && (isMuted || resolution === "idle" || resolution === "muting") && (
         <button
           type="button"
-          disabled={isPending}
+          aria-disabled={isPending}
           onClick={() => runPreference(!isMuted)}
-          className="mt-2 cursor-pointer text-footnote text-tertiary underline decoration-line-strong underline-offset-3 hover:text-primary disabled:opacity-50"
+          className="mt-2 cursor-pointer text-footnote text-tertiary underline decoration-line-strong underline-offset-3 hover:text-primary aria-disabled:opacity-50"
         >
           {t(isMuted ? "creationRecommendation.unmute" : "creationRecommendation.mute")}
         </button>

@@ -2,7 +2,7 @@ import type { ComponentProps, ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 
-type ToolButtonProps = ComponentProps<"button"> & { label: string; children: ReactNode };
+type ToolButtonProps = ComponentProps<typeof IconTooltipButton> & { label: string; children: ReactNode };
 
 /** An icon in the bar below the text. */
 export const ToolButton = ({ className, ...props }: ToolButtonProps) => (

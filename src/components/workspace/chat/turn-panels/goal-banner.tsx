@@ -7,7 +7,7 @@ import { type GoalChange, runGoalControl, useStopGoalQuestion } from "../compose
 import { ComposerStatusBanner } from "./composer-status-banner.tsx";
 
 const control =
-  "grid size-6 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-hover hover:text-primary disabled:opacity-50";
+  "grid size-6 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-hover hover:text-primary";
 
 type GoalBannerProps = { agentId: string; conversationId: string };
 
@@ -38,7 +38,7 @@ export function GoalBanner({ agentId, conversationId }: GoalBannerProps) {
       <IconTooltipButton
         label={t(isPaused ? "slashCommands.goal-resume" : "slashCommands.goal-pause")}
         className={control}
-        disabled={isBusy}
+        busy={isBusy}
         onClick={() => void change(isPaused ? "resume" : "pause")}
       >
         {isPaused ? (
@@ -50,7 +50,7 @@ export function GoalBanner({ agentId, conversationId }: GoalBannerProps) {
       <IconTooltipButton
         label={t("slashCommands.goal-stop")}
         className={control}
-        disabled={isBusy}
+        busy={isBusy}
         onClick={() => void change("clear")}
       >
         <X className="size-3.5" strokeWidth={1.75} />

@@ -42,7 +42,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
       </button>
       <IconTooltipButton
         label={t("download.label")}
-        disabled={isSaving}
+        busy={isSaving}
         className="absolute right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:bg-fill-active hover:text-primary"
         onClick={() => void save()}
       >

@@ -25,7 +25,8 @@ export function VoiceButton({ draftKey, focusEditor }: VoiceButtonProps) {
       <ToolButton
         label={t(state === "listening" ? "voice.stop" : "voice.start")}
         aria-pressed={state === "listening"}
-        disabled={!draftKey || isBusy}
+        disabled={!draftKey}
+        busy={isBusy}
         className="aria-pressed:bg-brand-soft aria-pressed:text-accent"
         onClick={toggle}
       >
