@@ -51,16 +51,18 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   expect(frames("chat.send")).toMatchObject([{}, { response_mode: "plan" }]);
 });
 
-test("two messages that are written faster than their chat can be made go into one, in their order", async () => {
-  const { page, composer, frames } = await chatPage({});
-  await composer.focus();
+test("messages that are chosen and written faster than their chat can be made go into one, in their order", async () => {
+  const { page, frames } = await chatPage({});
+  const start = page.getByRole("button", { name: /^Sum up the letters/ });
+  const chosen = await start.innerText();
+  await start.press("Enter");
   await page.keyboard.type("one");
   await page.keyboard.press("Enter");
   await page.keyboard.type("two");
   await page.keyboard.press("Enter");
   await page.getByText("You said: two").waitFor();
   const sent = frames("chat.send").map((data) => (data as { content: string }).content);
-  expect([sent, await page.locator("[data-conversation]").count()]).toEqual([["one", "two"], 1]);
+  expect([sent, await page.locator("[data-conversation]").count()]).toEqual([[chosen, "one", "two"], 1]);
 });
 
 test("what waits changes places by keys and by mouse; Stop stops, and the next one leaves", async () => {

@@ -166,7 +166,15 @@ export function ChatPanel(props: ChatPanelProps) {
           />
         </div>
       </div>
-      {landing && <LandingStarts onPrompt={(prompt) => composer.current?.submitPrompt(prompt)} />}
+      {landing && (
+        <LandingStarts
+          onPrompt={(prompt) => {
+            // The pressed one goes with the landing page.
+            composer.current?.focus();
+            return composer.current?.submitPrompt(prompt);
+          }}
+        />
+      )}
     </section>
   );
 }
