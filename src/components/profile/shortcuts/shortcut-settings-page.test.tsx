@@ -39,3 +39,12 @@ test("keys that can't be kept are refused, and those before still work", async (
     "KeyN",
   ]);
 });
+
+test("who removes keys or takes that back goes on in the same row", async () => {
+  await renderInRouter(<ShortcutSettingsPage />);
+  for (const name of ["Remove keys: New chat", "Usual keys: New chat"]) {
+    await userEvent.click(screen.getByRole("button", { name }));
+    expect([name, document.activeElement?.getAttribute("aria-label")]).toEqual([name, "Change keys: New chat"]);
+    expect(screen.queryByRole("button", { name })).toBeNull();
+  }
+});

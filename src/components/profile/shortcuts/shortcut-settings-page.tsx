@@ -54,12 +54,18 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
   const isRecording = editor.recorded === id;
   const { feedback } = editor;
   const row = useRef<HTMLDivElement>(null);
+  const keys = useRef<HTMLButtonElement>(null);
   const keysId = useId();
   useEffect(() => {
     if (isWanted) row.current?.scrollIntoView({ block: "center" });
   }, [isWanted]);
   const label = t(`shortcutActions.${id}`);
   const isDefault = sameBinding(binding, getDefaultShortcutBinding(id));
+  // The pressed button goes with what it has done.
+  const change = (changed: Promise<void>) => {
+    keys.current?.focus();
+    void changed;
+  };
   return (
     <div ref={row} className="group/row border-b border-line last:border-b-0">
       <ProfileSettingRow
@@ -73,7 +79,7 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
               {!isDefault && (
                 <IconButton
                   label={t("shortcuts.restore", { action: label })}
-                  onClick={() => void editor.restoreBinding(id)}
+                  onClick={() => change(editor.restoreBinding(id))}
                 >
                   <RotateCcw aria-hidden />
                 </IconButton>
@@ -81,13 +87,14 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
               {binding && (
                 <IconButton
                   label={t("shortcuts.clear", { action: label })}
-                  onClick={() => void editor.clearBinding(id)}
+                  onClick={() => change(editor.clearBinding(id))}
                 >
                   <X aria-hidden />
                 </IconButton>
               )}
             </span>
             <button
+              ref={keys}
               type="button"
               aria-label={t("shortcuts.change", { action: label })}
               aria-describedby={keysId}
