@@ -5,6 +5,7 @@ import { ConfirmProvider } from "./confirm/confirm.tsx";
 import { GlobalIconTooltipLayer } from "./global-icon-tooltip.tsx";
 import { AppToaster } from "./notify.tsx";
 import { followFocus } from "./overlay/focus.ts";
+import { keepUndoInPlace } from "./overlay/undo-in-place.ts";
 
 type KitProviderProps = {
   /** Whether the device is connected, for the dots beside the agents. */
@@ -15,6 +16,7 @@ type KitProviderProps = {
 /** What every window mounts once around its pages. */
 export function KitProvider({ deviceOnline = false, children }: KitProviderProps) {
   useEffect(followFocus, []);
+  useEffect(keepUndoInPlace, []);
   return (
     <LucideProvider size={16} strokeWidth={1.75}>
       <DeviceOnlineContext value={deviceOnline}>
