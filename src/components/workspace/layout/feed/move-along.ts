@@ -25,12 +25,15 @@ export function moveAlongConversations(event: KeyboardEvent): void {
 export async function leavingFocus(change: () => Promise<unknown>): Promise<void> {
   const rows = [...document.querySelectorAll<HTMLElement>("[data-conversation]")];
   const at = rows.findIndex((row) => row.parentElement?.contains(document.activeElement));
-  await change();
-  if (at < 0) return;
-  requestAnimationFrame(() => {
+  const keepFocus = () => {
     const { activeElement } = document;
     // A question that has been answered holds the focus until it has faded, and then gives it back to the row.
     const isLeft = activeElement === document.body || activeElement?.closest("[role=alertdialog][data-state=closed]");
-    if (isLeft && !rows[at]?.isConnected) (rows[at + 1] ?? rows[at - 1])?.focus({ preventScroll: true });
-  });
+    if (at >= 0 && isLeft && !rows[at]?.isConnected) (rows[at + 1] ?? rows[at - 1])?.focus({ preventScroll: true });
+  };
+  const changed = change();
+  // Some changes show before the device has answered, which can take long.
+  requestAnimationFrame(keepFocus);
+  await changed;
+  requestAnimationFrame(keepFocus);
 }

@@ -114,7 +114,9 @@ test("who works with the keys stays in the list", async () => {
     });
     return Promise.resolve(true);
   };
-  useChatStore.setState({ setConversationPinned: remove, deleteChatSession: remove });
+  // The list shows a pin at once, however long the device takes.
+  const pin = (agentId: string, id: string) => remove(agentId, id).then(() => new Promise<never>(() => {}));
+  useChatStore.setState({ setConversationPinned: pin, deleteChatSession: remove });
   await renderInRouter(<RailWorkspaceFeed />);
   const focused = () => document.activeElement?.textContent;
   const chooseByKey = async (title: string, action: string) => {
