@@ -100,6 +100,7 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
 
   await page.getByRole("button", { name: "Stop" }).click();
   await page.getByText("You said: three").waitFor();
+  await page.locator("[data-chat-composer]:focus").waitFor();
   const sent = frames("chat.send").map((data) => (data as { content: string }).content);
   expect(sent).toEqual(["a story", "two", "one", "three"]);
 });

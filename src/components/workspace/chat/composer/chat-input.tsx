@@ -274,6 +274,7 @@ export function ChatInput(props: ChatInputProps) {
           willWait={state.mode === "queue"}
           isAwaitingFiles={files.isAwaited}
           onSend={submit}
+          onFocusLost={goOnInText}
         />
       </div>
     </div>

@@ -7,7 +7,15 @@ test("a double click on Send doesn't stop what it has sent; a click and Escape d
   const { cancelCurrentTurn } = useChatStore.getState();
   const stopped: (string | undefined)[] = [];
   useChatStore.setState({ cancelCurrentTurn: async (convId) => void stopped.push(convId) });
-  const shared = { conversationId: "a", canSend: false, willWait: false, isAwaitingFiles: false, onSend: () => {} };
+  const nothing = () => {};
+  const shared = {
+    conversationId: "a",
+    canSend: false,
+    willWait: false,
+    isAwaitingFiles: false,
+    onSend: nothing,
+    onFocusLost: nothing,
+  };
   const { getByRole, rerender, unmount } = render(<SendButtons {...shared} turnId="t" />);
   onTestFinished(() => {
     unmount();
