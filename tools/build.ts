@@ -51,18 +51,21 @@ const parts: Part[] = [
   },
 ];
 
-/** Names, sizes and times of everything that the part is made of. */
-function stateOf({ from }: Part): string {
-  const files = ["package.json", "package-lock.json", "tools/build.ts", ...from].flatMap((path) =>
-    globSync([path, `${path}/**/*.*`], { cwd: root }),
-  );
+/** Names, sizes and times of the files. What was made of them, or found in them, holds until it changes. */
+export function stateOf(files: readonly string[]): string {
   const hash = createHash("sha256");
-  for (const file of files.filter((file) => !/\.test\.tsx?$/.test(file)).sort()) {
+  for (const file of files.toSorted()) {
     const { size, mtimeMs } = statSync(join(root, file));
     hash.update(`${file} ${size} ${mtimeMs}\n`);
   }
   return hash.digest("hex");
 }
+
+/** Everything that the part is made of. */
+const filesOf = ({ from }: Part): string[] =>
+  ["package.json", "package-lock.json", "tools/build.ts", ...from]
+    .flatMap((path) => globSync([path, `${path}/**/*.*`], { cwd: root }))
+    .filter((file) => !/\.test\.tsx?$/.test(file));
 
 const day = 86_400_000;
 
@@ -80,7 +83,7 @@ export async function build(): Promise<void> {
     await Promise.all(
       parts.map(async (part) => {
         const mark = join(root, `out/${part.name}.built`);
-        const state = stateOf(part);
+        const state = stateOf(filesOf(part));
         const isThere = existsSync(join(root, `out/${part.name}`)) && existsSync(mark);
         if (isThere && readFileSync(mark, "utf8") === state) return;
         rmSync(mark, { force: true });
