@@ -20,8 +20,8 @@ const settled = (page: Page) =>
 
 const atEnd = (page: Page) => expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 
-const stream = async (page: Page, conversation: string, pieces: number) => {
-  for (let piece = 1; piece <= pieces; piece++) {
+const stream = async (page: Page, conversation: string, pieces: number, first = 1) => {
+  for (let piece = first; piece <= pieces; piece++) {
     await show(page, conversation, 0, 60, "Another sentence of the answer, with some words in it. ".repeat(piece));
     await settled(page);
   }
@@ -49,6 +49,19 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   await show(page, "a", 0, 60);
   await settled(page);
   expect(Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
+});
+
+test("who goes back to the end of an answer that goes on growing follows it again", async () => {
+  const page = await historyPage();
+  await show(page, "a", 0, 60);
+  await stream(page, "a", 10);
+  await page.locator("[data-chat-history]").focus();
+  await page.keyboard.press("PageUp");
+  await scrolled(page);
+  const growing = stream(page, "a", 80, 11);
+  await page.keyboard.press("End");
+  await growing;
+  await atEnd(page);
 });
 
 test("older messages come in above without moving what is read, also at the very top", async () => {

@@ -1,6 +1,7 @@
 import { isEditable } from "#src/utils/editable.ts";
 
 const UPWARD_KEYS = new Set(["PageUp", "ArrowUp", "Home"]);
+const DOWNWARD_KEYS = new Set(["PageDown", "ArrowDown", "End", " "]);
 
 /** Whether the reader is about to scroll back, told before anything moves. `touchedAt` is the finger's last height. */
 export function isUpwardScrollIntent(event: Event, scroller: Element, touchedAt?: number): boolean {
@@ -12,6 +13,12 @@ export function isUpwardScrollIntent(event: Event, scroller: Element, touchedAt?
   // A press on content lands on a row; only the scroll bar belongs to the scroller itself.
   return event.type === "pointerdown" && event.target === scroller;
 }
+
+/** Whether the reader may be about to go on. */
+export const isDownwardScrollIntent = (event: Event): boolean =>
+  event instanceof WheelEvent
+    ? event.deltaY > 0
+    : event.type === "touchmove" || (event instanceof KeyboardEvent && DOWNWARD_KEYS.has(event.key));
 
 export const touchHeight = (event: Event): number => (event as TouchEvent).touches[0]?.clientY ?? 0;
 

@@ -6,7 +6,7 @@ import {
 } from "#src/stores/chat/view-state/reading-anchor.ts";
 import type { ChatScrollPosition } from "#src/stores/chat/view-state/scroll-memory.ts";
 import { prefersReducedMotion } from "#src/utils/reduced-motion.ts";
-import { innerScrollableCanScroll, isUpwardScrollIntent, touchHeight } from "./intents.ts";
+import { innerScrollableCanScroll, isDownwardScrollIntent, isUpwardScrollIntent, touchHeight } from "./intents.ts";
 
 /** Nearer than this the view is at the end. */
 const AT_END_PX = 2;
@@ -40,6 +40,8 @@ export class ReadingPlace {
   #inputEnd: ReturnType<typeof setTimeout> | undefined;
   #touchedAt: number | undefined;
   #top = 0;
+  /** Where the end was when the reader went towards it. An answer may have grown until they are there. */
+  #seenEnd = Infinity;
   /** Of the whole conversation, when it was last settled. */
   #height = 0;
 
@@ -66,11 +68,12 @@ export class ReadingPlace {
     scroller.addEventListener("click", this.#onClick, passive);
     scroller.addEventListener("scroll", this.#onScroll, passive);
     // The conversation may have grown on the way back.
-    scroller.addEventListener("scrollend", () => this.#isReturning && this.follow(), passive);
+    scroller.addEventListener("scrollend", this.#onScrollEnd, passive);
   }
 
   set messages(messages: readonly { id: string }[]) {
     if (messages === this.#messages) return;
+    if (messages[0]?.id !== this.#messages[0]?.id) this.#seenEnd = Infinity;
     this.#messages = messages;
     this.#messageIds = undefined;
   }
@@ -134,6 +137,7 @@ export class ReadingPlace {
       this.#isHeld = (event as PointerEvent).pointerType === "mouse";
       return;
     }
+    if (isDownwardScrollIntent(event)) this.#seenEnd = this.#scroller.scrollHeight - this.#scroller.clientHeight;
     if (!isUpwardScrollIntent(event, this.#scroller, before)) return;
     if (innerScrollableCanScroll(event.target, this.#scroller, "up")) return;
     this.#hold();
@@ -149,6 +153,7 @@ export class ReadingPlace {
 
   #hold(): void {
     this.#letGo();
+    this.#seenEnd = Infinity;
     this.#isHeld = true;
     this.#setFollowing(false);
     this.#capture();
@@ -183,6 +188,12 @@ export class ReadingPlace {
     } else if (this.#isHeld && !this.#isFollowing) this.#deferEnd();
     if (!this.#isFollowing && !this.#isReturning) this.#capture();
     this.#tell();
+  };
+
+  readonly #onScrollEnd = (): void => {
+    const hasArrived = this.#scroller.scrollTop >= this.#seenEnd - AT_END_PX && !this.#isHeld && this.canFollow;
+    this.#seenEnd = Infinity;
+    if (this.#isReturning || (hasArrived && !this.#isFollowing)) this.follow();
   };
 
   #setFollowing(isFollowing: boolean): void {
