@@ -30,6 +30,9 @@ type EditorProps = {
   ref: RefCallback<Pick<HTMLElement, "focus">>;
 };
 
+/** Finding the direction of each paragraph takes seconds in a very long one, with every key. */
+const FINDS_DIRECTION = "[unicode-bidi:plaintext]";
+
 /** Where the message is written. It grows with the text. */
 export function Editor(props: EditorProps) {
   const { text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, onLeave, onComposing, waiting, ref } = props;
@@ -59,8 +62,7 @@ export function Editor(props: EditorProps) {
       rows={1}
       className={cn(
         "field-sizing-content block max-h-[min(40vh,320px)] w-full resize-none bg-transparent px-2 text-body outline-none",
-        // Finding the direction of each paragraph takes seconds in a very long one, with every key.
-        !isLongText(text) && "[unicode-bidi:plaintext]",
+        !isLongText(text) && FINDS_DIRECTION,
         roomy ? "min-h-[2lh]" : "min-h-[1lh]",
       )}
       placeholder={placeholder}
@@ -76,7 +78,12 @@ export function Editor(props: EditorProps) {
         // By itself the browser knows only Enter and Shift with Enter.
         if ((ctrlKey || altKey || metaKey) && document.execCommand("insertText", false, "\n")) event.preventDefault();
       }}
-      onPaste={onPaste}
+      onPaste={(event) => {
+        onPaste(event);
+        // The browser lays out what it puts in before anybody hears of it.
+        const isLong = isLongText(event.clipboardData.getData("text/plain"));
+        if (isLong && !event.defaultPrevented) event.currentTarget.classList.remove(FINDS_DIRECTION);
+      }}
       onCompositionStart={() => onComposing(true)}
       onCompositionEnd={() => onComposing(false)}
       onBlur={({ target }) => onLeave(target.selectionStart)}
