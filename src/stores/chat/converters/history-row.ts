@@ -93,7 +93,10 @@ export function historyIdOf(row: StoredRow, index: number): string {
   return row.id === undefined ? `hist-row-${index}` : `hist-${row.id}`;
 }
 
-/** A step of an agent's turn. On rows of the user the kind tells what sort of message it is. */
+/**
+ * A step of an agent's turn. On rows of the user the kind tells what sort of message it is, and so it does on reports
+ * of scheduled tasks.
+ */
 export function isItemRow({ role, kind }: Pick<StoredRow, "role" | "kind">): boolean {
-  return role === "tool" || (role !== "user" && kind !== undefined);
+  return role === "tool" || (role !== "user" && kind !== undefined && !/cron/i.test(kind));
 }

@@ -65,6 +65,11 @@ test("rows of a turn are one reply, also those of a device that names no turns",
   ]);
 });
 
+test("the report of a scheduled task is a message, whatever the device calls it", () => {
+  const [report] = toAppMessages([{ ...reply, kind: "cron_summary", content: "Watered." }]);
+  expect(report).toMatchObject({ role: "agent", content: "Watered.", agentStatus: "done" });
+});
+
 test("a question comes with everything that was sent, a reply with six files at most", () => {
   const files = (...names: string[]) => names.map((name) => ({ type: "file", name, path: `/${name}` }));
   const [question, answer] = toAppMessages([

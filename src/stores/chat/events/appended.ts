@@ -14,6 +14,11 @@ export const applyAppendedMessage: Apply = ({ data, turn_id, ts }, { sessionId }
   const row = { id, role, content, client_msg_id, turn_id, created_at: ts, ...(kind !== "message" && { kind }) };
   const [message] = toAppMessages([row]);
   if (!message) return;
+  // What only says something together with its turn comes from the history.
+  if (message.role === "agent" && message.content === "") {
+    void chatFlows.loadIncrementalHistory(sessionId);
+    return;
+  }
   // A report of a scheduled task never stands in the middle of an answer.
   if (typeof kind === "string" && /cron/i.test(kind) && getTurnIdForConv(sessionId)) {
     chatFlows.parkCronMessage(sessionId, message);
