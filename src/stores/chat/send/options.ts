@@ -6,8 +6,8 @@ import type { TurnIntent } from "../turn-intent.ts";
 export type SendOptions = {
   /** The place that the message is sent from; "main" when absent. */
   entryId?: ChatEntryId;
-  /** The conversation that gets the message; the shown one when absent. */
-  targetConversationId?: string;
+  /** The conversation that gets the message; the shown one when absent, a new one when null. */
+  targetConversationId?: string | null;
   preserveActiveConversation?: boolean;
   /** Whether the files are those of the composer, which then gives them away. */
   includePendingAttachments?: boolean;

@@ -33,7 +33,7 @@ export async function sendMessage(
   const { activeConversationId, pendingAttachments, composerAttachmentKey, pendingQuotesByConv } =
     useChatStore.getState();
   const { includePendingAttachments, preserveActiveConversation: preserveActive = false, sourceIsCurrent } = options;
-  const known = options.targetConversationId ?? activeConversationId;
+  const { targetConversationId: known = activeConversationId } = options;
   const message = composeMessage(
     {
       text,

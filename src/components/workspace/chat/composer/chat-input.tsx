@@ -83,9 +83,10 @@ export function ChatInput(props: ChatInputProps) {
   useComposerFocusRequest(draftKey, editor);
 
   const skills = useChosenSkills(draftKey);
+  const blankChat = useChatStore(({ blankChats }) => blankChats);
   const send = useSending({
     draftKey,
-    place: `${currentAgent.id} ${conversationId}`,
+    place: `${currentAgent.id} ${conversationId ?? blankChat}`,
     state,
     mode,
     onSend: (words, options) => onSend(isReply(options.intent) ? words : withSkills(words, skills), options),

@@ -28,3 +28,23 @@ test.each([
   expect(getComposerText("c")).toBe(manner || !sent.length ? "buy milk and bread" : "");
   setComposerText("c", "");
 });
+
+test("a message behind the first one of a blank chat goes to where that went, wherever the user is by then", async () => {
+  const begun = Promise.withResolvers<{ accepted: boolean; conversationId: string }>();
+  const onSend = vi.fn(() => begun.promise);
+  const { result, rerender } = renderHook(
+    ({ place }: Shown) =>
+      useSending({ draftKey: "n", place, state: { mode: "send" }, mode: undefined, onSend, onArrived: () => {} }),
+    { initialProps: { place: "blank 1" } },
+  );
+  const sent = [result.current("one"), result.current("two")];
+  rerender({ place: "blank 2" });
+  sent.push(result.current("another"));
+  begun.resolve({ accepted: true, conversationId: "c" });
+  await act(() => Promise.all(sent));
+  expect(onSend.mock.calls).toEqual([
+    ["one", {}],
+    ["two", { targetConversationId: "c" }],
+    ["another", {}],
+  ]);
+});

@@ -8,7 +8,7 @@ import { type ChatInputSendResult, parseChatInputSendResult } from "../send-resu
 import { getComposerText, sendFromComposer } from "./composer-text.ts";
 import type { ChosenMode } from "./modes.ts";
 
-export type ComposerSendOptions = Pick<SendOptions, "intent" | "responseMode" | "goal">;
+export type ComposerSendOptions = Pick<SendOptions, "intent" | "responseMode" | "goal" | "targetConversationId">;
 export type SendFromComposer = (text: string, options: ComposerSendOptions) => Promise<ChatInputSendResult>;
 
 /** Where Send takes a message now. */
@@ -44,6 +44,9 @@ type Sending = {
 export function useSending({ draftKey, place, state, mode, onSend, onArrived }: Sending) {
   const [line] = useState(() => new InTurn());
   const early = useRef<{ text: string; manner: Manner; place: string }>(undefined);
+  /** Where the message before went that was written in the same place. */
+  const ahead = useRef<Promise<string | undefined>>(undefined);
+  useEffect(() => () => void (ahead.current = undefined), [place]);
   const send = async (text: string, manner: Manner = {}): Promise<void> => {
     const { intent = intentOf(state), isWritten = true } = manner;
     if (text.trim() === "") return;
@@ -54,14 +57,21 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     }
     const options = { ...(intent && { intent }), ...(!isReply(intent) && modeOptions(mode, text)) };
     const settle = sendFromComposer(draftKey, text, isWritten);
-    const result = await line
-      .run("", () => onSend(text, options))
+    const before = ahead.current;
+    const sending = line
+      .run("", async () => {
+        // A blank chat becomes a conversation with its first message, and the user may be elsewhere by then.
+        const targetConversationId = await before;
+        return onSend(text, { ...options, ...(targetConversationId && { targetConversationId }) });
+      })
       .catch((cause: unknown) => {
         console.warn("[chat] send failed:", cause);
         notify.error(t("chat:composer.notSent"), { id: "chat-not-sent", cause });
         return false;
-      });
-    const { accepted, conversationId } = parseChatInputSendResult(result);
+      })
+      .then(parseChatInputSendResult);
+    ahead.current = sending.then(({ conversationId }) => conversationId);
+    const { accepted, conversationId } = await sending;
     settle(accepted);
     if (accepted) onArrived(conversationId, options);
   };

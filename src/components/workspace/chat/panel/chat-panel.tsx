@@ -197,6 +197,9 @@ function useSend(
     const gate = { agentId: agent.id, conversationId, isCurrent: sourceIsCurrent, reviewCloudConsent };
     if (!(await passSendGate(gate))) return false;
     onLeaving(text);
+    const targetConversationId = conversationId ?? options.targetConversationId ?? null;
+    const { activeConversationId } = useChatStore.getState();
+    const isElsewhere = activeConversationId !== null && activeConversationId !== targetConversationId;
 
     const { promise, resolve, reject } = Promise.withResolvers<ChatInputSendResult>();
     const onAccepted = (sentTo: string, messageId: string) => {
@@ -212,11 +215,12 @@ function useSend(
       .getState()
       .sendMessage(text, agent.id, undefined, {
         ...options,
-        ...(conversationId !== null && { targetConversationId: conversationId }),
+        targetConversationId,
+        preserveActiveConversation: isElsewhere,
         ...(entryId && { entryId }),
         ...(context && { context: context() }),
         // Files and quotes wait for the next message that can take them along.
-        ...(isReply(options.intent) ? { quotes: null } : { includePendingAttachments: true }),
+        ...(isReply(options.intent) ? { quotes: null } : { includePendingAttachments: !isElsewhere }),
         sourceIsCurrent,
         onAccepted,
       })
