@@ -45,8 +45,10 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
   const [line] = useState(() => new InTurn());
   const early = useRef<{ text: string; manner: Manner; place: string }>(undefined);
   /** Where the message before went that was written in the same place. */
-  const ahead = useRef<Promise<string | undefined>>(undefined);
-  useEffect(() => () => void (ahead.current = undefined), [place]);
+  const ahead = useRef<{ place: string; sentTo: Promise<string | undefined> }>(undefined);
+  useEffect(() => {
+    if (ahead.current?.place !== place) ahead.current = undefined;
+  }, [place]);
   const send = async (text: string, manner: Manner = {}): Promise<void> => {
     const { intent = intentOf(state), isWritten = true } = manner;
     if (text.trim() === "") return;
@@ -57,7 +59,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     }
     const options = { ...(intent && { intent }), ...(!isReply(intent) && modeOptions(mode, text)) };
     const settle = sendFromComposer(draftKey, text, isWritten);
-    const before = ahead.current;
+    const before = ahead.current?.place === place ? ahead.current.sentTo : undefined;
     const sending = line
       .run("", async () => {
         // A blank chat becomes a conversation with its first message, and the user may be elsewhere by then.
@@ -70,7 +72,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
         return false;
       })
       .then(parseChatInputSendResult);
-    ahead.current = sending.then(({ conversationId }) => conversationId);
+    ahead.current = { place, sentTo: sending.then(({ conversationId }) => conversationId) };
     const { accepted, conversationId } = await sending;
     settle(accepted);
     if (accepted) onArrived(conversationId, options);
