@@ -93,6 +93,12 @@ function isTornApart(text: string, { start, end, body }: Formula): boolean {
   return !LINE_MARKS.test(before) || /^[ \t]*[^\s]/.test(text.slice(end, end + 100));
 }
 
+const inOneLine = (body: string): string =>
+  body
+    .split("\n")
+    .map((line) => line.replace(/^[ \t>]+/, "").trimEnd())
+    .join(" ");
+
 /** Rewrites backslash pairs, and display formulas that stand alone, to the one form that the parser reads. */
 export function normalizeMathText(text: string): string {
   const written: string[] = [];
@@ -112,7 +118,7 @@ export function normalizeMathText(text: string): string {
     write(text.slice(from, start - (indent?.length ?? 0)));
     from = end;
     if (!display) write(`$${body}$`);
-    else if (indent === undefined) write(`$$${isTorn ? body.replace(/\s*\n[ \t>]*/g, " ") : body}$$`);
+    else if (indent === undefined) write(`$$${isTorn ? inOneLine(body) : body}$$`);
     else {
       if (ending && ending !== "\n\n") write("\n");
       // As far in as it was, or it would end the list that it stands in.
