@@ -185,7 +185,8 @@ function watchOthers(scope: Scope, onGone: () => void): void {
     for (const { window: other } of readKept()) {
       if (watched.has(other)) continue;
       watched.add(other);
-      whenClosed(other, async () => {}).then(
+      // What was thought lost with it may come to light later.
+      whenClosed(other, async () => void watched.delete(other)).then(
         () => scope.ended || onGone(),
         // This page is about to close itself.
         () => {},
