@@ -15,6 +15,8 @@ type ConversationMenuProps = ConversationChanges & {
   open: boolean;
   conversation: Conversation;
   anchor: MenuAnchor;
+  /** Whether the row still has a button for this menu. */
+  hasButton: boolean;
   onClose: () => void;
 };
 
@@ -23,6 +25,7 @@ export function ConversationMenu({
   open,
   conversation,
   anchor: { at, from, byKey },
+  hasButton,
   onClose,
   onRename,
   onTogglePin,
@@ -52,7 +55,7 @@ export function ConversationMenu({
     },
   ];
   const close = () => {
-    takeFocus(from);
+    takeFocus((!hasButton && from?.parentElement?.querySelector("[data-conversation]")) || from);
     onClose();
   };
   return (

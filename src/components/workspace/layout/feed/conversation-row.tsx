@@ -79,7 +79,7 @@ export const ConversationRow = memo(function ConversationRow({
         {conversation.title || labels.untitled}
         {(isRunning || isUnread) && <span className="sr-only">, {isRunning ? labels.atWork : labels.unread}</span>}
       </button>
-      {actionsEnabled && (
+      {(actionsEnabled || menuOpen) && (
         <button
           type="button"
           aria-label={labels.actions}

@@ -154,6 +154,7 @@ function ConversationList({
       {menu && (
         <ConversationMenu
           {...menu}
+          hasButton={actionsEnabled}
           onClose={() => setMenu({ ...menu, open: false })}
           onRename={(conversation) => setRenaming(conversationKey(conversation))}
           onTogglePin={onTogglePin}

@@ -135,6 +135,17 @@ test("who works with the keys stays in the list", async () => {
   await waitFor(() => expect(focused()).toBe("About week"));
 });
 
+test("a menu stays beside its row while the device is away, and gives the focus back to it", async () => {
+  await renderInRouter(<RailWorkspaceFeed />);
+  const actions = () => within(row("About old").closest("li")!).queryByRole("button", { name: "More actions" });
+  await userEvent.click(actions()!);
+  await screen.findByRole("menuitem", { name: "Rename" });
+  act(() => useConnectionStore.setState({ phase: "reconnecting" }));
+  expect(actions()?.isConnected).toBe(true);
+  await userEvent.keyboard("{Escape}");
+  await waitFor(() => expect([actions(), document.activeElement]).toEqual([null, row("About old")]));
+});
+
 test("deletes only after a yes, and leaves the page only when it showed that conversation", async () => {
   const router = await renderInRouter(<RailWorkspaceFeed />, "/workspace/chat/main?conversationId=new&settings=im");
   const length = () => router.history.length;
