@@ -112,7 +112,7 @@ test("a text that couldn't be sent is still there, with what was typed since", a
     route.request().method() === "POST" ? asked.resolve(route) : route.continue(),
   );
   await composer.fill("buy milk");
-  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Send", exact: true }).click();
   const request = await asked.promise;
   expect(await composer.inputValue()).toBe("");
   await page.keyboard.type("and bread");

@@ -176,8 +176,13 @@ test("a recommendation that was closed stays closed for this account and agent",
   localStorage.setItem(`${DISMISS_PREFIX}old`, "0");
   localStorage.setItem("morvane_chat_dismiss:other", "1");
   const slot = await show([attachment, fromWire("sign", {}, { fallback_text: "|" })]);
-  await userEvent.click(await within(slot).findByRole("button", { name: "Close" }));
+  const close = await within(slot).findByRole("button", { name: "Close" });
+  const composer = document.body.appendChild(document.createElement("textarea"));
+  composer.focus();
+  await userEvent.click(close);
   expect(slot.textContent).toBe("|");
+  await waitFor(() => expect(document.activeElement).toBe(composer));
+  composer.remove();
   expect(Object.keys(localStorage).toSorted()).toEqual([
     `${DISMISS_PREFIX}["u1","main","agent-template.recommendation","garden"]`,
     "morvane_chat_dismiss:other",

@@ -274,7 +274,11 @@ export function ChatInput(props: ChatInputProps) {
           canSend={text.trim() !== "" && !isReadOnly}
           willWait={state.mode === "queue"}
           isAwaitingFiles={files.isAwaited}
-          onSend={submit}
+          onSend={() => {
+            // The pressed button may go, and the next words belong here.
+            focusEditor();
+            submit();
+          }}
           onFocusLost={goOnInText}
         />
       </div>
