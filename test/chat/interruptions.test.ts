@@ -52,6 +52,9 @@ test("what was written last outlives a browser that was ended by force", async (
       () =>
         new Promise((resolve) => {
           const opening = indexedDB.open("morvane_uploads");
+          // The page makes it, a little later than this on a busy computer.
+          opening.addEventListener("upgradeneeded", () => opening.transaction?.abort());
+          opening.addEventListener("error", () => resolve(""));
           opening.addEventListener("success", () => {
             const reading = opening.result.transaction("files").objectStore("files").get("texts");
             reading.addEventListener("success", () => resolve(JSON.stringify(reading.result ?? null)));
