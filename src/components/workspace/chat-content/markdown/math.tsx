@@ -16,6 +16,8 @@ export const loadMarkdownMathPlugins = useMathPlugins.load;
 
 const MAX_FORMULA_CHARS = 5000;
 const MAX_DEPTH = 200;
+/** So few can't say anything that deep, and thousands of them can stand in one text. */
+const FEW_CHARS = 40;
 
 function isTooDeep(element: Element): boolean {
   let depth = 0;
@@ -37,7 +39,8 @@ function typesetFormula(typeset: typeof katex.render, source: string, displayMod
     return undefined;
   }
   // The browser itself breaks down over elements that are nested thousands of times.
-  return drawn.querySelector(".katex-error") || isTooDeep(drawn) ? undefined : [...drawn.childNodes];
+  if (drawn.querySelector(".katex-error") || (source.length > FEW_CHARS && isTooDeep(drawn))) return undefined;
+  return [...drawn.childNodes];
 }
 
 /** A formula. It shows as it was written until the typesetter is there, and when that can't read it. */
