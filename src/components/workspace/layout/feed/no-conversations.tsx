@@ -3,7 +3,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
+import { selectIsConnected, selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { DeviceLookupDone } from "../gate/automatic-connection.ts";
 
@@ -21,6 +21,7 @@ export function NoConversations() {
   const { t } = useTranslation("chat");
   const lookupDone = useContext(DeviceLookupDone);
   const isConnected = useConnectionStore(selectIsConnected);
+  const refusal = useConnectionStore(selectRefusal);
   const isLoadingAgents = useWorkspaceStore((state) => state.loadingAgents);
   const isLoading = useChatStore((state) => hasAny(state.sessionsLoadingByAgent));
   const hasNoAgents = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.agents.length);
@@ -48,5 +49,7 @@ export function NoConversations() {
       </div>
     );
   }
-  return <p className="mt-5 px-3 text-footnote text-tertiary">{t(isConnected ? "feed.empty" : "feed.away")}</p>;
+  return (
+    <p className="mt-5 px-3 text-footnote text-tertiary">{isConnected ? t("feed.empty") : refusal || t("feed.away")}</p>
+  );
 }

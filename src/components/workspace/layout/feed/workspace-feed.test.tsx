@@ -7,6 +7,7 @@ import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
+import { DeviceLookupDone } from "../gate/automatic-connection.ts";
 import { RailWorkspaceFeed } from "./workspace-feed.tsx";
 
 const HOUR = 3_600_000;
@@ -74,6 +75,20 @@ test("lists the conversations of all agents by day, and shows where an agent wor
     ["Earlier", "About old"],
   ]);
   expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
+});
+
+test("without chats, a device that answers and doesn't let the page in says why", async () => {
+  useChatStore.setState({ conversationsByAgent: {} });
+  useConnectionStore.setState({ phase: "failed", targetSn: "HALL-1", phaseDetail: "The device is starting." });
+  await renderInRouter(
+    <DeviceLookupDone value>
+      <RailWorkspaceFeed />
+    </DeviceLookupDone>,
+  );
+  await screen.findByText(/once your device is connected/);
+  const route = { kind: "lan", baseUrl: "http://10.0.0.2:9090", transferBaseUrl: "http://10.0.0.2:9090" } as const;
+  act(() => useConnectionStore.setState({ routesBySn: { "HALL-1": route } }));
+  await screen.findByText("The device is starting.");
 });
 
 test("opening one keeps the rest of the address, and waits for no upload", async () => {
