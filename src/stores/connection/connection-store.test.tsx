@@ -97,13 +97,13 @@ test("why a device that answers doesn't let the page in is told until it does", 
   const route = await globalThis.desktop?.deviceConnections?.currentRoute?.(study.sn);
   useConnectionStore.setState({ routesBySn: { [study.sn]: route ?? null } });
   onTestFinished(() => state().prunePresenceForDevices([]));
-  const starting = "Your device is starting. Try again in a moment.";
-  expect(selectRefusal(state())).toBe(starting);
+  const notReady = "Your device isn’t ready yet. Try again in a moment.";
+  expect(selectRefusal(state())).toBe(notReady);
 
   study.fail(EXCHANGE, { hold: "slow" });
   const again = state().reconnect({ automatic: true });
   await home.world.holds.held("slow");
-  expect(selectRefusal(state())).toBe(starting);
+  expect(selectRefusal(state())).toBe(notReady);
   home.world.holds.release("slow");
   await again;
   expect([state().phase, selectRefusal(state())]).toEqual(["connected", ""]);

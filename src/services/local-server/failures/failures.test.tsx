@@ -33,7 +33,7 @@ test.each([
   [transport("host_not_found"), "Couldn’t reach your device. Check that it’s on and connected."],
   [transport("timeout"), "Your device took too long to answer. Try again in a moment."],
   [transport("unknown"), "The connection broke off. Look whether it worked before you try again."],
-  [server("DRAINING", 503), "Your device is starting. Try again in a moment."],
+  [server("DRAINING", 503), "Your device isn’t ready yet. Try again in a moment."],
   [server(404, 404, "unsupported"), "Your device can’t do this yet. Update it first."],
   [server(20_007, 404, "not_found"), "That didn’t work. Try again."],
   [server(10_041, 403), "Your account can’t do this on the device."],
