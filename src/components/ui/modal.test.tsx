@@ -114,6 +114,24 @@ test("when the opener is gone, focus finds the place around it", async () => {
   await waitFor(() => expect(focused()).toBe("first of the page"));
 });
 
+test("when another screen has come over the page meanwhile, focus goes on there", async () => {
+  const pages = (isCovered: boolean, open: boolean) => (
+    <>
+      <main inert={isCovered}>
+        <button type="button">opener</button>
+      </main>
+      {isCovered && <button type="button">Try again</button>}
+      <Modal open={open} onClose={() => {}} title="Question" />
+    </>
+  );
+  const { rerender } = render(pages(false, false));
+  screen.getByText("opener").focus();
+  rerender(pages(false, true));
+  rerender(pages(true, true));
+  rerender(pages(true, false));
+  await waitFor(() => expect(focused()).toBe("Try again"));
+});
+
 test("an input method's Escape and a menu's Escape leave the dialog open", async () => {
   const user = userEvent.setup();
   render(<Nested />);

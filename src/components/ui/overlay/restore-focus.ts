@@ -37,4 +37,6 @@ export function restoreFocus(
     if (takeFocus(step.target)) return;
     if (step.scope?.isConnected && focusableElements(step.scope).some(takeFocus)) return;
   }
+  // Another screen has come to lie over the page meanwhile; the way on stands there.
+  if (origin.target?.closest("[inert]")) focusableElements(document.body).some(takeFocus);
 }
