@@ -150,6 +150,20 @@ test("who works with the keys stays in the list", async () => {
   await waitFor(() => expect(focused()).toBe("About week"));
 });
 
+test("the focus follows the only conversation to the pinned ones", async () => {
+  const only = (isPinned: boolean) => ({ conversationsByAgent: { main: [conversation("only", 1, { isPinned })] } });
+  const setConversationPinned = async (_agentId: string, _id: string, isPinned: boolean) => {
+    useChatStore.setState(only(isPinned));
+    return true;
+  };
+  useChatStore.setState({ ...only(false), setConversationPinned });
+  await renderInRouter(<RailWorkspaceFeed />);
+  row("About only").focus();
+  await choose("About only", "Pin");
+  await screen.findByText("Pinned");
+  await waitFor(() => expect(document.activeElement).toBe(row("About only")));
+});
+
 test("a menu stays beside its row while the device is away, and gives the focus back to it", async () => {
   await renderInRouter(<RailWorkspaceFeed />);
   const actions = () => within(row("About old").closest("li")!).queryByRole("button", { name: "More actions" });
