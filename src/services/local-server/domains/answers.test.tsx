@@ -152,7 +152,13 @@ test.each<Row>([
   [
     "guide",
     "GET /api/v1/onboarding/sessions/s",
-    { session_id: "s", step: "workData", options_multi_select: true, connector_recommendations: [1], context: 5 },
+    {
+      session_id: "s",
+      step: "workData",
+      options_multi_select: true,
+      connector_recommendations: [1],
+      context: { confirmedFacts: ["Ada", 5], openQuestions: "none" },
+    },
     (client) => client.getOnboardingSession("s"),
     expect.objectContaining({
       step: "workData",
@@ -161,6 +167,7 @@ test.each<Row>([
       options: [],
       options_multi_select: false,
       connector_recommendations: [],
+      context: { confirmedFacts: ["Ada"], connectorEvidence: [], inferences: [], openQuestions: [] },
     }),
   ],
   [

@@ -25,8 +25,13 @@ export const isOnboardingApiUnsupportedError = (error: unknown): boolean =>
   error instanceof OnboardingNotSupportedError || isMissingRouteError(error);
 
 const words = or(list(text(4096), 64), []);
-/** What the guide has learnt about the user so far. */
-const context = openRecord({ occupations: words, data_sources: words, connectors: words, focuses: words });
+/** What the guide has learnt about the user so far, in the words that the guide itself keeps it in. */
+const context = openRecord({
+  confirmedFacts: words,
+  connectorEvidence: words,
+  inferences: words,
+  openQuestions: words,
+});
 
 const turn = openRecord({
   session_id: filledText(512),
