@@ -142,12 +142,15 @@ test.each<Row>([
   [
     "sources",
     "GET /api/v1/context-import/sources",
-    { sources: [source, { ...source, target_path: "" }, { ...source, last_status: "odd" }] },
+    { root: "/data/context", sources: [source, { ...source, target_path: "" }, { ...source, last_status: "odd" }] },
     (client) => client.listContextImportSources(),
-    [
-      expect.objectContaining({ agent: "codex", status: "unknown", last_status: "", last_run: null, device_key: "" }),
-      expect.objectContaining({ last_status: "unknown" }),
-    ],
+    {
+      root: "/data/context",
+      sources: [
+        expect.objectContaining({ agent: "codex", status: "unknown", last_status: "", last_run: null, device_key: "" }),
+        expect.objectContaining({ last_status: "unknown" }),
+      ],
+    },
   ],
   [
     "guide",

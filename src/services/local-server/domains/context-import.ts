@@ -2,10 +2,8 @@ import {
   filledText,
   finite,
   list,
-  mapped,
   nullable,
   or,
-  plainRecord,
   type ReadBy,
   type Reader,
   record,
@@ -62,14 +60,16 @@ const source = record({
 /** Where the sessions of one agent on one computer are kept. */
 export type ContextImportSource = ReadBy<typeof source>;
 
-const sources = mapped(plainRecord, (answer) => list(source)(answer["sources"]) ?? []);
+/** `root` is the folder of the device below which all sources lie; empty when the device doesn't say. */
+const listing = record({ root: words, sources: or(list(source), []) });
+export type ContextImportListing = ReadBy<typeof listing>;
 
 export const createContextImportDomain = domain({
   listContextImportSources: ({ timeoutMs = 8000, signal }: CallLimits = {}) =>
     call("GET", "/api/v1/context-import/sources", {
       timeoutMs,
       signal,
-      reads: sources,
+      reads: listing,
       failure: whenMissing(ContextImportNotSupportedError),
     }),
 });
