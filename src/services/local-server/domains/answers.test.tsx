@@ -133,6 +133,24 @@ test.each<Row>([
     },
   ],
   [
+    "made files",
+    "GET /api/v1/chat/agents/a/produced-files",
+    { sessions: [{ session_id: "s", truncated: true, files: [{ path: "/a", name: "a" }, { path: "/b" }] }, {}] },
+    (client) => client.listProducedFiles("a"),
+    {
+      sessions: [
+        {
+          session_id: "s",
+          session_title: "",
+          updated_at: 0,
+          truncated: true,
+          files: [{ path: "/a", name: "a", size: 0, mtime: 0 }],
+        },
+      ],
+      next_cursor: "",
+    },
+  ],
+  [
     "tag",
     "POST /api/v1/file/tags/files/list",
     { content: "none", size: "5" },

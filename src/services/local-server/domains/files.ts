@@ -70,6 +70,8 @@ const producedFileSection = record({
   session_title: or(text(1024), ""),
   updated_at: or(finite, 0),
   files: or(list(producedFile), []),
+  /** There are more than the device lists. */
+  truncated: optional(flag),
 });
 export type ProducedFileSection = ReadBy<typeof producedFileSection>;
 const producedFiles = record({ sessions: or(list(producedFileSection), []), next_cursor: or(text(4096), "") });
