@@ -85,10 +85,13 @@ function segmentOf(value: string | number): string {
 
 type QueryValue = string | number | boolean | undefined | null;
 
-/** The path with these parameters in this order. Absent ones are left out, lists give one parameter for each entry. */
+/**
+ * The path with these parameters in this order. Absent and empty ones are left out, since a list's end is an empty
+ * place to go on from; lists give one parameter for each entry.
+ */
 export function withQuery(path: string, parameters: Record<string, QueryValue | readonly QueryValue[]>): string {
   const pairs = Object.entries(parameters).flatMap(([name, value]) =>
-    [value].flat().flatMap((one) => (one === undefined || one === null ? [] : [[name, String(one)]])),
+    [value].flat().flatMap((one) => (one === undefined || one === null || one === "" ? [] : [[name, String(one)]])),
   );
   return pairs.length ? `${path}?${new URLSearchParams(pairs).toString()}` : path;
 }

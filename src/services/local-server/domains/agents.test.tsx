@@ -74,20 +74,22 @@ test("what isn't known to be made is never reported as made, nor as surely not m
   expect(dispatched).toEqual([]);
 });
 
-test("addresses hold ids as they are, each in its own segment", async () => {
+test("addresses hold ids as they are, each in its own segment, and nothing that is empty", async () => {
   const { client, asked } = await clientForTest();
   const outcomes = [
     () => client.getAgentConfig("a/../b", "soul.md"),
     () => client.getAgentModelState("a b"),
+    () => client.listProducedFiles("a b", { cursor: "", q: "", before: 0, category: "all" }),
     () => client.getAgent(".."),
     () => client.deleteAgent(""),
   ].map((ask) => ask().catch((error: Error) => error.message));
-  expect((await Promise.all(outcomes)).slice(2)).toEqual(
+  expect((await Promise.all(outcomes)).slice(3)).toEqual(
     Array(2).fill("an id is missing in the address of a device call"),
   );
   expect(asked().toSorted()).toEqual([
     "GET /api/v1/agent/agents/a%2F..%2Fb/configs/SOUL.MD",
     "GET /api/v1/agent/model-state?agent_id=a+b&scope=agent",
+    "GET /api/v1/chat/agents/a%20b/produced-files?before=0",
   ]);
 });
 

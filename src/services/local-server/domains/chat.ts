@@ -176,7 +176,7 @@ export const createChatDomain = domain({
     { cursor, limit, ...limits }: CallLimits & { cursor?: string | undefined; limit?: number | undefined } = {},
   ) => {
     const activities = sessionPath(agentId, sessionId) + path`/turns/${turnId}/activities`;
-    return call("GET", withQuery(activities, { cursor: cursor || undefined, limit: bounded(limit, 200) }), {
+    return call("GET", withQuery(activities, { cursor, limit: bounded(limit, 200) }), {
       ...limits,
       maxBytes: HISTORY_ANSWER,
       reads: activityPage,
