@@ -36,7 +36,7 @@ const calls = domain({
   getAgent: (agentId: string, limits?: CallLimits) =>
     call("GET", agentPath(agentId), { ...limits, reads: listedAgent }),
   updateAgent: (agentId: string, changes: Record<string, unknown>) =>
-    call("PUT", agentPath(agentId), { body: changes, reads: deviceAgent }),
+    call("PUT", agentPath(agentId), { body: changes, reads: listedAgent }),
   deleteAgent: (agentId: string, limits?: CallLimits) => call("DELETE", agentPath(agentId), limits),
   uploadAgentAvatar: (agentId: string, file: Blob, filename = "avatar.jpg") =>
     call("POST", `${agentPath(agentId)}/avatar`, { body: avatarForm(file, filename), reads: or(open, {}) }),

@@ -92,6 +92,13 @@ test.each<Row>([
     ],
   ],
   [
+    "agent",
+    "PUT /api/v1/agent/agents/main",
+    { id: "main" },
+    (client) => client.updateAgent("main", { name: "" }),
+    { id: "main", name: "" },
+  ],
+  [
     "session model",
     "PUT /api/v1/agent/agents/main/sessions/s/model",
     undefined,
