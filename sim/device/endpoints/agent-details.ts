@@ -9,7 +9,11 @@ const profiles = keptFor(() => new Map<string, Record<string, unknown>>());
 
 export const agentDetailEndpoints: Endpoint[] = [
   endpoint("GET", `${AGENT}/configs`, noBody, ({ params }, device) =>
-    ok([...configs(device).keys()].filter((key) => key.startsWith(`${params.agent}/`)).map((key) => key.split("/")[1])),
+    ok(
+      [...configs(device)]
+        .filter(([key]) => key.startsWith(`${params.agent}/`))
+        .map(([key, content]) => ({ file_key: key.split("/")[1], content })),
+    ),
   ),
   endpoint("GET", `${AGENT}/configs/:file`, noBody, ({ params }, device) => {
     const content = configs(device).get(`${params.agent}/${params.file}`);

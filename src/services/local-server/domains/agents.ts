@@ -1,4 +1,14 @@
-import { anything, isRecord, list, openRecord, optional, or, text, type ReadBy, type Reader } from "#shared/readers.ts";
+import {
+  filledText,
+  isRecord,
+  list,
+  openRecord,
+  optional,
+  or,
+  text,
+  type ReadBy,
+  type Reader,
+} from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path } from "../device-call.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
@@ -14,8 +24,16 @@ const agents: Reader<DeviceAgent[]> = (answer) =>
   list(listedAgent)(isRecord(answer) ? answer["agents"] : (answer ?? []));
 
 const open = openRecord({});
-const configFile = openRecord({ file_key: optional(text(256)), content: optional(text(8_000_000)) });
-export type AgentConfigFile = ReadBy<typeof configFile>;
+const LONGEST_TEXT = 8_000_000;
+const content = optional(text(LONGEST_TEXT));
+const configFile = openRecord({ file_key: optional(text(256)), content });
+const listedConfigFile = openRecord({ file_key: filledText(256), content });
+export type AgentConfigFile = ReadBy<typeof listedConfigFile>;
+
+const memory = openRecord({ title: optional(text(LONGEST_TEXT)), body: optional(text(LONGEST_TEXT)) });
+/** What the agent knows of the user and of its work; other fields come as the device sends them. */
+const profile = openRecord({ user: or(list(memory), []), memory: or(list(memory), []) });
+export type AgentProfile = ReadBy<typeof profile>;
 
 const LARGEST_AVATAR = 2 * 1024 * 1024;
 
@@ -41,14 +59,17 @@ const calls = domain({
   uploadAgentAvatar: (agentId: string, file: Blob, filename = "avatar.jpg") =>
     call("POST", `${agentPath(agentId)}/avatar`, { body: avatarForm(file, filename), reads: or(open, {}) }),
 
-  listAgentConfigs: (agentId: string) => call("GET", `${agentPath(agentId)}/configs`, { reads: or(anything, null) }),
+  listAgentConfigs: (agentId: string) =>
+    call("GET", `${agentPath(agentId)}/configs`, {
+      reads: (answer) => list(listedConfigFile)(answer ?? []),
+    }),
   getAgentConfig: (agentId: string, fileKey: string) =>
     call("GET", configPath(agentId, fileKey), { reads: configFile }),
   upsertAgentConfig: (agentId: string, fileKey: string, content: string) =>
     call("PUT", configPath(agentId, fileKey), { body: { content } }),
-  getAgentProfile: (agentId: string) => call("GET", `${agentPath(agentId)}/profile`, { reads: open }),
+  getAgentProfile: (agentId: string) => call("GET", `${agentPath(agentId)}/profile`, { reads: profile }),
   patchAgentProfile: (agentId: string, patch: Record<string, unknown>) =>
-    call("PATCH", `${agentPath(agentId)}/profile`, { body: patch, reads: open }),
+    call("PATCH", `${agentPath(agentId)}/profile`, { body: patch, reads: profile }),
   getAgentStatus: (agentId: string) => call("GET", `${agentPath(agentId)}/status`, { reads: open }),
 
   createFolder: (parentPath: string, name: string) =>

@@ -99,6 +99,20 @@ test.each<Row>([
     { id: "main", name: "" },
   ],
   [
+    "configuration",
+    "GET /api/v1/agent/agents/main/configs",
+    [{ file_key: "SOUL", content: "Be kind." }, { file_key: "USER", content: null }, { content: "x" }, "SOUL"],
+    (client) => client.listAgentConfigs("main"),
+    [{ file_key: "SOUL", content: "Be kind." }, { file_key: "USER" }],
+  ],
+  [
+    "profile",
+    "GET /api/v1/agent/agents/main/profile",
+    { user: [{ title: 5, body: "Likes tea", at: 1 }, null], mood: "good" },
+    (client) => client.getAgentProfile("main"),
+    { user: [{ body: "Likes tea", at: 1 }], memory: [], mood: "good" },
+  ],
+  [
     "session model",
     "PUT /api/v1/agent/agents/main/sessions/s/model",
     undefined,
