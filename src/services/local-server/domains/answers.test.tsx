@@ -232,6 +232,7 @@ test.each<Row>([
         },
         { delegation_id: "e", task_count: -4, session_id: "s1" },
         { delegation_id: "f", session_id: "other" },
+        { delegation_id: "h", session_id: "" },
         { delegation_id: "g".repeat(161) },
         5,
       ],
@@ -246,6 +247,7 @@ test.each<Row>([
         tasks: [{ index: 0 }, { index: 1 }],
       },
       { delegation_id: "e", session_id: "s1", task_count: 0, tasks: [] },
+      { delegation_id: "h", session_id: "s1", task_count: 0, tasks: [] },
     ],
   ],
   [

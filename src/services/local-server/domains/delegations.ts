@@ -42,7 +42,7 @@ export type DelegationEntry = Omit<Row, "session_id"> & { session_id: string; ta
 export function parseDelegationEntries(answer: unknown, sessionId: string): DelegationEntry[] {
   const entry: Reader<DelegationEntry> = (value) => {
     const read = row(value);
-    if (!read?.delegation_id || (read.session_id ?? sessionId) !== sessionId || !isRecord(value)) return undefined;
+    if (!read?.delegation_id || (read.session_id || sessionId) !== sessionId || !isRecord(value)) return undefined;
     const counted = Math.trunc(Number(value["task_count"])) || read.tasks.length;
     const task_count = Math.min(Math.max(counted, 0), MOST_ROWS);
     return { ...read, session_id: sessionId, task_count };
