@@ -1,4 +1,4 @@
-import { finite, list, openRecord, optional, or, text, type ReadBy, type Reader } from "#shared/readers.ts";
+import { finite, list, nullable, openRecord, optional, or, text, type ReadBy, type Reader } from "#shared/readers.ts";
 import { SMALL_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, withQuery } from "../device-call.ts";
@@ -24,7 +24,7 @@ const calls = domain({
     call("GET", "/api/v1/agent-import/capabilities", { maxBytes: SMALL_ANSWER, reads: capabilities }),
   getAgentImportRecipientKey: () => call("GET", "/api/v1/agent-import/recipient-key", { reads: open }),
   getAgentImportTransferFlow: (transferId: string) =>
-    call("GET", withQuery("/api/v1/agent-import/transfers", { transfer_id: transferId }), { reads: open }),
+    call("GET", withQuery("/api/v1/agent-import/transfers", { transfer_id: transferId }), { reads: nullable(open) }),
   getAgentImportJob: (importId: string) => call("GET", JOBS + path`/${importId}`, { reads: job }),
   beginAgentImportUpload: (request: Record<string, unknown>) =>
     call("POST", UPLOADS, { body: request, acceptedHttpStatuses: [201], reads: open }),
@@ -53,9 +53,12 @@ export function createAgentImportDomain(core: LocalServerCore) {
     ...others,
     /** Undefined when the device knows no such transfer. */
     getAgentImportTransferFlow: (transferId: string) =>
-      getAgentImportTransferFlow(transferId).catch((error: unknown) => {
-        const isGone = error instanceof LocalServerError && error.httpStatus === 404;
-        if (!isGone || isMissingRouteError(error)) throw error;
-      }),
+      getAgentImportTransferFlow(transferId).then(
+        (flow) => flow ?? undefined,
+        (error: unknown) => {
+          const isGone = error instanceof LocalServerError && error.httpStatus === 404;
+          if (!isGone || isMissingRouteError(error)) throw error;
+        },
+      ),
   };
 }

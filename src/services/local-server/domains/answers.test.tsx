@@ -135,6 +135,13 @@ test.each<Row>([
     { protocol_version: -1, sources: ["a"], transports: [] },
   ],
   [
+    "transfer",
+    "GET /api/v1/agent-import/transfers",
+    null,
+    (client) => client.getAgentImportTransferFlow("t"),
+    undefined,
+  ],
+  [
     "connectors",
     "GET /api/v1/connectors/chat-capabilities",
     { capabilities: ["x"], guide_status: { supported: true, state: "odd" } },
