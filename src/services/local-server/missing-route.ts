@@ -21,8 +21,12 @@ export function isMissingRouteError(error: unknown): boolean {
   return error instanceof Error && /^HTTP 404\b|page not found/i.test(error.message);
 }
 
+/** The same for an address that names no thing: whatever the device calls missing can only be the address itself. */
+export const isMissingListError = (error: unknown): boolean =>
+  isMissingRouteError(error) || (error instanceof LocalServerError && error.code === 404);
+
 /** For the `failure` of a call that older devices don't have. */
 export const whenMissing =
-  (NotSupported: new () => Error) =>
+  (NotSupported: new () => Error, isMissing = isMissingRouteError) =>
   (error: unknown): unknown =>
-    isMissingRouteError(error) ? new NotSupported() : error;
+    isMissing(error) ? new NotSupported() : error;

@@ -100,7 +100,7 @@ test("an avatar that is too large isn't sent", async () => {
   expect(asked()).toEqual([]);
 });
 
-test("older devices have one model for all conversations", async () => {
+test("what older devices lack is told from what went wrong", async () => {
   const { client, device } = await clientForTest();
   const path = "/api/v1/agent/agents/main/sessions/s";
   device.fail(`PUT ${path}/model`, { status: 404 });
@@ -113,6 +113,8 @@ test("older devices have one model for all conversations", async () => {
     model_id: "pro",
     prewarmed: false,
   });
+  device.fail("GET /api/v1/chat/sessions", { status: 404, json: { code: 404, error: { type: "not_found" } } });
+  await expect(client.listAllChatSessions()).rejects.toMatchObject({ name: "AllChatSessionsNotSupportedError" });
   const gone = client.getAgentModelState("main", { isCurrent: () => false });
   await expect(gone).rejects.toBeInstanceOf(SessionBoundaryError);
 });

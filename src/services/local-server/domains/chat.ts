@@ -15,7 +15,7 @@ import {
 } from "#shared/readers.ts";
 import { HISTORY_ANSWER } from "../answer-limits.ts";
 import { call, type CallLimits, domain, path, withQuery } from "../device-call.ts";
-import { whenMissing } from "../missing-route.ts";
+import { isMissingListError, whenMissing } from "../missing-route.ts";
 
 const SESSION_ID = 512;
 
@@ -117,7 +117,7 @@ export const createChatDomain = domain({
       {
         ...limits,
         reads: sessions,
-        failure: whenMissing(AllChatSessionsNotSupportedError),
+        failure: whenMissing(AllChatSessionsNotSupportedError, isMissingListError),
       },
     ),
   listChatSessions: (agentId: string, limits?: CallLimits) =>

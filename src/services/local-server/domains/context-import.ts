@@ -11,7 +11,7 @@ import {
   wordOf,
 } from "#shared/readers.ts";
 import { call, type CallLimits, domain } from "../device-call.ts";
-import { whenMissing } from "../missing-route.ts";
+import { isMissingListError, whenMissing } from "../missing-route.ts";
 
 /** The device doesn't keep sessions of other agents. */
 export class ContextImportNotSupportedError extends Error {
@@ -70,6 +70,6 @@ export const createContextImportDomain = domain({
       timeoutMs,
       signal,
       reads: listing,
-      failure: whenMissing(ContextImportNotSupportedError),
+      failure: whenMissing(ContextImportNotSupportedError, isMissingListError),
     }),
 });

@@ -17,6 +17,8 @@ test("a document comes in pieces of one version", async () => {
   expect(await client.getParsedDocumentChunk("/a.md", { offset, sourceVersion: "v0" })).toEqual({ status: "changed" });
 
   expect(await client.getParsedDocumentChunk("/a.md", { capabilityOnly: true })).toEqual({ status: "supported" });
+  device.fail("GET /api/v1/file/content", { status: 404, json: { code: 404, error: { type: "not_found" } } });
+  expect(await client.getParsedDocumentChunk("", { capabilityOnly: true })).toEqual({ status: "unsupported" });
   const none = { status: 200, json: { code: 64_000 } };
   device.fail("GET /api/v1/file/content", none);
   device.fail("GET /api/v1/file/content", none);

@@ -2,7 +2,7 @@ import { constant, count, isRecord, matching, optional, record, text, within, ty
 import type { LocalServerCore } from "../core.ts";
 import { withQuery } from "../device-call.ts";
 import { LocalServerError } from "../errors.ts";
-import { isMissingRouteError } from "../missing-route.ts";
+import { isMissingListError } from "../missing-route.ts";
 
 const READ_MS = 35_000;
 const MOST_PAGES = 10_000;
@@ -73,7 +73,7 @@ async function getParsedDocumentChunk(
   await core.ensureAuth();
   const address = withQuery("/api/v1/file/content", { representation: FORM, ...asked });
   const answer = await core.request(address, { timeoutMs: READ_MS, signal }).catch((error: unknown) => {
-    const isUnsupported = (error instanceof LocalServerError && error.code === NO_TEXT) || isMissingRouteError(error);
+    const isUnsupported = (error instanceof LocalServerError && error.code === NO_TEXT) || isMissingListError(error);
     if (capabilityOnly && isUnsupported) return undefined;
     throw error;
   });
