@@ -32,6 +32,17 @@ test("one exchange gives a token to all clients of the device", async () => {
   expect(client.getAuthToken()).toBe(other.getAuthToken());
 });
 
+test("what is kept of an agent's channels ends with the device's token", async () => {
+  const { client, asked } = await connected();
+  const summary = () => client.getChannelSummary("main", { allowCache: true });
+  await summary();
+  await summary();
+  clearLocalServerTokens();
+  await summary();
+  const once = [`${EXCHANGE} 200`, "GET /api/v1/channel/summary 200"];
+  expect(asked()).toEqual([...once, ...once]);
+});
+
 test.each([9, -9])("a computer whose clock is %i hours ahead works with its device", async (hours) => {
   const { client, asked } = await connected({ world: newWorld(() => Date.now() - hours * 3_600_000) });
   await client.listAllChatSessions();

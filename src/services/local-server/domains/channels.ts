@@ -24,7 +24,11 @@ export function createChannelsDomain(core: LocalServerCore) {
   const { getChannelSummary, listChannels } = calls(core);
   return {
     listChannels,
-    getChannelSummary: (agentId?: string, { allowCache }: { allowCache?: boolean } = {}): Promise<ChannelSummary> => {
+    getChannelSummary: async (
+      agentId?: string,
+      { allowCache }: { allowCache?: boolean } = {},
+    ): Promise<ChannelSummary> => {
+      await core.ensureAuth();
       const key = JSON.stringify([core.getAuthToken(), agentId]);
       const known = summaries.get(key);
       if (allowCache && known && Date.now() - known.at < KEPT_MS) return known.summary;
