@@ -321,6 +321,13 @@ test.each<Refusal>([
     "conversation_settings_capability_invalid",
   ],
   [
+    "an agent whose id is too long",
+    "GET /api/v1/connectors/chat-capabilities",
+    { capabilities: [] },
+    (client) => client.getChatConnectorCapabilities({ agentId: "a".repeat(257) }),
+    "conversation_settings_scope_invalid",
+  ],
+  [
     "settings of another conversation",
     "GET /api/v1/connectors/chat/agents/a/sessions/b/settings",
     settings,

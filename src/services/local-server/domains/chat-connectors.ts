@@ -28,6 +28,11 @@ export type ChatConnectorCapabilitySnapshot = {
 
 export type CapabilityRequest = CallLimits & { agentId?: string | undefined };
 
+/** Cut, an id would name something else. */
+function requireLength(id: string, most: number): void {
+  if (id.length > most) throw new Error("conversation_settings_scope_invalid");
+}
+
 function readSnapshot(answer: unknown, agentId: string | undefined): ChatConnectorCapabilitySnapshot {
   const read = capabilityList(answer);
   if (!read) throw new Error("conversation_settings_capability_invalid");
@@ -41,6 +46,7 @@ async function readCapabilities(
   core: LocalServerCore,
   { agentId, timeoutMs = CAPABILITIES_MS, signal }: CapabilityRequest,
 ): Promise<ChatConnectorCapabilitySnapshot | undefined> {
+  requireLength(agentId ?? "", 256);
   const asked = call("GET", withQuery("/api/v1/connectors/chat-capabilities", { agent_id: agentId }), {
     timeoutMs,
     signal,
@@ -99,8 +105,8 @@ async function hardwareSettingsPath(core: LocalServerCore, agentId: string, sess
 }
 
 function settings(agentId: string, conversationId: string) {
-  // Cut, they would name something else.
-  if (agentId.length > 128 || conversationId.length > 256) throw new Error("conversation_settings_scope_invalid");
+  requireLength(agentId, 128);
+  requireLength(conversationId, 256);
   return {
     path: `/api/v1/connectors/chat${sessionOf(agentId, conversationId)}/settings`,
     timeoutMs: SETTINGS_MS,
