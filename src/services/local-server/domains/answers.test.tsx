@@ -21,6 +21,18 @@ const source = {
   last_run: { status: "x" },
 };
 const session = { id: "", site_id: "", profile_id: "" };
+const guide = {
+  supported: true,
+  state: "ready",
+  reader_version: 1,
+  software_protocol: 2,
+  bundle_sha256: "a".repeat(64),
+  version: "2026.12.1",
+  agent_id: "a",
+  apply_state: "using_local",
+  applied_version: "2026.11.0",
+  applied_sha256: "b".repeat(64),
+};
 const view = { viewport: { width: 4000, height: 100 }, page_zoom: 0.3, zoom_mode: "auto", fit_state: "odd" };
 
 // Answers of older, newer and damaged devices, each with what the caller gets to see.
@@ -147,6 +159,27 @@ test.each<Row>([
     { capabilities: ["x"], guide_status: { supported: true, state: "odd" } },
     (client) => client.getChatConnectorCapabilitySnapshot({ agentId: "a" }),
     { capabilities: ["x"], guide_status: undefined },
+  ],
+  [
+    "connector guide",
+    "GET /api/v1/connectors/chat-capabilities",
+    { capabilities: [], guide_status: { ...guide, region: "mars", applied_source: "cloud", more: 1 } },
+    (client) => client.getChatConnectorCapabilitySnapshot({ agentId: "a" }),
+    { capabilities: [], guide_status: { ...guide, applied_source: "cloud" } },
+  ],
+  [
+    "connector guide of another agent",
+    "GET /api/v1/connectors/chat-capabilities",
+    { capabilities: [], guide_status: guide },
+    (client) => client.getChatConnectorCapabilitySnapshot({ agentId: "b" }),
+    { capabilities: [], guide_status: undefined },
+  ],
+  [
+    "connector guide with a damaged bundle",
+    "GET /api/v1/connectors/chat-capabilities",
+    { capabilities: [], guide_status: { ...guide, bundle_sha256: "A".repeat(64) } },
+    (client) => client.getChatConnectorCapabilitySnapshot({ agentId: "a" }),
+    { capabilities: [], guide_status: undefined },
   ],
   [
     "folder",
