@@ -161,6 +161,13 @@ test.each<Row>([
     { capabilities: ["x"], guide_status: undefined },
   ],
   [
+    "channels",
+    "GET /api/v1/channel/summary",
+    { capabilities: ["device_im_v1", 5], channels: [{ kind: "slack" }, null] },
+    (client) => client.getChannelSummary("main"),
+    { capabilities: ["device_im_v1"], channels: [{ kind: "slack" }] },
+  ],
+  [
     "connector guide",
     "GET /api/v1/connectors/chat-capabilities",
     { capabilities: [], guide_status: { ...guide, region: "mars", applied_source: "cloud", more: 1 } },

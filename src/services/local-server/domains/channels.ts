@@ -1,11 +1,16 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { list, openRecord, optional, type ReadBy } from "#shared/readers.ts";
+import { list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, withQuery } from "../device-call.ts";
 
 const KEPT_MS = 10_000;
 
-const channelSummary = openRecord({ capabilities: optional(openRecord({})) });
+const channelSummary = openRecord({
+  agent_id: optional(text(512)),
+  /** Words for what the device can do; absent when it doesn't say. */
+  capabilities: optional(list(text(128))),
+  channels: or(list(openRecord({})), []),
+});
 export type ChannelSummary = ReadBy<typeof channelSummary>;
 
 // By device token, because an answer belongs to the session in which it was got.
