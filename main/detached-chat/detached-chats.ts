@@ -3,6 +3,7 @@ import type { Bounds, Point, Size, ShellWindow } from "#platform/shell.ts";
 import { type DetachedChat, detachedChatCalls } from "#shared/bridge/detached-chat-calls.ts";
 import type { Feature } from "../host.ts";
 import { windowBackground } from "../windows/looks.ts";
+import { recoverLostPage } from "../windows/recover-page.ts";
 
 const SIZE = { width: 840, height: 800 };
 const LEAST_SIZE = { width: 420, height: 480 };
@@ -12,7 +13,7 @@ const FROM_POINTER = { x: -80, y: -16 };
 type Shown = { deviceSn: string | undefined; conversationId: string | null };
 
 /** Conversations in windows of their own. They belong to the page that opened them, and go with it. */
-export const detachedChats: Feature = ({ serve, shell, main, windows, devices }) => {
+export const detachedChats: Feature = ({ serve, shell, main, windows, devices, log }) => {
   const opened = new Map<ShellWindow, Shown>();
   const background = () => windowBackground(shell.appearance.dark);
   const closeAll = () => {
@@ -44,6 +45,7 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices })
         background: background(),
         ...(title ? { title } : {}),
       });
+      recoverLostPage(window, "detached-chat-window", log);
       if (deviceSn) devices.onlyDeviceOf.set(window, deviceSn);
       const shown: Shown = { deviceSn, conversationId };
       opened.set(window, shown);

@@ -3,11 +3,10 @@ import type { WindowRole } from "#shared/bridge/kinds.ts";
 import { previewCalls, type ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import type { Feature } from "../host.ts";
 import { windowBackground } from "../windows/looks.ts";
+import { recoverLostPage } from "../windows/recover-page.ts";
 
 const SIZE = { width: 1280, height: 800 };
 const LEAST_SIZE = { width: 720, height: 480 };
-/** A page that crashes again at once stays as it is. */
-const RECOVERY_COOLDOWN_MS = 30_000;
 
 /** Windows beside the workspace for files and media, apps, and photos. They go with the main window's page. */
 export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLock, log }) => {
@@ -44,7 +43,7 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
       if ((now.mode === "maximized") !== (before.mode === "maximized"))
         onSelfMaximizedChanged(isMaximized(window), window);
     });
-    recoverOnce(window);
+    recoverLostPage(window, "preview-window", log);
     const life = opener.life.child();
     life.add(() => windows.destroySafely(window));
     window.on("closed", () => {
@@ -52,16 +51,6 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
       life.end();
     });
     return true;
-  }
-
-  function recoverOnce(window: ShellWindow): void {
-    let last = -Infinity;
-    window.on("page-lost", ({ reason }) => {
-      log("error", `[preview-window] renderer exited abnormally: ${reason}`);
-      if (performance.now() - last < RECOVERY_COOLDOWN_MS) return;
-      last = performance.now();
-      window.reload();
-    });
   }
 
   function showSingle(key: string, role: WindowRole, title: string, payload: ViewerPayload): boolean {

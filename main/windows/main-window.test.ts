@@ -77,6 +77,17 @@ test("Windows: a guide opens in a window of its own and gets its intent once; th
   expect(main.current?.state.visible).toBe(true);
 });
 
+test("a page that crashes is loaded again, but not without end", async () => {
+  const { main, system } = await started();
+  const window = main.current as ShellWindow;
+  for (const comesBack of [true, false]) {
+    system.pageLost(window);
+    expect(window.page).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(10);
+    expect(window.page !== undefined).toBe(comesBack);
+  }
+});
+
 test("a window isn't replaced or closed while its page refreshes the session", async () => {
   const { main, desktopOf, host } = await started({ platform: "win32" });
   const window = main.current as ShellWindow;
