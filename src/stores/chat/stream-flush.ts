@@ -33,6 +33,19 @@ export function holdIncrement(convId: string, host: Message, delta: ActivityDelt
   }, wait);
 }
 
+/**
+ * Keeps a further increment of a turn whose last words still wait. All that a frame says besides them was taken from
+ * those. False when none wait.
+ */
+export function holdFurther(convId: string, turnId: string, delta: ActivityDelta): boolean {
+  for (const waiting of held.values())
+    if (waiting.host.turnId === turnId && waiting.convId === convId) {
+      waiting.deltas.push(delta);
+      return true;
+    }
+  return false;
+}
+
 function heldLength(): number {
   let length = 0;
   for (const { deltas } of held.values()) for (const { text } of deltas) length += text.length;

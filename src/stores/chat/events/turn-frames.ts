@@ -5,7 +5,7 @@ import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
-import { holdIncrement } from "../stream-flush.ts";
+import { holdFurther, holdIncrement } from "../stream-flush.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { questionOf, turnOfReply } from "../timeline/views/rows.ts";
@@ -53,6 +53,8 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   // Without the number that the timeline tells repetitions by, they have to stay out.
   if (!isFresh && event.fanout_seq === undefined) return;
   if (isFresh) notifyTurnObserver(event);
+  const delta = liveDelta(event);
+  if (delta && isFresh && holdFurther(sessionId, turnId, delta)) return;
   // What the page says itself proves nothing.
   if (by === "server") chatFlows.confirmPendingDelivery(turnId, { sessionId });
 
@@ -65,7 +67,6 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   chatFlows.markTurnActivity(turnId);
 
   const host = known ?? newReply(turnId, event.ts);
-  const delta = liveDelta(event);
   if (delta) {
     holdIncrement(sessionId, host, delta, !known);
     return;
