@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cardTurns } from "#sim/device/scenario/demo-reply-cards.ts";
 import { chatPage } from "#test/support/chat-page.ts";
 import { scrolled, view } from "./view.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -59,6 +60,14 @@ test("an answer goes to the question that was asked, and Enter that ends a compo
   await composer.fill("What is in it?");
   await page.keyboard.press("Enter");
   await expect.poll(() => frames("chat.send")[1]).toMatchObject({ attachments: [{ name: "List.txt" }] });
+});
+
+test("who answers a card goes on in the text", async () => {
+  const { page, composer } = await chatPage({ turns: cardTurns });
+  await composer.fill("the weekly report");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Not now" }).click();
+  await page.locator("[data-chat-composer]:focus").waitFor();
 });
 
 test("a conversation opens at its newest message, and after a restart where one was reading", async () => {

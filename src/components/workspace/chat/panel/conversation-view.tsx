@@ -44,8 +44,15 @@ export function ConversationView(props: ConversationViewProps) {
   const shared = useMemo(() => {
     const toEnd = () => {
       list.current?.toEnd();
-      // The button that was pressed is mostly gone by then.
-      requestAnimationFrame(() => document.activeElement === document.body && composer?.current?.focus());
+      // The button that was pressed goes soon, when its card knows that the answer is on its way.
+      const pressed = document.activeElement;
+      const latest = performance.now() + 1000;
+      const goOnInText = () => {
+        const { activeElement } = document;
+        if (activeElement === document.body) composer?.current?.focus();
+        else if (activeElement === pressed && performance.now() < latest) requestAnimationFrame(goOnInText);
+      };
+      requestAnimationFrame(goOnInText);
     };
     return { ...surroundings, toEnd };
   }, [surroundings, composer]);
