@@ -1,18 +1,14 @@
-import { isEditable } from "#src/utils/editable.ts";
 import { DIALOG_SELECTOR } from "./focus.ts";
 
 /**
- * Browsers keep one list of edits for the whole page. Undo in a search field that is empty would take back what was
- * written in another field, even behind a dialog, and the next keys would go there.
+ * Browsers keep one list of edits for the whole page. Undo in a dialog's field that is empty would take back what was
+ * written behind the dialog, and the next keys would go there.
  */
 export function keepUndoInPlace(): () => void {
   const onEdit = (event: InputEvent) => {
     if (event.inputType !== "historyUndo" && event.inputType !== "historyRedo") return;
-    const { target: edited } = event;
-    const { activeElement: holder } = document;
-    if (!(edited instanceof Element) || !holder || edited.contains(holder)) return;
-    if (isEditable(holder) || holder.closest(DIALOG_SELECTOR) !== edited.closest(DIALOG_SELECTOR))
-      event.preventDefault();
+    const dialog = document.activeElement?.closest(DIALOG_SELECTOR);
+    if (dialog && event.target instanceof Node && !dialog.contains(event.target)) event.preventDefault();
   };
   window.addEventListener("beforeinput", onEdit, true);
   return () => window.removeEventListener("beforeinput", onEdit, true);
