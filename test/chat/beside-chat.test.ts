@@ -83,6 +83,7 @@ test("who closes tabs with the keys goes on at the next one, and in the end wher
   await file.focus();
   await page.keyboard.press("Enter");
   await pressOn("Results");
+  expect(await focused()).toBe("Results");
   await pressOn(/^list.txt/);
   expect(await focused()).toBe("list.txt");
   await pressOn("close Results");

@@ -1,5 +1,6 @@
 import { FolderOpen, Globe, PanelRightClose } from "lucide-react";
 import { type ReactNode, useLayoutEffect } from "react";
+import { flushSync } from "react-dom";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { RightWorkspaceController } from "./controller.ts";
@@ -68,7 +69,11 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
             size="toolbar-icon"
             data-titlebar-control=""
             aria-label={t("filesHeader.deliverable")}
-            onClick={controller.showArtifacts}
+            onClick={() => {
+              // A tab takes the place of this button.
+              flushSync(controller.showArtifacts);
+              document.getElementById(tabId("artifacts"))?.focus();
+            }}
           >
             <FolderOpen className="size-4" strokeWidth={1.75} />
           </Button>
