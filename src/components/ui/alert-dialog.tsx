@@ -53,6 +53,8 @@ export function AlertDialogContent({
       <Primitive.Overlay
         className={cn("motion-fade scrim fixed inset-0", overlayClassName)}
         style={{ zIndex: CONFIRM_DIALOG_Z }}
+        // The second press of a double click lands here, and would take the focus from the answers.
+        onMouseDown={(event) => event.preventDefault()}
       />
       <Primitive.Content
         data-appearance={appearance}

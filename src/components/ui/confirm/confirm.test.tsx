@@ -43,6 +43,9 @@ test("questions come one after the other, each with focus on the harmless answer
   ] as const) {
     await screen.findByRole("alertdialog", { name: title });
     await waitFor(() => expect(document.activeElement?.textContent).toBe("No"));
+    // As the second press of a double click on what asked.
+    await user.click(document.querySelector(".scrim")!);
+    expect(document.activeElement?.textContent).toBe("No");
     await user.keyboard(keys);
   }
   expect(await Promise.all(answers)).toEqual([true, false, false]);
