@@ -1,15 +1,18 @@
-import { useWorkspaceStore } from "./index.ts";
+import { writeAgentSnapshot } from "./agent-snapshot.ts";
+import { selectShownDevice, useWorkspaceStore } from "./index.ts";
 
 /** An agent was deleted on another client: it disappears at once, and another one takes its place on the screen. */
 export function markAgentDeletedByRemote(agentId: string): { wasCurrent: boolean; replacementAgentId?: string } {
-  const { agents, currentAgentId } = useWorkspaceStore.getState();
+  const { agents, currentAgentId, loadingAgents, fetchAgents } = useWorkspaceStore.getState();
   const remaining = agents.filter(({ id }) => id !== agentId);
   const wasCurrent = agentId !== "" && currentAgentId === agentId;
   const replacementAgentId = (remaining.find(({ isMain }) => isMain) ?? remaining[0])?.id;
-  if (remaining.length < agents.length)
-    useWorkspaceStore.setState({
-      agents: remaining,
-      ...(wasCurrent && { currentAgentId: replacementAgentId ?? null }),
-    });
+  if (remaining.length < agents.length) {
+    const current = wasCurrent ? (replacementAgentId ?? null) : currentAgentId;
+    writeAgentSnapshot(selectShownDevice(useWorkspaceStore.getState()), remaining, current);
+    useWorkspaceStore.setState({ agents: remaining, currentAgentId: current });
+  }
+  // The answer that is under way may still have it.
+  if (loadingAgents) void fetchAgents();
   return { wasCurrent, ...(replacementAgentId !== undefined && { replacementAgentId }) };
 }

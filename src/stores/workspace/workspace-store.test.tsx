@@ -5,6 +5,7 @@ import { showNoticesWith } from "#src/utils/notices.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { selectCurrentAgent, selectShownModel, startWorkspace, useWorkspaceStore } from "./index.ts";
+import { markAgentDeletedByRemote } from "./remote-deletion.ts";
 
 const AGENTS = "GET /api/v1/agent/agents";
 const MODELS = "GET /api/v1/agent/model-state";
@@ -57,6 +58,25 @@ test("a new name shows at once, and one that the device refuses goes back", asyn
   expect(nameOf("scout")).toBe("Nobody");
   await renamed;
   expect(nameOf("scout")).toBe("Pathfinder");
+});
+
+test("an agent that was deleted elsewhere doesn't come back, neither with a late answer nor after a reload", async () => {
+  const { device, home } = await workspacePage();
+  const ids = () => state().agents.map(({ id }) => id);
+  device.fail(AGENTS, { hold: "old" });
+  device.fail(AGENTS, { status: 200, json: { code: 200, data: { agents: [{ id: "main" }, { id: "keeper" }] } } });
+  state().switchAgent("scout");
+  const late = state().fetchAgents();
+  await home.world.holds.held("old");
+  expect(markAgentDeletedByRemote("scout")).toEqual({ wasCurrent: true, replacementAgentId: "main" });
+  home.world.holds.release("old");
+  expect(await late).toBe(true);
+  expect([ids(), state().currentAgentId]).toEqual([["main", "keeper"], "main"]);
+
+  markAgentDeletedByRemote("keeper");
+  reload();
+  state().showDevice(device.sn);
+  expect(ids()).toEqual(["main"]);
 });
 
 test("a conversation keeps its own model, also over a reload", async () => {
