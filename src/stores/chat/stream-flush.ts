@@ -25,7 +25,7 @@ export function holdIncrement(convId: string, host: Message, delta: ActivityDelt
   else held.set(host.id, { convId, host, deltas: [delta] });
   if (isFirst && performance.now() - flushedAt >= FLUSH_INTERVAL_MS) return flushStreamBuffersNow();
   if (nextFlush !== undefined) return;
-  const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 3 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
+  const wait = performance.now() - floodedAt < FLUSH_INTERVAL_MS ? 4 * FLUSH_INTERVAL_MS : FLUSH_INTERVAL_MS;
   nextFlush = setTimeout(() => {
     nextFlush = undefined;
     if (heldLength() > FLOOD * wait) floodedAt = performance.now();
