@@ -1,6 +1,7 @@
 import { boundedId, type ChatEvent, isRealSessionId } from "#shared/chat-protocol.ts";
 import { notifyAgentRemotelyDeleted, notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
 import { markAgentDeletedByRemote } from "../../workspace/remote-deletion.ts";
+import { isScheduledReport } from "../converters/history-row.ts";
 import { useDelegationStateStore } from "../delegation-state.ts";
 import { chatFlows } from "../flows.ts";
 import { useGoalStateStore } from "../goal-state.ts";
@@ -26,7 +27,7 @@ export function onMessageAppended(event: ChatEvent): void {
     { sessionId, by: "server" },
   );
   if (!agentId) return;
-  if (typeof kind === "string" && /cron/i.test(kind)) {
+  if (isScheduledReport(kind)) {
     const sourceId = String(msg_id);
     const eventId = `cron:${sourceId}`;
     void notifyDesktopAgentTurn({ eventId, kind: "agent.cron", outcome: "unknown", agentId, sessionId, sourceId });

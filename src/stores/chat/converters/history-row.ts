@@ -93,10 +93,13 @@ export function historyIdOf(row: StoredRow, index: number): string {
   return row.id === undefined ? `hist-row-${index}` : `hist-${row.id}`;
 }
 
+/** Whether a message of this kind is the report of a scheduled task. */
+export const isScheduledReport = (kind: unknown): boolean => typeof kind === "string" && /cron/i.test(kind);
+
 /**
  * A step of an agent's turn. On rows of the user the kind tells what sort of message it is, and so it does on reports
  * of scheduled tasks.
  */
 export function isItemRow({ role, kind }: Pick<StoredRow, "role" | "kind">): boolean {
-  return role === "tool" || (role !== "user" && kind !== undefined && !/cron/i.test(kind));
+  return role === "tool" || (role !== "user" && kind !== undefined && !isScheduledReport(kind));
 }

@@ -3,6 +3,7 @@ import { activeTurnMeta } from "./history-active-turn.ts";
 
 type Row = Record<string, unknown>;
 
+const rowsOf = (value: unknown): Row[] => (Array.isArray(value) ? value.map((row) => plainRecord(row) ?? {}) : []);
 const isUnderWay = ({ status }: Row) => status === "streaming" || status === "running";
 const isFinishedReply = ({ role, kind, status }: Row) => role === "assistant" && !kind && status === "done";
 
@@ -12,13 +13,11 @@ const isFinishedReply = ({ role, kind, status }: Row) => role === "assistant" &&
  * don't say which turn that is.
  */
 export function storedRows(answer: Row, name: "messages" | "activities", ownTurnId?: string): Row[] {
-  const [rows, replies] = [name, "messages"].map((list) => {
-    const value = answer[list];
-    return Array.isArray(value) ? value.map((row) => plainRecord(row) ?? {}) : [];
-  }) as [Row[], Row[]];
+  const rows = rowsOf(answer[name]);
   const { active_turn: active } = answer;
   if (active === undefined || !rows.some(isUnderWay)) return rows;
   const inFlight: unknown[] = [activeTurnMeta(active)?.turnId, ownTurnId];
+  const replies = name === "messages" ? rows : rowsOf(answer["messages"]);
   const finished = new Set(replies.filter(isFinishedReply).map((row) => row["turn_id"]));
   return rows.map((row) => {
     const turnId = row["turn_id"];

@@ -1,4 +1,5 @@
 import { toAppMessages } from "../converters/history-messages.ts";
+import { isScheduledReport } from "../converters/history-row.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { reduce } from "../timeline/reduce.ts";
@@ -20,7 +21,7 @@ export const applyAppendedMessage: Apply = ({ data, turn_id, ts }, { sessionId }
     return;
   }
   // A report of a scheduled task never stands in the middle of an answer.
-  if (typeof kind === "string" && /cron/i.test(kind) && getTurnIdForConv(sessionId)) {
+  if (isScheduledReport(kind) && getTurnIdForConv(sessionId)) {
     chatFlows.parkCronMessage(sessionId, message);
     return;
   }

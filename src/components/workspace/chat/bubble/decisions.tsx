@@ -1,17 +1,15 @@
 import type { ReactNode } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { i18n, useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import * as read from "../cards/card-data.ts";
 import type { DecisionOutcome } from "../cards/decision-card.tsx";
 import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../cards/decisions.tsx";
 import { cardOutcome } from "./card-outcome.ts";
+import { english } from "./english.ts";
 import { reasonOfReply, type ReplyPath } from "./reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
-
-/** Always at hand, unlike the other languages. */
-const english = i18n.getFixedT("en", "chat");
 
 type DecisionsProps = {
   message: Message;
@@ -29,7 +27,6 @@ export function Decisions({ message, replies, belongs, children }: DecisionsProp
   const deletion = read.deleteConfirm(message.deleteConfirm);
   const change = read.workspaceChange(message.workspaceChange);
   const answers = { confirm: t("approval.approve"), cancel: t("approval.refuse") };
-  // The answer may have been given before the interface changed its language.
   const decisions = {
     confirm: [answers.confirm, english("approval.approve")],
     cancel: [answers.cancel, english("approval.refuse")],

@@ -1,8 +1,6 @@
-import { i18n, t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/index.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-
-/** The answer may have failed before the interface changed its language. */
-const english = i18n.getFixedT("en", "chat");
+import { english } from "./english.ts";
 
 /** A failure that nothing is known of stands in the place of the answer. It must not read as if the agent said it. */
 export function withFailureCard(message: Message): Message {

@@ -12,7 +12,10 @@ import {
   text,
 } from "#shared/readers.ts";
 
-/** Cards come as free records of the device; here they are read once. What can't be read isn't drawn. */
+/*
+ * Cards come as free records of the device; here they are read once. What can't be read isn't drawn.
+ */
+
 /** What is named twice is still one thing. */
 const once = <T>(rows: Reader<T[]>, nameOf: (row: T) => unknown) =>
   mapped(rows, (read) => [...new Map(read.map((row) => [nameOf(row), row])).values()]);

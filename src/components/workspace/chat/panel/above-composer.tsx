@@ -1,9 +1,11 @@
 import { CircleHelp, Info } from "lucide-react";
 import { lazy, type ReactNode, Suspense } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { BEHIND_COMPOSER } from "../behind-composer.ts";
 import { ChosenQuotes } from "../quotes/chosen-quotes.tsx";
 import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
@@ -62,7 +64,10 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
 const Strip = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
   <div
     role="status"
-    className="mx-2 -mb-4 flex items-center gap-2 rounded-card bg-canvas pt-1.5 pr-3 pb-5.5 pl-4 text-footnote text-secondary shadow-[inset_0_0_0_1px_var(--line-strong)] [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-rest"
+    className={cn(
+      BEHIND_COMPOSER,
+      "flex items-center gap-2 pr-3 pl-4 text-footnote text-secondary [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-rest",
+    )}
   >
     {icon}
     {children}

@@ -6,6 +6,7 @@ import { t, useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
 import { tellUser } from "#src/utils/notices.ts";
+import { BEHIND_COMPOSER } from "../behind-composer.ts";
 import { MeetingQuoteCard } from "./meeting-quote-card.tsx";
 import { QuoteAnnotation } from "./quote-annotation.tsx";
 import { quotePreview } from "./quote-preview.ts";
@@ -13,8 +14,7 @@ import { quotePreview } from "./quote-preview.ts";
 type Placed = { quote: QuotedRef; at: number };
 const NONE: readonly QuotedRef[] = [];
 
-const strip =
-  "mx-2 -mb-4 flex items-center gap-2 rounded-card bg-canvas pt-1.5 pr-2 pb-5.5 pl-4 text-footnote text-secondary shadow-[inset_0_0_0_1px_var(--line-strong)]";
+const strip = cn(BEHIND_COMPOSER, "flex items-center gap-2 pr-2 pl-4 text-footnote text-secondary");
 
 /** What goes along with the next message: meetings, and passages of earlier messages. */
 export function ChosenQuotes({ conversationId }: { conversationId: string }) {

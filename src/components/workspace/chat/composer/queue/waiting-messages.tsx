@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { canSteerQueuedMessage, isQueueSteerPending } from "#src/stores/chat/turn-intent.ts";
+import { BEHIND_COMPOSER } from "../../behind-composer.ts";
 import { useCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
 import { singleClick } from "../../single-click.ts";
 import { useQueuedMessageReorder } from "./use-queued-message-reorder.ts";
@@ -26,7 +27,7 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
   const byId = new Map(messages.map((message) => [message.id, message]));
   const place = ids.indexOf(reorder.announcedId ?? "") + 1;
   return (
-    <div className="mx-2 -mb-4 rounded-card bg-canvas pt-1.5 pr-1.5 pb-5.5 pl-1 shadow-[inset_0_0_0_1px_var(--line-strong)]">
+    <div className={cn(BEHIND_COMPOSER, "pr-1.5 pl-1")}>
       <ul
         ref={reorder.listRef}
         aria-label={t("queue.title")}
