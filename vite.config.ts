@@ -37,6 +37,7 @@ export default defineConfig({
     emptyOutDir: false,
     target: "chrome120",
     chunkSizeWarningLimit: 1500,
+    modulePreload: { polyfill: false },
     rolldownOptions: {
       input: ["src/index.html", "src/preview.html"],
       output: {

@@ -10,6 +10,17 @@ const starts = {
   workspace: ["components/workspace/layout/workspace-shell.tsx", "routes/workspace/chat/chat-layout.tsx"],
   welcome: ["components/onboarding/welcome/welcome.tsx"],
   viewer: ["preview.tsx"],
+  chat: [
+    "stores/chat/all-flows.ts",
+    "stores/chat/following.ts",
+    "stores/chat/kept-composers.ts",
+    "components/workspace/chat/panel/lease.ts",
+    "components/workspace/chat/panel/messages.ts",
+    "components/workspace/chat/surface/around-chat.ts",
+    "components/workspace/layout/feed/rail-search.tsx",
+    "components/workspace/layout/feed/conversation-search-shortcut.tsx",
+    "services/page/stray-files.ts",
+  ],
 };
 const file = (path: string) => fileURLToPath(new URL(`../src/${path}`, import.meta.url));
 /** These wait for others while they run, which would wait for the whole chunk in return. */
@@ -36,6 +47,7 @@ export function screenChunks(): { name: (id: string, modules: ModuleInfos) => st
     chunk("workspace-and-viewer", ({ workspace, viewer }, id) => workspace.has(id) && viewer.has(id)),
     chunk("workspace-and-welcome", ({ workspace, welcome }, id) => workspace.has(id) && welcome.has(id)),
     chunk("workspace", ({ workspace }, id) => workspace.has(id)),
+    chunk("chat", ({ chat }, id) => chat.has(id)),
   ];
 }
 
@@ -50,5 +62,6 @@ function neededBy(modules: ModuleInfos): Needs {
     workspace: found(starts.workspace),
     welcome: found(starts.welcome),
     viewer: found(starts.viewer),
+    chat: found(starts.chat),
   };
 }
