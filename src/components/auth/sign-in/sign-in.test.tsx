@@ -3,7 +3,9 @@ import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { AuthProxyError } from "#src/services/account/index.ts";
 import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { getRegion, setRegion } from "#src/utils/session/index.ts";
+import { cloudForTest } from "#test/support/cloud.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
@@ -14,7 +16,9 @@ import { useSignIn } from "./use-sign-in.ts";
 
 afterEach(() => {
   cleanup();
+  resetQcapSession();
   localStorage.clear();
+  sessionStorage.clear();
 });
 
 function Field({ start }: { start: string }) {
@@ -145,4 +149,18 @@ test.each([
   await act(() => result.current.sendCode());
   expect(getRegion()).toBe(region);
   expect(result.current.fault).toEqual({ at: "identifier", text: expect.stringContaining(text) });
+});
+
+test("a code that was guessed at too often isn't offered after a reload", async () => {
+  await cloudForTest();
+  const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
+  const start = { identifier: "demo@example.com", mode: "code" as const };
+  const card = { region: "Global", place: "welcomeEmail", consent, start, onSignedIn: async () => {} } as const;
+  const open = () => renderHook(() => useSignIn(card)).result;
+  const { current: first } = open();
+  await act(() => first.sendCode());
+  const afterReload = open();
+  expect(afterReload.current.sentTo).toBe(start.identifier);
+  for (let guess = 0; guess < 5; guess++) await act(() => afterReload.current.verifyCode("000000"));
+  expect([afterReload.current.fault?.at, open().current.sentTo]).toEqual(["code", undefined]);
 });

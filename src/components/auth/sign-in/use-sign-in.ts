@@ -170,7 +170,10 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
         await verifySignInCode(flow, entered);
       } catch (error) {
         if (isQuiet(error)) return;
-        if (isTerminalCodeFlowError(error)) codes.finish(flow.identifier);
+        if (isTerminalCodeFlowError(error)) {
+          codes.finish(flow.identifier);
+          forgetSentCode();
+        }
         setFault({ at: "code", text: failureText(place, error) });
         return;
       }
