@@ -18,7 +18,11 @@ test("files of the device stand in the text where it was left, and go with the m
   await page.getByRole("button", { name: "Choose from your device" }).click();
   // There is nothing to undo in the dialog, and the text behind it is no business of its keys.
   await page.getByPlaceholder("Search by name").press("ControlOrMeta+Z");
-  await page.getByRole("button", { name: "Bills", exact: true }).press("ArrowRight");
+  await page.getByRole("button", { name: "Bills", exact: true }).waitFor();
+  // To the device's own files, and on to the first folder in them.
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowRight");
   await page.getByRole("button", { name: "Gas.txt" }).click();
   await page.getByRole("button", { name: "Add to message" }).click();
   await page.getByRole("textbox").getByText("Gas.txt").waitFor();

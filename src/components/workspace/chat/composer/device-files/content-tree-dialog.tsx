@@ -34,13 +34,14 @@ const rootItem = ({ path, label }: TreeRoot): NasFileItem => ({
   updated_at: 0,
 });
 
-/** Up and down go from row to row, whatever folder they lie in. */
+/** Up and down go from row to row, whatever folder they lie in, and from the search field down to the first one. */
 function moveInTree(event: KeyboardEvent<HTMLElement>): void {
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-tree-row]")].filter((row) =>
     row.checkVisibility(),
   );
   const at = rows.indexOf(event.target as HTMLElement);
-  const next = at < 0 ? null : getNextEnabledIndex(event.key, at, Array(rows.length).fill(false), "vertical");
+  if (at < 0 && !(event.target instanceof HTMLInputElement && event.key === "ArrowDown")) return;
+  const next = getNextEnabledIndex(event.key, at, Array(rows.length).fill(false), "vertical");
   if (next === null) return;
   event.preventDefault();
   rows[next]?.focus();
@@ -131,35 +132,37 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
         </>
       }
     >
-      <div className="shrink-0 px-2 pb-2">
-        {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- who knows the name writes it at once */}
-        <SearchField autoFocus value={keyword} onValueChange={setKeyword} placeholder={t("deviceFiles.search")} />
-      </div>
-      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its rows have the focus */}
-      <div className="min-h-0 flex-1 overflow-y-auto px-2 py-1" onKeyDown={moveInTree}>
-        <PanelState {...spaces} empty={t("deviceFiles.empty")} />
-        <div hidden={wanted !== ""}>
-          {roots.map((root) => (
-            <Directory key={root.path} item={rootItem(root)} tree={tree} />
-          ))}
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the field and the rows have the focus */}
+      <div className="contents" onKeyDown={moveInTree}>
+        <div className="shrink-0 px-2 pb-2">
+          {/* oxlint-disable-next-line jsx-a11y/no-autofocus -- who knows the name writes it at once */}
+          <SearchField autoFocus value={keyword} onValueChange={setKeyword} placeholder={t("deviceFiles.search")} />
         </div>
-        {wanted !== "" && found && (
-          <>
-            {found.hits.map((item) => (
-              <TreeRow
-                key={item.path}
-                item={item}
-                note={placeOf(item.path, roots)}
-                tree={{ ...tree, expanded: new Set(), onExpand: reveal }}
-              />
+        <div className="min-h-0 flex-1 overflow-y-auto px-2 py-1">
+          <PanelState {...spaces} empty={t("deviceFiles.empty")} />
+          <div hidden={wanted !== ""}>
+            {roots.map((root) => (
+              <Directory key={root.path} item={rootItem(root)} tree={tree} />
             ))}
-            {found.hits.length === 0 && (
-              <p className="px-2 py-2 text-small text-secondary">
-                {t(found.hasFailed ? "deviceFiles.notSearched" : "deviceFiles.noHits")}
-              </p>
-            )}
-          </>
-        )}
+          </div>
+          {wanted !== "" && found && (
+            <>
+              {found.hits.map((item) => (
+                <TreeRow
+                  key={item.path}
+                  item={item}
+                  note={placeOf(item.path, roots)}
+                  tree={{ ...tree, expanded: new Set(), onExpand: reveal }}
+                />
+              ))}
+              {found.hits.length === 0 && (
+                <p className="px-2 py-2 text-small text-secondary">
+                  {t(found.hasFailed ? "deviceFiles.notSearched" : "deviceFiles.noHits")}
+                </p>
+              )}
+            </>
+          )}
+        </div>
       </div>
     </Modal>
   );
