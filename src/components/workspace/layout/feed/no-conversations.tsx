@@ -1,4 +1,4 @@
-import { useContext } from "react";
+import { useContext, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -26,16 +26,9 @@ export function NoConversations() {
   const isLoading = useChatStore((state) => hasAny(state.sessionsLoadingByAgent));
   const hasNoAgents = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.agents.length);
   const isKnown = useChatStore((state) => hasAny(state.sessionsFetchedAtByAgent)) || hasNoAgents;
-  if (isLoading || isLoadingAgents || (!lookupDone && !isConnected)) {
-    return (
-      <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
-        {["w-3/5", "w-4/5", "w-1/2", "w-2/3"].map((width) => (
-          <Skeleton key={width} className={`h-3.5 ${width}`} />
-        ))}
-      </div>
-    );
-  }
-  if (isConnected && !isKnown) {
+  const isUnderWay = isLoading || isLoadingAgents;
+  const [isRetrying, setRetrying] = useState(false);
+  if (isConnected && !isKnown && (isRetrying || !isUnderWay)) {
     return (
       // Between connecting and asking there is a moment in which nothing has failed yet.
       <div
@@ -43,9 +36,27 @@ export function NoConversations() {
         className="mt-5 animate-[fade-in_var(--motion-small)_1s_both] px-3 text-footnote text-secondary"
       >
         <p>{t("feed.failed")}</p>
-        <Button variant="outline" size="sm" className="mt-3" onClick={loadAgain}>
+        <Button
+          variant="outline"
+          size="sm"
+          className="mt-3"
+          busy={isUnderWay}
+          onClick={() => {
+            setRetrying(true);
+            loadAgain();
+          }}
+        >
           {t("feed.retry")}
         </Button>
+      </div>
+    );
+  }
+  if (isUnderWay || (!lookupDone && !isConnected)) {
+    return (
+      <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
+        {["w-3/5", "w-4/5", "w-1/2", "w-2/3"].map((width) => (
+          <Skeleton key={width} className={`h-3.5 ${width}`} />
+        ))}
       </div>
     );
   }

@@ -77,7 +77,7 @@ test("lists the conversations of all agents by day, and shows where an agent wor
   expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
 });
 
-test("without chats, a device that answers and doesn't let the page in says why", async () => {
+test("without chats, a device that answers and doesn't let the page in says why, and another try keeps its button", async () => {
   useChatStore.setState({ conversationsByAgent: {} });
   useConnectionStore.setState({ phase: "failed", targetSn: "HALL-1", phaseDetail: "The device is starting." });
   await renderInRouter(
@@ -89,6 +89,17 @@ test("without chats, a device that answers and doesn't let the page in says why"
   const route = { kind: "lan", baseUrl: "http://10.0.0.2:9090", transferBaseUrl: "http://10.0.0.2:9090" } as const;
   act(() => useConnectionStore.setState({ routesBySn: { "HALL-1": route } }));
   await screen.findByText("The device is starting.");
+  act(() => useConnectionStore.setState({ phase: "connected" }));
+  const { promise: fetched } = Promise.withResolvers<boolean>();
+  useWorkspaceStore.setState({
+    fetchAgents: () => {
+      useWorkspaceStore.setState({ loadingAgents: true });
+      return fetched;
+    },
+  });
+  const again = await screen.findByRole("button", { name: "Try again" });
+  await userEvent.click(again);
+  expect([again.isConnected, again.getAttribute("aria-busy")]).toEqual([true, "true"]);
 });
 
 test("opening one keeps the rest of the address, and waits for no upload", async () => {
