@@ -5,6 +5,7 @@ import { ConfirmProvider } from "./confirm/confirm.tsx";
 import { GlobalIconTooltipLayer } from "./global-icon-tooltip.tsx";
 import { AppToaster } from "./notify.tsx";
 import { followFocus } from "./overlay/focus.ts";
+import { keepFocus } from "./overlay/keep-focus.ts";
 import { keepUndoInPlace } from "./overlay/undo-in-place.ts";
 
 type KitProviderProps = {
@@ -16,6 +17,7 @@ type KitProviderProps = {
 /** What every window mounts once around its pages. */
 export function KitProvider({ deviceOnline = false, children }: KitProviderProps) {
   useEffect(followFocus, []);
+  useEffect(keepFocus, []);
   useEffect(keepUndoInPlace, []);
   return (
     <LucideProvider size={16} strokeWidth={1.75}>

@@ -68,10 +68,13 @@ export function hasPortalledOverlayAbove(panel: Element): boolean {
   );
 }
 
+export const canHoldFocus = (element: Element): boolean =>
+  element.isConnected && !element.matches(":disabled") && isShown(element);
+
 /** Focuses an element that can hold focus now, and says whether it really took it. */
 export function takeFocus(element: Element | null | undefined): boolean {
-  if (!(element instanceof HTMLElement) || element === document.body || !element.isConnected) return false;
-  if (element.matches(":disabled,[aria-disabled='true']") || !isShown(element)) return false;
+  if (!(element instanceof HTMLElement) || element === document.body) return false;
+  if (element.matches("[aria-disabled='true']") || !canHoldFocus(element)) return false;
   element.focus({ preventScroll: true });
   return document.activeElement === element;
 }

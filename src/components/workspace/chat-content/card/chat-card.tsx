@@ -1,8 +1,7 @@
 import { X } from "lucide-react";
-import { type ReactNode, useRef } from "react";
+import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 
 /** The width that all cards of a conversation share. */
 export const CHAT_CARD_WIDTH_CLASS = "w-full max-w-[420px]";
@@ -36,12 +35,9 @@ export function ChatCard({
   className,
   dismissAction,
 }: ChatCardProps) {
-  const card = useRef<HTMLElement>(null);
-  useFocusReturn(card);
   const hasHeader = Boolean(icon || title || headerRight);
   return (
     <section
-      ref={card}
       data-testid={testId}
       className={cn(
         CHAT_CARD_WIDTH_CLASS,

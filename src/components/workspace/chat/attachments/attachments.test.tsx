@@ -177,12 +177,8 @@ test("a recommendation that was closed stays closed for this account and agent",
   localStorage.setItem("morvane_chat_dismiss:other", "1");
   const slot = await show([attachment, fromWire("sign", {}, { fallback_text: "|" })]);
   const close = await within(slot).findByRole("button", { name: "Close" });
-  const composer = document.body.appendChild(document.createElement("textarea"));
-  composer.focus();
   await userEvent.click(close);
   expect(slot.textContent).toBe("|");
-  await waitFor(() => expect(document.activeElement).toBe(composer));
-  composer.remove();
   expect(Object.keys(localStorage).toSorted()).toEqual([
     `${DISMISS_PREFIX}["u1","main","agent-template.recommendation","garden"]`,
     "morvane_chat_dismiss:other",

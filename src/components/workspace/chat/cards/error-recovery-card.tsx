@@ -1,8 +1,6 @@
 import { CircleAlert, X } from "lucide-react";
-import { useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
 
@@ -22,11 +20,8 @@ export function ErrorRecoveryCard(props: ErrorRecoveryCardProps) {
   const { recovery, onAction, onRetry, isRetrying = false, failure, onDismiss } = props;
   const { t } = useTranslation(["chat", "common"]);
   const { reason, degradeInfo, cta } = recovery;
-  const card = useRef<HTMLElement>(null);
-  useFocusReturn(card);
   return (
     <section
-      ref={card}
       role="alert"
       className="flex w-full max-w-[420px] items-start gap-2.5 rounded-card border border-line-strong px-[15px] py-3 text-small"
     >

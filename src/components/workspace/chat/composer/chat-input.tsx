@@ -71,8 +71,6 @@ export function ChatInput(props: ChatInputProps) {
   const editor = useRef<Pick<HTMLElement, "focus">>(null);
   const modelButton = useRef<HTMLButtonElement>(null);
   const focusEditor = () => editor.current?.focus();
-  /** What had the focus is gone with what it removed. */
-  const goOnInText = () => requestAnimationFrame(() => document.activeElement === document.body && focusEditor());
   const { draftKey, carryOnIn } = useDraftKey(props.draftKey);
   const text = useComposerText(draftKey);
   const isReadOnly = useIsReadOnly();
@@ -209,13 +207,10 @@ export function ChatInput(props: ChatInputProps) {
       )}
       <PendingAttachments
         attachments={files.attachments}
-        onRemove={(index) => {
-          removeFromComposer(index);
-          goOnInText();
-        }}
+        onRemove={removeFromComposer}
         onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
       />
-      <SkillChips draftKey={draftKey} onRemoved={goOnInText} />
+      <SkillChips draftKey={draftKey} />
       {inlineEditor ? (
         <inlineEditor.InlineContextEditor
           {...editing}
@@ -249,15 +244,7 @@ export function ChatInput(props: ChatInputProps) {
             focusEditor={focusEditor}
           />
         )}
-        {mode && (
-          <ModeChip
-            mode={mode}
-            onRemove={() => {
-              selectComposerMode(mode, false);
-              goOnInText();
-            }}
-          />
-        )}
+        {mode && <ModeChip mode={mode} onRemove={() => selectComposerMode(mode, false)} />}
         <span className="flex-1" />
         {!isReadOnly && (
           <ComposerModel
@@ -279,7 +266,6 @@ export function ChatInput(props: ChatInputProps) {
             focusEditor();
             submit();
           }}
-          onFocusLost={goOnInText}
         />
       </div>
     </div>

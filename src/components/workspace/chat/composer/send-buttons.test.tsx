@@ -14,7 +14,6 @@ test("a double click on Send doesn't stop what it has sent; a click and Escape d
     willWait: false,
     isAwaitingFiles: false,
     onSend: nothing,
-    onFocusLost: nothing,
   };
   const { getByRole, rerender, unmount } = render(<SendButtons {...shared} turnId="t" />);
   onTestFinished(() => {

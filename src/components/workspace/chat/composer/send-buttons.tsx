@@ -1,5 +1,5 @@
 import { ArrowUp, LoaderCircle, Square } from "lucide-react";
-import { useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -19,21 +19,17 @@ type SendButtonsProps = {
   /** The message goes out as soon as its files are on the device. */
   isAwaitingFiles: boolean;
   onSend: () => void;
-  /** The button that had the focus has gone with its turn. */
-  onFocusLost: () => void;
 };
 
 /** Stop stands alone as long as nothing is written. */
 export function SendButtons(props: SendButtonsProps) {
-  const { conversationId, turnId, canSend, willWait, isAwaitingFiles, onSend, onFocusLost } = props;
+  const { conversationId, turnId, canSend, willWait, isAwaitingFiles, onSend } = props;
   const { t } = useTranslation("chat");
   const label = isAwaitingFiles ? "composer.sendWithFiles" : willWait ? "composer.sendLater" : "composer.send";
   const Icon = isAwaitingFiles ? LoaderCircle : ArrowUp;
   return (
     <div className="ml-1.5 flex gap-1.5">
-      {conversationId && turnId && (
-        <StopButton key={turnId} conversationId={conversationId} onFocusLost={onFocusLost} />
-      )}
+      {conversationId && turnId && <StopButton key={turnId} conversationId={conversationId} />}
       {(canSend || !turnId) && (
         <IconTooltipButton
           label={t(label)}
@@ -52,19 +48,9 @@ export function SendButtons(props: SendButtonsProps) {
   );
 }
 
-type StopButtonProps = { conversationId: string; onFocusLost: () => void };
-
-function StopButton({ conversationId, onFocusLost }: StopButtonProps) {
+function StopButton({ conversationId }: { conversationId: string }) {
   const { t } = useTranslation("chat");
   const [isStopping, setStopping] = useState(false);
-  const button = useRef<HTMLButtonElement>(null);
-  const onGone = useEffectEvent((own: Element | null) => {
-    if (own && own === document.activeElement) onFocusLost();
-  });
-  useLayoutEffect(() => {
-    const own = button.current;
-    return () => onGone(own);
-  }, []);
   const stop = () => {
     if (isStopping) return;
     setStopping(true);
@@ -73,7 +59,6 @@ function StopButton({ conversationId, onFocusLost }: StopButtonProps) {
   useStopKey(stop);
   return (
     <IconTooltipButton
-      ref={button}
       label={t(isStopping ? "composer.stopping" : "composer.stop")}
       aria-disabled={isStopping}
       className={cn(shape, "bg-fill-active text-primary", isStopping ? "motion-blink" : "hover:bg-fill-hover")}

@@ -114,7 +114,6 @@ export function ChatPanel(props: ChatPanelProps) {
         history={history}
         isSearched={anchorMessageId !== undefined}
         waysOn={waysOn}
-        composer={composer}
       />
     ) : (
       <ChatConversationSkeleton />
@@ -122,6 +121,7 @@ export function ChatPanel(props: ChatPanelProps) {
   return (
     <section
       data-chat-panel=""
+      data-focus-home="[data-chat-composer]"
       className={cn(
         "flex min-h-0 flex-1 flex-col",
         // Nothing moves sideways when a long text makes it scroll.
@@ -166,15 +166,7 @@ export function ChatPanel(props: ChatPanelProps) {
           />
         </div>
       </div>
-      {landing && (
-        <LandingStarts
-          onPrompt={(prompt) => {
-            // The pressed one goes with the landing page.
-            composer.current?.focus();
-            return composer.current?.submitPrompt(prompt);
-          }}
-        />
-      )}
+      {landing && <LandingStarts onPrompt={(prompt) => composer.current?.submitPrompt(prompt)} />}
     </section>
   );
 }

@@ -20,13 +20,12 @@ type ConversationViewProps = {
   /** The address names a message. */
   isSearched?: boolean;
   waysOn?: WaysOn | undefined;
-  composer?: RefObject<Pick<HTMLElement, "focus"> | null>;
   ref?: Ref<ChatHistoryHandle>;
 };
 
 /** The messages of a conversation, or what there is instead of them. */
 export function ConversationView(props: ConversationViewProps) {
-  const { agentId, conversationId, scope, history, isSearched = false, waysOn, composer, ref } = props;
+  const { agentId, conversationId, scope, history, isSearched = false, waysOn, ref } = props;
   const { timelineMessages, isKnown, loadOlder, loadNewer, loadTail } = history;
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
@@ -41,21 +40,7 @@ export function ConversationView(props: ConversationViewProps) {
     [agentId, conversationId, scope, openTask, waysOn],
   );
   const list = useRef<ChatHistoryHandle>(null);
-  const shared = useMemo(() => {
-    const toEnd = () => {
-      list.current?.toEnd();
-      // The button that was pressed goes soon, when its card knows that the answer is on its way.
-      const pressed = document.activeElement;
-      const latest = performance.now() + 1000;
-      const goOnInText = () => {
-        const { activeElement } = document;
-        if (activeElement === document.body) composer?.current?.focus();
-        else if (activeElement === pressed && performance.now() < latest) requestAnimationFrame(goOnInText);
-      };
-      requestAnimationFrame(goOnInText);
-    };
-    return { ...surroundings, toEnd };
-  }, [surroundings, composer]);
+  const shared = useMemo(() => ({ ...surroundings, toEnd: () => list.current?.toEnd() }), [surroundings]);
   useImperativeHandle(ref, () => ({
     toEnd: () => list.current?.toEnd(),
     reveal: (messageId) => list.current?.reveal(messageId) ?? false,

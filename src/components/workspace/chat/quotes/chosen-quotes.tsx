@@ -20,10 +20,6 @@ const strip = cn(BEHIND_COMPOSER, "flex items-center gap-2 pr-2 pl-4 text-footno
 export function ChosenQuotes({ conversationId }: { conversationId: string }) {
   const quotes = useChatStore(({ pendingQuotesByConv }) => pendingQuotesByConv[conversationId]) ?? NONE;
   const remove = (at: number) => useChatStore.getState().removePendingQuote(conversationId, at);
-  const removeAndGoOn = (at: number) => {
-    remove(at);
-    useChatStore.getState().requestComposerFocus(conversationId);
-  };
   const placed = quotes.map((quote, at) => ({ quote, at }));
   const meetings = placed.filter(({ quote }) => quote.meetingId);
   const passages = placed.filter(({ quote }) => !quote.meetingId);
@@ -36,14 +32,12 @@ export function ChosenQuotes({ conversationId }: { conversationId: string }) {
               key={meetingId}
               title={meetingTitle ?? quotePreview(text)}
               durationLabel={meetingDuration}
-              onRemove={() => removeAndGoOn(at)}
+              onRemove={() => remove(at)}
             />
           ))}
         </div>
       )}
-      {passages.length > 0 && (
-        <Passages conversationId={conversationId} passages={passages} onRemove={remove} onRemoveLast={removeAndGoOn} />
-      )}
+      {passages.length > 0 && <Passages conversationId={conversationId} passages={passages} onRemove={remove} />}
     </>
   );
 }
@@ -58,11 +52,9 @@ type PassagesProps = {
   conversationId: string;
   passages: readonly Placed[];
   onRemove: (at: number) => void;
-  /** The whole strip goes with it. */
-  onRemoveLast: (at: number) => void;
 };
 
-function Passages({ conversationId, passages, onRemove, onRemoveLast }: PassagesProps) {
+function Passages({ conversationId, passages, onRemove }: PassagesProps) {
   const { t } = useTranslation("chat");
   const [isOpen, setOpen] = useState(false);
   const list = useRef<HTMLUListElement>(null);
@@ -116,7 +108,7 @@ function Passages({ conversationId, passages, onRemove, onRemoveLast }: Passages
           aria-label={t("quote.remove")}
           title={t("quote.remove")}
           className="grid size-6 shrink-0 cursor-pointer place-items-center rounded-chip text-rest hover:bg-fill-hover hover:text-primary"
-          onClick={() => onRemoveLast(first!.at)}
+          onClick={() => onRemove(first!.at)}
         >
           <X className="size-3.5" strokeWidth={1.75} aria-hidden />
         </button>

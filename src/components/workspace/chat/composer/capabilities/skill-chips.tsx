@@ -3,10 +3,8 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { composerSkills, useChosenSkills } from "./use-composer-skills.ts";
 
-type SkillChipsProps = { draftKey: string | undefined; onRemoved: () => void };
-
 /** The skills that go with the next message. */
-export function SkillChips({ draftKey, onRemoved }: SkillChipsProps) {
+export function SkillChips({ draftKey }: { draftKey: string | undefined }) {
   const { t } = useTranslation("chat");
   const skills = useChosenSkills(draftKey);
   if (skills.length === 0) return null;
@@ -22,10 +20,7 @@ export function SkillChips({ draftKey, onRemoved }: SkillChipsProps) {
           <IconTooltipButton
             label={t("capabilities.skills.remove", { name })}
             className="grid size-5 shrink-0 cursor-pointer place-items-center rounded-chip hover:bg-fill-active"
-            onClick={() => {
-              composerSkills.remove(draftKey, slug);
-              onRemoved();
-            }}
+            onClick={() => composerSkills.remove(draftKey, slug)}
           >
             <X className="size-3.5" strokeWidth={1.75} aria-hidden />
           </IconTooltipButton>

@@ -77,12 +77,6 @@ export function WaitingMessages({ conversationId, messages, onEdit }: WaitingMes
   );
 }
 
-/** The keyboard's focus goes with the button that had it. */
-const goOnInText = (conversationId: string) =>
-  requestAnimationFrame(() => {
-    if (document.activeElement === document.body) useChatStore.getState().requestComposerFocus(conversationId);
-  });
-
 type RowActionsProps = { conversationId: string; message: Message; onEdit: (message: Message) => void };
 
 function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
@@ -101,10 +95,7 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
           variant="ghost"
           size="auto"
           className="h-7 px-2 text-caption"
-          onClick={singleClick(() => {
-            useChatStore.getState().steerQueuedMessage(conversationId, message.id);
-            goOnInText(conversationId);
-          })}
+          onClick={singleClick(() => useChatStore.getState().steerQueuedMessage(conversationId, message.id))}
         >
           {t("queue.steer")}
         </Button>
@@ -122,10 +113,7 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
       <IconTooltipButton
         label={t("queue.remove")}
         className={action}
-        onClick={singleClick(() => {
-          useChatStore.getState().cancelQueuedMessage(conversationId, message.id);
-          goOnInText(conversationId);
-        })}
+        onClick={singleClick(() => useChatStore.getState().cancelQueuedMessage(conversationId, message.id))}
       >
         <X className="size-3.5" strokeWidth={1.75} aria-hidden />
       </IconTooltipButton>

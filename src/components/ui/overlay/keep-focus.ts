@@ -1,0 +1,55 @@
+import { canHoldFocus, DIALOG_SELECTOR, focusableElements, takeFocus } from "./focus.ts";
+
+/** Something of the page is left around what has gone. Who loses all of it is led on by the next page. */
+const WITHIN_PAGE = `main *,aside,section,[data-dropdown-popup],${DIALOG_SELECTOR}`;
+
+/**
+ * Who presses a button that goes, or can't be used any more, goes on where the part of the page says by
+ * `data-focus-home`, else at the nearest control.
+ */
+export function keepFocus(): () => void {
+  /** It stays between the same neighbours when what it surrounds is gone. */
+  const place = new Range();
+  let frame = 0;
+  let pressed: EventTarget | null = null;
+  const onEnter = ({ target }: FocusEvent) => {
+    cancelAnimationFrame(frame);
+    if (target instanceof Element) place.selectNode(target);
+  };
+  const onLeave = ({ target, relatedTarget }: FocusEvent) => {
+    if (relatedTarget || !(target instanceof Element)) return;
+    const goOn = () => {
+      if (document.activeElement === document.body && !canHoldFocus(target)) focusBeside(place);
+    };
+    // Whoever took it away may have a better place.
+    frame = requestAnimationFrame(() => (frame = requestAnimationFrame(goOn)));
+  };
+  const onKey = (event: KeyboardEvent) => {
+    if (!event.repeat) pressed = event.target;
+    if (event.key !== "Enter" || event.target === pressed) return;
+    // The key is still held down, and was meant for what had the focus before.
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  document.addEventListener("focusin", onEnter, { signal });
+  document.addEventListener("focusout", onLeave, { signal });
+  document.addEventListener("keydown", onKey, { signal, capture: true });
+  return () => {
+    listeners.abort();
+    cancelAnimationFrame(frame);
+  };
+}
+
+function focusBeside(place: Range): void {
+  const { startContainer: nearest } = place;
+  if (!(nearest instanceof Element) || !nearest.closest(WITHIN_PAGE)) return;
+  const part = nearest.closest<HTMLElement>("[data-focus-home]");
+  if (takeFocus(part?.querySelector(part.dataset["focusHome"]!))) return;
+  const follows = (stop: Element) => place.comparePoint(stop, 0) >= 0;
+  for (let around: Element | null = nearest; around; around = around.parentElement) {
+    const stops = focusableElements(around);
+    if ([...stops.filter(follows), ...stops.toReversed(), around].some(takeFocus)) return;
+  }
+}
