@@ -3,7 +3,7 @@ import { cn } from "./class-names.ts";
 
 /** A placeholder of the real shape. It shows itself only after 200 ms, so quick loads don't flicker. */
 export const Skeleton = ({ className, ...props }: ComponentProps<"div">) => (
-  <div aria-hidden className={cn("motion-wait rounded bg-fill-hover", className)} {...props} />
+  <div data-slot="skeleton" aria-hidden className={cn("motion-wait rounded bg-fill-hover", className)} {...props} />
 );
 
 type SkeletonTextProps = { lines?: number; className?: string | undefined; lineClassName?: string | undefined };

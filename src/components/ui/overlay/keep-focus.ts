@@ -3,6 +3,9 @@ import { canHoldFocus, DIALOG_SELECTOR, focusableElements, takeFocus } from "./f
 /** Something of the page is left around what has gone. Who loses all of it is led on by the next page. */
 const WITHIN_PAGE = `main *,aside,section,[data-dropdown-popup],${DIALOG_SELECTOR}`;
 
+/** How long what stands there next may be on its way. */
+const LOADING_MS = 1000;
+
 /**
  * Who presses a button that goes, or can't be used any more, goes on where the part of the page says by
  * `data-focus-home`, else at the nearest control.
@@ -18,8 +21,10 @@ export function keepFocus(): () => void {
   };
   const onLeave = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof Element)) return;
+    const latest = performance.now() + LOADING_MS;
     const goOn = () => {
-      if (document.activeElement === document.body && !canHoldFocus(target)) focusBeside(place);
+      if (document.activeElement !== document.body || canHoldFocus(target)) return;
+      if (!focusBeside(place, performance.now() < latest)) frame = requestAnimationFrame(goOn);
     };
     // Whoever took it away may have a better place.
     frame = requestAnimationFrame(() => (frame = requestAnimationFrame(goOn)));
@@ -42,14 +47,17 @@ export function keepFocus(): () => void {
   };
 }
 
-function focusBeside(place: Range): void {
+/** False as long as it waits for what stands there next. */
+function focusBeside(place: Range, mayWait: boolean): boolean {
   const { startContainer: nearest } = place;
-  if (!(nearest instanceof Element) || !nearest.closest(WITHIN_PAGE)) return;
+  if (!(nearest instanceof Element) || !nearest.closest(WITHIN_PAGE)) return true;
   const part = nearest.closest<HTMLElement>("[data-focus-home]");
-  if (takeFocus(part?.querySelector(part.dataset["focusHome"]!))) return;
+  if (takeFocus(part?.querySelector(part.dataset["focusHome"]!))) return true;
+  if (mayWait && nearest.querySelector("[data-slot='skeleton']")) return false;
   const follows = (stop: Element) => place.comparePoint(stop, 0) >= 0;
   for (let around: Element | null = nearest; around; around = around.parentElement) {
     const stops = focusableElements(around);
-    if ([...stops.filter(follows), ...stops.toReversed(), around].some(takeFocus)) return;
+    if ([...stops.filter(follows), ...stops.toReversed(), around].some(takeFocus)) break;
   }
+  return true;
 }
