@@ -20,7 +20,7 @@ import { normalizeQuotedRefs } from "./converters/quotes.ts";
 import { captureDraftScope, useDraftStore } from "./drafts/index.ts";
 import { scopeKey } from "./drafts/scope.ts";
 import { clearDatabase } from "./kept-database.ts";
-import { copyTextsSoon } from "./kept-texts.ts";
+import { copyTextsNow } from "./kept-texts.ts";
 import { keepUploads } from "./kept-uploads.ts";
 import { referencePlaces } from "./reference-places.ts";
 import type { ChatState } from "./state.ts";
@@ -106,7 +106,7 @@ function store(owner: string, keys: readonly string[], now: Composers): void {
   const next = Object.keys(composers).length > 0 ? { ...owners, [owner]: composers } : owners;
   if (Object.keys(next).length > 0) storage.setObject(KEY, next);
   else storage.delete(KEY);
-  copyTextsSoon();
+  copyTextsNow();
 }
 
 /** Puts back what was kept, with what of the composer's own `stays`. */

@@ -7,6 +7,7 @@ import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
 
 const SESSION = "morvane:u1:main:s1";
+const TYPED = "typed ".repeat(20_000);
 const message = (id: string, userStatus: Message["userStatus"]): Message => ({
   id,
   role: "user",
@@ -19,7 +20,7 @@ async function writing() {
   const { device } = await chatForTest();
   onTestFinished(() => useDraftStore.getState().clearAll());
   onTestFinished(startChatDraftScopeLifecycle());
-  useDraftStore.getState().setDraft(SESSION, "typed");
+  useDraftStore.getState().setDraft(SESSION, TYPED);
   const messagesByConv = { [SESSION]: [message("1", "sent"), message("2", "failed"), message("3", "queued")] };
   useChatStore.setState({ messagesByConv, activeConversationId: SESSION });
   return device;
@@ -31,7 +32,7 @@ test("what was still to be sent in a chat that another client deletes goes into 
   const files = Array.from({ length: 9 }, (_, at) => ({ type: "file", name: `${at}.txt` }));
   useChatStore.setState({ composerAttachmentKey: SESSION, pendingAttachments: files });
   acceptDeletion(SESSION);
-  expect([getDraft(next), getDraft(SESSION)]).toEqual(["Text 2\nText 3\ntyped", ""]);
+  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     activeConversationId: null,
     locallyDeletedSessionIds: [SESSION],
@@ -53,7 +54,7 @@ test("a chat that the device no longer has is listed until what was to be sent t
     false,
   ]);
   await fetchSessions("main");
-  expect([getDraft(next), getDraft(SESSION)]).toEqual(["Text 2\nText 3\ntyped", ""]);
+  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     conversationsByAgent: { main: [] },
     messagesByConv: { [SESSION]: [message("1", "sent")] },

@@ -21,7 +21,7 @@ import {
   withDraft,
 } from "./stored.ts";
 
-export { mergeDraftText } from "./merge.ts";
+export { joinTexts, mergeDraftText } from "./merge.ts";
 export type { DraftScope } from "./scope.ts";
 export type { SkillDraft } from "./stored.ts";
 

@@ -8,3 +8,6 @@ export function mergeDraftText(incoming: string, existing: string, append = fals
   const kept = incoming.slice(0, room);
   return append ? `${existing}\n${kept}` : `${kept}\n${existing}`;
 }
+
+/** For texts that stand nowhere else any more: all of them, however long they are, but none twice. */
+export const joinTexts = (texts: readonly string[]): string => [...new Set(texts)].filter(Boolean).join("\n");

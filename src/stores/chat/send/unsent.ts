@@ -7,7 +7,7 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { isListed } from "../account-events/refreshes.ts";
 import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
-import { copyTextsSoon } from "../kept-texts.ts";
+import { copyTextsNow } from "../kept-texts.ts";
 import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
@@ -66,7 +66,7 @@ function changeKept(change: (kept: Kept[]) => Kept[]): void {
     else if (after.length !== before.length || after.some((one, at) => one !== before[at]))
       storage.setObject(KEY, after);
     else return;
-    if (before.length + after.length > 0) copyTextsSoon();
+    if (before.length + after.length > 0) copyTextsNow();
   } catch (error) {
     console.warn("[chat] an unsent message can't be kept on this computer:", error);
   }

@@ -3,7 +3,7 @@ import { changeFailureText } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { newAgentDraftKey } from "../composer-keys.ts";
-import { captureDraftScope, getDraft, mergeDraftText, useDraftStore } from "../drafts/index.ts";
+import { captureDraftScope, getDraft, joinTexts, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { useChatStore } from "../store.ts";
@@ -56,10 +56,10 @@ export function takeUnsentAlong(sessionId: string): void {
   const scope = captureDraftScope();
   const { sub } = currentChatPrincipal() ?? {};
   if (beingDeleted.has(sessionId) || !agentId || !sub) return;
-  const left = [...unsentTexts(sessionId), getDraft(sessionId)].filter(Boolean).join("\n");
+  const left = joinTexts([...unsentTexts(sessionId), getDraft(sessionId)]);
   const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
   useChatStore.getState().moveComposerAttachments(sessionId, composer);
-  if (left) useDraftStore.getState().setDraft(composer, mergeDraftText(left, getDraft(composer)), scope);
+  if (left) useDraftStore.getState().setDraft(composer, joinTexts([left, getDraft(composer)]), scope);
   useDraftStore.getState().setDraft(sessionId, "", scope);
   useChatStore.setState(({ messagesByConv, messageQueue }) => {
     const messages = messagesByConv[sessionId]?.filter((message) => !isUnsent(message));
