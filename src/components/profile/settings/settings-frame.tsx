@@ -5,6 +5,7 @@ import { focusFirstInside, lastFocusOutsideTransientOverlays, takeFocus } from "
 import { isOverlayOpen } from "#src/components/ui/overlay/overlay-stack.ts";
 import { scheduleRouteFocusHandoff } from "#src/components/workspace/layout/route-focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 
 type FormProps = {
@@ -24,27 +25,31 @@ type FormProps = {
 export const SettingsFrame = ({ page, ...props }: FormProps & { page: boolean }) =>
   page ? <SettingsPage {...props} /> : <SettingsDialog {...props} />;
 
-const SettingsDialog = ({ open, purchaseView = false, locked, title, onClose, children }: FormProps) => (
-  <Modal
-    open={open}
-    onClose={onClose}
-    closable={false}
-    maskClosable={!locked}
-    keyboard={!locked}
-    containDropdowns
-    ariaLabel={title}
-    appearance="legacy"
-    width="max-w-none"
-    overlayClassName="p-0"
-    className={cn(
-      "h-full max-h-none rounded-none bg-canvas",
-      !purchaseView && "md:h-[min(842px,100vh-64px)] md:w-[min(1200px,100vw-96px)] md:rounded-settings",
-    )}
-    bodyClassName="overflow-hidden"
-  >
-    {children}
-  </Modal>
-);
+function SettingsDialog({ open, purchaseView = false, locked, title, onClose, children }: FormProps) {
+  // Escape means the shortcut that is being recorded, not the dialog around it.
+  const isRecording = useShortcutStore((state) => state.recording);
+  return (
+    <Modal
+      open={open}
+      onClose={onClose}
+      closable={false}
+      maskClosable={!locked}
+      keyboard={!locked && !isRecording}
+      containDropdowns
+      ariaLabel={title}
+      appearance="legacy"
+      width="max-w-none"
+      overlayClassName="p-0"
+      className={cn(
+        "h-full max-h-none rounded-none bg-canvas",
+        !purchaseView && "md:h-[min(842px,100vh-64px)] md:w-[min(1200px,100vw-96px)] md:rounded-settings",
+      )}
+      bodyClassName="overflow-hidden"
+    >
+      {children}
+    </Modal>
+  );
+}
 
 function SettingsPage({ open, locked, onClose, onCover, children }: FormProps) {
   const { t } = useTranslation("profile");

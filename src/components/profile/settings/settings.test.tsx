@@ -26,7 +26,8 @@ function Page() {
   );
 }
 
-const press = (key: string, more: object = {}) => fireEvent.keyDown(document.body, { key, code: key, ...more });
+const press = (key: string, more: object = {}) =>
+  fireEvent.keyDown(document.activeElement ?? document.body, { key, code: key, ...more });
 const settings = (router: { latestLocation: { href: string } }) =>
   /settings=([\w-]+)/.exec(router.latestLocation.href)?.[1];
 
@@ -100,8 +101,12 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
 });
 
 test("new keys are taken over when they are free and fit, and Escape leaves everything as it was", async () => {
-  await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=shortcuts");
-  const change = (action: string) => fireEvent.click(screen.getByRole("button", { name: `Change keys: ${action}` }));
+  const router = await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=shortcuts");
+  const change = (action: string) => {
+    const keys = screen.getByRole("button", { name: `Change keys: ${action}` });
+    act(() => keys.focus());
+    fireEvent.click(keys);
+  };
   const said = () => screen.getByRole("status").textContent;
   await screen.findByText("New chat");
   const heard: (string | null)[] = [];
@@ -131,6 +136,8 @@ test("new keys are taken over when they are free and fit, and Escape leaves ever
     "Nothing changed",
     "Changed",
   ]);
+  await act(async () => router.load());
+  expect(settings(router)).toBe("shortcuts");
   const { getBinding } = useShortcutStore.getState();
   expect([getBinding("new-session"), getBinding("send-message"), getBinding("stop-generation")]).toMatchObject([
     { code: "KeyJ", primary: true, alt: true },
