@@ -20,7 +20,7 @@ test.each([
       { type: "file", name: "x.pdf" },
     ],
     [small, small, small, small],
-    { "huge.png": "This picture has 20.5 MB; at most 20 MB are possible.", e: "Only 4 pictures fit into one message." },
+    { "huge.png": "This picture is 20.5 MB. The limit is 20 MB.", e: "Only 4 pictures fit into one message." },
   ],
   [
     "drawings go whole, and types by their usual name",

@@ -64,8 +64,8 @@ test("the application menu's commands work while the account area is there", asy
 test.each<[Partial<DesktopUpdateSnapshot>, string, string[]]>([
   [{ phase: "unsupported" }, "Couldn’t look for updates", ["check"]],
   [{ phase: "not-available" }, "You have the newest version", ["check"]],
-  [{ phase: "downloading", update: { version: "2" } }, "Version 2: 0 % loaded", []],
-  [{ phase: "downloaded", update: { version: "2" } }, "Version 2 is loaded", []],
+  [{ phase: "downloading", update: { version: "2" } }, "Version 2: 0 % downloaded", []],
+  [{ phase: "downloaded", update: { version: "2" } }, "Version 2 is downloaded", []],
 ])("who looks for updates at %o reads: %s", async (change, text, calls) => {
   await renderInRouter(<RailUser expanded />);
   become(change);
@@ -85,7 +85,7 @@ test("pages that are ready are offered where the application can't look for upda
   expect(screen.getByRole("status").textContent).toContain("2");
 });
 
-test("an update is offered until it is being loaded, and a failure is offered again", async () => {
+test("an update is offered until it is being downloaded, and a failure is offered again", async () => {
   await renderInRouter(<RailUser expanded />);
   const offered = () => screen.queryAllByRole("button").map((button) => button.getAttribute("aria-label"));
   const seen = [offered()];
