@@ -5,7 +5,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 export function LandingGreeting() {
   const { t } = useTranslation("chat");
   return (
-    <div className="shrink-0 px-6 pt-[clamp(24px,15vh,120px)] pb-5">
+    <div className="shrink-0 px-6 pt-[max(15vh,43vh-224px)] pb-5">
       <h1 className="mx-auto max-w-(--column) px-(--column-inset) text-display font-semibold tracking-(--tracking-display)">
         {t("landing.title")}
       </h1>
