@@ -83,6 +83,7 @@ export function ForgotPasswordScreen() {
       )}
       {step === "code" && (
         <CodeStep
+          identifier={reset.identifier}
           sentTo={chosen?.masked ?? ""}
           code={reset.code}
           onCode={reset.setCode}

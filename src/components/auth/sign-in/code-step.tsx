@@ -3,11 +3,14 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { CodeField } from "./code-field.tsx";
+import { DemoCodeHint } from "./demo-hint.tsx";
 import type { Fault } from "./failure-texts.ts";
 import { Step, StepFault, StepLink, StepLinks } from "./step.tsx";
 import { useFaultFocus } from "./use-fault-focus.ts";
 
 type CodeStepProps = {
+  /** Whose account it is about. */
+  identifier: string;
   /** Whom the code was sent to, in readable form. */
   sentTo: string;
   code: string;
@@ -35,43 +38,52 @@ export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps
     step.onResend();
   };
   return (
-    <Step
-      title={t("signIn.enterCode")}
-      text={t("onboarding:desktopWelcome.login.codeSentTo", { identifier: step.sentTo })}
-      onSubmit={() => step.onVerify(code)}
-    >
-      <div className="grid gap-1.5">
-        <CodeField
-          ref={field}
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the code is typed next
-          autoFocus
-          aria-label={t("signIn.code")}
-          aria-invalid={atCode || undefined}
-          aria-describedby={atCode ? id : undefined}
-          value={code}
-          onChange={step.onCode}
-          onComplete={step.onVerify}
-        />
-        {atCode && (
-          <p id={id} role="alert" className="text-caption text-error">
-            {fault.text}
-          </p>
-        )}
-      </div>
-      <StepFault fault={fault} cooldown={cooldown} />
-      <Button type="submit" size="lg" busy={busy === "verifying"} disabled={code.length < CODE_LENGTH}>
-        {step.submit}
-      </Button>
-      <StepLinks>
-        {step.other}
-        {cooldown ? (
-          <span className="tabular-nums">{t("signIn.resendIn", { seconds: cooldown })}</span>
-        ) : (
-          <StepLink busy={busy === "sending"} onClick={resend}>
-            {t("signIn.resend")}
-          </StepLink>
-        )}
-      </StepLinks>
-    </Step>
+    <>
+      <Step
+        title={t("signIn.enterCode")}
+        text={t("onboarding:desktopWelcome.login.codeSentTo", { identifier: step.sentTo })}
+        onSubmit={() => step.onVerify(code)}
+      >
+        <div className="grid gap-1.5">
+          <CodeField
+            ref={field}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the code is typed next
+            autoFocus
+            aria-label={t("signIn.code")}
+            aria-invalid={atCode || undefined}
+            aria-describedby={atCode ? id : undefined}
+            value={code}
+            onChange={step.onCode}
+            onComplete={step.onVerify}
+          />
+          {atCode && (
+            <p id={id} role="alert" className="text-caption text-error">
+              {fault.text}
+            </p>
+          )}
+        </div>
+        <StepFault fault={fault} cooldown={cooldown} />
+        <Button type="submit" size="lg" busy={busy === "verifying"} disabled={code.length < CODE_LENGTH}>
+          {step.submit}
+        </Button>
+        <StepLinks>
+          {step.other}
+          {cooldown ? (
+            <span className="tabular-nums">{t("signIn.resendIn", { seconds: cooldown })}</span>
+          ) : (
+            <StepLink busy={busy === "sending"} onClick={resend}>
+              {t("signIn.resend")}
+            </StepLink>
+          )}
+        </StepLinks>
+      </Step>
+      <DemoCodeHint
+        identifier={step.identifier}
+        onFill={(known) => {
+          step.onCode(known);
+          step.onVerify(known);
+        }}
+      />
+    </>
   );
 }

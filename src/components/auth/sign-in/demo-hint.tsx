@@ -1,37 +1,37 @@
-import { useTranslation } from "#src/i18n/index.ts";
-import { Button } from "#src/components/ui/button.tsx";
 import type { DemoAccount } from "#shared/demo-accounts.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
 import { normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
-import type { SignIn } from "./use-sign-in.ts";
+import { demoAccount } from "#src/utils/demo-account.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 
-type DemoHintProps = { signIn: SignIn; account: DemoAccount; onFilled: () => void };
+type HintProps = { text: string; fills: string; onFill: () => void };
+
+const Hint = ({ text, fills, onFill }: HintProps) => (
+  <p className="mt-8 text-footnote text-tertiary">
+    {text}{" "}
+    <Button variant="link" size="auto" className="text-footnote" onClick={onFill}>
+      {fills}
+    </Button>
+  </p>
+);
+
+/** Lets a stranger into a simulated home: names its account, and fills it in. */
+export function DemoAccountHint({ account, onFill }: { account: DemoAccount; onFill: () => void }) {
+  const { t } = useTranslation("auth");
+  return <Hint text={t("demo.account")} fills={account.identifier} onFill={onFill} />;
+}
 
 const isSame = (...identifiers: [string, string]) =>
   new Set(identifiers.map((typed) => normalizeCnPhone(normalizeEmail(typed)))).size === 1;
 
-/** Lets a stranger into a simulated home: says what the current step needs, and fills it in. */
-export function DemoHint({ signIn, account, onFilled }: DemoHintProps) {
+/** A simulated home sends no messages, so this says where the code is. */
+export function DemoCodeHint({ identifier, onFill }: { identifier: string; onFill: (code: string) => void }) {
   const { t } = useTranslation("auth");
-  const entersCode = signIn.sentTo !== undefined;
-  if (entersCode && !isSame(signIn.identifier, account.identifier)) {
-    return <p className="mt-8 text-footnote text-tertiary">{t("demo.otherCode")}</p>;
+  const account = demoAccount(getRegion());
+  if (!account) return null;
+  if (isSame(identifier, account.identifier)) {
+    return <Hint text={t("demo.code")} fills={account.code} onFill={() => onFill(account.code)} />;
   }
-  const fill = () => {
-    if (entersCode) {
-      signIn.setCode(account.code);
-      void signIn.verifyCode(account.code);
-      return;
-    }
-    signIn.setIdentifier(account.identifier);
-    signIn.setPassword(account.password);
-    onFilled();
-  };
-  return (
-    <p className="mt-8 text-footnote text-tertiary">
-      {t(entersCode ? "demo.code" : "demo.account")}{" "}
-      <Button variant="link" size="auto" className="text-footnote" onClick={fill}>
-        {entersCode ? account.code : account.identifier}
-      </Button>
-    </p>
-  );
+  return <p className="mt-8 text-footnote text-tertiary">{t("demo.otherCode")}</p>;
 }

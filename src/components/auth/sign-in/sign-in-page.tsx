@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useRef } from "react";
 import type { Region } from "#shared/cloud-protocol.ts";
+import type { DemoAccount } from "#shared/demo-accounts.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
 import { desktop } from "#src/utils/desktop.ts";
@@ -12,7 +13,7 @@ import type { AuthReturnSource } from "../return-sources.ts";
 import { GoogleSignIn } from "../social/google-sign-in.tsx";
 import { WechatSignIn } from "../social/wechat-sign-in.tsx";
 import { CodeStep } from "./code-step.tsx";
-import { DemoHint } from "./demo-hint.tsx";
+import { DemoAccountHint } from "./demo-hint.tsx";
 import type { SignInPlace } from "./failure-texts.ts";
 import { IdentifierStep } from "./identifier-step.tsx";
 import { StepLink } from "./step.tsx";
@@ -62,6 +63,11 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
       },
     });
   };
+  const fillIn = (account: DemoAccount) => {
+    signIn.setIdentifier(account.identifier);
+    signIn.setPassword(account.password);
+    submit.current?.focus();
+  };
   return (
     <Gate
       busy={signIn.work !== undefined}
@@ -81,6 +87,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
         />
       ) : (
         <CodeStep
+          identifier={signIn.identifier}
           sentTo={signIn.sentTo}
           code={signIn.code}
           onCode={signIn.setCode}
@@ -97,7 +104,7 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
           }
         />
       )}
-      {demo && <DemoHint signIn={signIn} account={demo} onFilled={() => submit.current?.focus()} />}
+      {demo && signIn.sentTo === undefined && <DemoAccountHint account={demo} onFill={() => fillIn(demo)} />}
       <ConsentDialog region={region} consent={consent} />
     </Gate>
   );

@@ -46,7 +46,7 @@ test.each([
 const nothing = () => {};
 
 test("a code that is sent again can be typed at once", () => {
-  const texts = { sentTo: "demo@example.com", submit: "Sign in", other: null };
+  const texts = { identifier: "", sentTo: "demo@example.com", submit: "Sign in", other: null };
   const asked = { code: "", cooldown: 0, busy: undefined, fault: undefined };
   render(<CodeStep {...texts} {...asked} onCode={nothing} onVerify={nothing} onResend={nothing} />);
   const again = screen.getByRole("button", { name: "Send it again" });

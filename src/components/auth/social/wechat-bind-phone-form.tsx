@@ -83,6 +83,7 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
   if (sentTo) {
     return (
       <CodeStep
+        identifier={sentTo}
         sentTo={formatCnPhone(sentTo)}
         code={code}
         onCode={setCode}
