@@ -1,5 +1,5 @@
 import { createMemoryHistory, createRootRoute, createRouter, RouterProvider } from "@tanstack/react-router";
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -138,11 +138,15 @@ test("another device can take over; one that belongs to somebody else by now say
   ]);
 });
 
-test("a conversation in a window of its own is offered no other device", async () => {
-  globalThis.desktop = { ...globalThis.desktop, window: { role: "detached-chat" } } as never;
+test.each([
+  ["main", ["Try again", "Refresh device list", "Sign out", "Use this one"]],
+  ["detached-chat", ["Try again", "Refresh device list"]],
+])("the ways on in a window for %s are %j", async (role, ways) => {
+  globalThis.desktop = { ...globalThis.desktop, window: { role } } as never;
   act(loseDevice);
   await pass(3000);
-  expect([title(), screen.queryByRole("button", { name: "Use this one" })]).toEqual(["Hallway isn’t answering", null]);
+  const outage = within(screen.getByRole("region", { name: "Hallway isn’t answering" }));
+  expect(outage.getAllByRole("button").map(({ textContent }) => textContent)).toEqual(ways);
 });
 
 test("a device that restarts for its upgrade is left to the upgrade, and its return is told once", async () => {

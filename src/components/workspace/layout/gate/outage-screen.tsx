@@ -1,4 +1,5 @@
 import { snMatches } from "#shared/device-serial.ts";
+import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
 import { i18n, useTranslation } from "#src/i18n/index.ts";
@@ -18,7 +19,8 @@ type OutageScreenProps = { deviceSn: string | null; action: ReturnType<typeof us
 
 /** The wall in front of the house, while its device doesn't answer. */
 export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
-  const { t } = useTranslation("device");
+  const { t } = useTranslation(["device", "auth"]);
+  const signOut = useSignOut();
   const devices = useRelayStore((state) => state.devices);
   const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
   const { pending, failure, choosing, connect } = action;
@@ -50,6 +52,11 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
           >
             {t("outage.refresh")}
           </Button>
+          {!isDetached && (
+            <Button variant="ghost" onClick={() => void signOut()}>
+              {t("auth:signOut.action")}
+            </Button>
+          )}
         </div>
         <p role="status" className="mt-4 min-h-5 text-footnote text-secondary">
           {choosing ? t(others.length ? "outage.choose" : "outage.noDevice") : failure && failureText(failure)}
