@@ -7,37 +7,27 @@ const CREATE = "POST /api/v1/agent/agents";
 const OPERATION = "GET /api/v1/agent/create-operations/op-1";
 const ada = { id: "a1", name: "Ada" };
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => void vi.restoreAllMocks());
 
 /** An order that the device takes, with what it says of it at each look. */
 async function ordered(...looks: object[]) {
   const home = await clientForTest();
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  home.device.fail(CREATE, { status: 202, json: { code: 200, data: { state: "pending", operation_id: "op-1" } } });
   for (const look of looks) home.answer(OPERATION, { operation_id: "op-1", ...look });
-  const agent = home.client.createAgent({ name: "Ada" }, { idempotencyKey: "op-1" });
-  const settled = agent.then(
-    () => true,
-    () => true,
-  );
-  // Between its looks the client pauses.
-  const run = async () => {
-    while (!(await Promise.race([settled, new Promise((next) => setImmediate(next, false))])))
-      await vi.advanceTimersByTimeAsync(1000);
-  };
-  return { ...home, agent, run };
+  home.device.fail(CREATE, { status: 202, json: { code: 200, data: { state: "pending", operation_id: "op-1" } } });
+  // The pauses between its looks take no time; how long it waits for an answer stays true.
+  const wait = globalThis.setTimeout;
+  vi.spyOn(globalThis, "setTimeout").mockImplementation((run, ms = 0) => wait(run, ms > 1000 ? ms : 0));
+  return { ...home, create: () => home.client.createAgent({ name: "Ada" }, { idempotencyKey: "op-1" }) };
 }
 
 test("an agent that takes longer is waited for, whatever single looks come to", async () => {
-  const { answer, agent, run, asked } = await ordered(
+  const { answer, create, asked } = await ordered(
     { state: "pending" },
     { state: "odd" },
     { state: "succeeded", agent_id: "a1" },
   );
   answer("GET /api/v1/agent/agents/a1", ada);
-  const made = expect(agent).resolves.toEqual(ada);
-  await run();
-  await made;
+  expect(await create()).toEqual(ada);
   expect(asked()).toHaveLength(5);
 });
 
@@ -48,10 +38,8 @@ test.each([
   ],
   [{ state: "failed" }, { name: "LocalServerError", code: 500 }],
 ])("an order that came to nothing says so: %o", async (look, failure) => {
-  const { agent, run } = await ordered(look);
-  const failed = expect(agent).rejects.toMatchObject(failure);
-  await run();
-  await failed;
+  const { create } = await ordered(look);
+  await expect(create()).rejects.toMatchObject(failure);
 });
 
 test("what isn't known to be made is never reported as made, nor as surely not made", async () => {
