@@ -1,4 +1,3 @@
-import { connectionFlows } from "./connection.ts";
 import { cronFlows } from "./cron/index.ts";
 import { deliveryFlows } from "./delivery/resolution.ts";
 import { endingFlows } from "./endings/index.ts";
@@ -6,11 +5,12 @@ import { eventFlows } from "./events/index.ts";
 import { replyFlows } from "./events/replies.ts";
 import { fillChatFlows } from "./flows.ts";
 import { historyFlows } from "./history/index.ts";
-import { outboundFlows } from "./outbound.ts";
 import { queueFlows } from "./queue/index.ts";
 import { resetFlows } from "./reset.ts";
 import { sendFlows } from "./send/index.ts";
 import { sessionFlows } from "./sessions/index.ts";
+import { connectionFlows } from "./sockets/connection.ts";
+import { outboundFlows } from "./sockets/outbound.ts";
 import { streamFlows } from "./stream-flush.ts";
 
 export const flows = {

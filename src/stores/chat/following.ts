@@ -2,10 +2,10 @@ import { startEventsConnection } from "./account-events/index.ts";
 import { startChatDraftScopeLifecycle } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
 import { followDevice } from "./follow-device.ts";
-import { keepComposers } from "./kept-composers.ts";
-import { keepTexts } from "./kept-texts.ts";
+import { keepComposers } from "./kept/composers.ts";
+import { keepTexts } from "./kept/texts.ts";
 import { followOtherWindows } from "./sessions/other-windows.ts";
-import { startStreamLivenessSupervisor } from "./liveness.ts";
+import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 
 /** What keeps the chats right for as long as the page lives. */
 export function startFollowing(): void {

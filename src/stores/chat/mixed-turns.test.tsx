@@ -6,7 +6,7 @@ import { randomFrom } from "#test/support/random.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
-import { startStreamLivenessSupervisor } from "./liveness.ts";
+import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 import { useChatStore } from "./store.ts";
 import { rowsOf } from "./timeline/host-rows.ts";
 import type { Message } from "./timeline/records.ts";

@@ -12,7 +12,7 @@ export async function startChat(): Promise<void> {
     const { scrub, clearUnsent } = await chatFlowsFilled;
     clearUnsent(owner);
     scrub();
-    const { forgetComposers } = await import("./kept-composers.ts");
+    const { forgetComposers } = await import("./kept/composers.ts");
     await forgetComposers();
   });
   signOutSteps.fill("forgetRetractedTurns", async () => (await chatFlowsFilled).clearAllRetractedTurns());

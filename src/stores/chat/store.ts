@@ -1,7 +1,7 @@
 import { create, type StateCreator } from "zustand";
 import { activationActions } from "./activation.ts";
 import { composerActions } from "./composer.ts";
-import { connectorActions } from "./connectors.ts";
+import { connectorActions } from "./connectors/actions.ts";
 import { chatFlows, type ChatFlows, chatFlowsFilled } from "./flows.ts";
 import { type ChatState, emptyChatState } from "./state.ts";
 

@@ -11,7 +11,7 @@ import { startEventsConnection } from "./account-events/index.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
-import { startStreamLivenessSupervisor } from "./liveness.ts";
+import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 import { useChatStore } from "./store.ts";
 import { turnPatch } from "./turns.ts";
 

@@ -4,12 +4,12 @@ import { conversationActivationPatch } from "../activation.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "../composer-attachments.ts";
 import { normalizeQuotedRefs, quotedRefsEqual } from "../converters/quotes.ts";
 import { isGuideWelcomeTrigger } from "../guide-welcome.ts";
+import { keepUnsent } from "../kept/unsent.ts";
 import { hasQueueRoom, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment, QuotedRef } from "../timeline/records.ts";
 import { pendingTurnId, turnPatch } from "../turns.ts";
-import { keepUnsent } from "./unsent.ts";
 
 export type Admission = {
   convId: string;

@@ -1,8 +1,8 @@
+import { clearUnsent, startKeepingUnsent } from "../kept/unsent.ts";
 import { askToStop, cancelCurrentTurn } from "./cancel.ts";
 import { dispatchQueuedTurn } from "./dispatch.ts";
 import { sendMessage } from "./send-message.ts";
 import { rejectAgentTurnWaiters, resolveAgentTurnByUserMsg, sendToAgent, sendToAgentAndWait } from "./to-agent.ts";
-import { clearUnsent, startKeepingUnsent } from "./unsent.ts";
 import { dispatchTurnIntent, repeatUnprovenAnswers } from "./turn-intents.ts";
 
 export const sendFlows = {

@@ -3,7 +3,7 @@ import { makeConnectionGuard, useConnectionStore } from "../../connection/index.
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { provisionalId } from "../composer-keys.ts";
-import { giveConnectorChoice } from "../connector-choice.ts";
+import { giveConnectorChoice } from "../connectors/choice.ts";
 import { clampSessionTitle } from "../converters/conversation.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";

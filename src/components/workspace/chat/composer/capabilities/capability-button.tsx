@@ -2,7 +2,7 @@ import { Blocks } from "lucide-react";
 import { lazy, Suspense, useEffect, useState } from "react";
 import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
-import { subscribeOpenChatConnectorsDrawer } from "#src/stores/chat/connectors-drawer.ts";
+import { subscribeOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { ToolButton } from "../tool-button.tsx";
 import type { CapabilityPickerProps } from "./capability-picker.tsx";
 

@@ -1,5 +1,5 @@
 import { listConnectors } from "#src/services/connectors/index.ts";
-import { connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connector-choice.ts";
+import { connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { type LocalSkill, readLocalSkills } from "#src/stores/workspace/agent-skills.ts";

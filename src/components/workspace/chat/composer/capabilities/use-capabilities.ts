@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { listConnectors } from "#src/services/connectors/index.ts";
-import { chooseConnectors, connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connector-choice.ts";
+import { chooseConnectors, connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { connectorItem, policyOf } from "./connector-quick-entry.ts";

@@ -7,8 +7,6 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { isListed } from "../account-events/refreshes.ts";
 import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
-import { copyTextsNow } from "../kept-texts.ts";
-import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "../page-windows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
 import { asNextTurn, hasQueueRoom, waitingMessages, withQueue } from "../queue/waiting.ts";
@@ -20,6 +18,8 @@ import { withChanges } from "../timeline/changes.ts";
 import type { Message } from "../timeline/records.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, isUserMessage } from "../turns.ts";
+import { openWindows, standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "./open-windows.ts";
+import { copyTextsNow } from "./texts.ts";
 
 /**
  * What the user has sent and the device doesn't have for certain is also kept on this computer. When its window is

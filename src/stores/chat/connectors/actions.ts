@@ -1,5 +1,5 @@
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
-import type { ChatState, SetChat } from "./state.ts";
+import type { ChatState, SetChat } from "../state.ts";
 
 type Overrides = readonly ChatConnectorOverride[];
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { A, openChat } from "#test/support/open-chat.ts";
-import { chooseConnectors, loadConnectorChoice } from "./connector-choice.ts";
-import { useChatStore } from "./store.ts";
+import { useChatStore } from "../store.ts";
+import { chooseConnectors, loadConnectorChoice } from "./choice.ts";
 
 const choice = () => useChatStore.getState().connectorOverridesByConv[A];
 

@@ -6,11 +6,11 @@ import {
   hasFreeSlot,
   withTransientChatConnection as withTransient,
 } from "#src/services/chat/chat-outbound.ts";
-import { useConnectionStore } from "../connection/index.ts";
-import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
-import { chatFlows } from "./flows.ts";
-import { useChatStore } from "./store.ts";
-import { agentIdForConversation, getTurnIdForConv, isPendingTurn } from "./turns.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn } from "../turns.ts";
 
 /** Sockets beside the focused one: for one operation in another session, or for a turn that runs out of sight. */
 

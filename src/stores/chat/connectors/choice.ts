@@ -5,11 +5,11 @@ import {
   type LocalServerClient,
   LocalTransportError,
 } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "../connection/index.ts";
-import { provisionalId } from "./composer-keys.ts";
-import { currentChatResourceKey } from "./principal.ts";
-import { useChatStore } from "./store.ts";
-import { without } from "./without.ts";
+import { getCurrentLocalServerClient } from "../../connection/index.ts";
+import { provisionalId } from "../composer-keys.ts";
+import { currentChatResourceKey } from "../principal.ts";
+import { useChatStore } from "../store.ts";
+import { without } from "../without.ts";
 
 type Choice = readonly ChatConnectorOverride[];
 

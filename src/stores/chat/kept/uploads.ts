@@ -1,12 +1,12 @@
 import { Scope } from "#shared/scope.ts";
 import { t } from "#src/i18n/index.ts";
 import { listen } from "#src/services/page/listen.ts";
-import { composerAttachmentsOf, withComposerAttachments } from "./composer-attachments.ts";
-import { inDatabase } from "./kept-database.ts";
-import { whenClosed, WINDOW } from "./page-windows.ts";
-import type { ChatState } from "./state.ts";
-import { useChatStore } from "./store.ts";
-import type { MessageAttachment } from "./timeline/records.ts";
+import { composerAttachmentsOf, withComposerAttachments } from "../composer-attachments.ts";
+import type { ChatState } from "../state.ts";
+import { useChatStore } from "../store.ts";
+import type { MessageAttachment } from "../timeline/records.ts";
+import { inDatabase } from "./database.ts";
+import { whenClosed, WINDOW } from "./open-windows.ts";
 
 /**
  * Files on their way to the device are also kept on this computer until they have arrived. When their page ends before,

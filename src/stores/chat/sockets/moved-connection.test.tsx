@@ -3,9 +3,9 @@ import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { desktopRouteResult } from "#src/utils/connection/index.ts";
 import { openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
-import { useConnectionStore } from "../connection/index.ts";
-import { chatFlows } from "./flows.ts";
-import { useChatStore } from "./store.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
 
 test("an answer goes on over the next way when its own has fallen silent, and isn't disturbed by a better one", async () => {
   const { device, world, frames } = await openChat({

@@ -1,18 +1,18 @@
 import type { SocketRole } from "#shared/chat-protocol.ts";
 import { Scope } from "#shared/scope.ts";
-import { ChatConnection, type ChatConnectionBinding } from "#src/services/chat/chat-connection.ts";
 import type { ChatClient } from "#src/services/chat/chat-client.ts";
+import { ChatConnection, type ChatConnectionBinding } from "#src/services/chat/chat-connection.ts";
 import {
   registerDeviceSessionInvalidationHandler,
   useContractMismatchStore,
 } from "#src/services/local-server/index.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
-import { hasLostWay, useConnectionStore } from "../connection/index.ts";
-import { useWorkspaceStore } from "../workspace/index.ts";
-import { sessionBelongsToAgent } from "./converters/conversation.ts";
-import { chatFlows } from "./flows.ts";
-import { useChatStore } from "./store.ts";
-import { getTurnIdForConv } from "./turns.ts";
+import { hasLostWay, useConnectionStore } from "../../connection/index.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
+import { sessionBelongsToAgent } from "../converters/conversation.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { getTurnIdForConv } from "../turns.ts";
 
 const belongsToAgent = (sessionId: string | null, agentId: string | null): boolean =>
   sessionBelongsToAgent(sessionId, agentId, useChatStore.getState().conversationsByAgent[agentId ?? ""]);

@@ -2,11 +2,11 @@ import { Scope } from "#shared/scope.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { type GeneratingBinding, StreamLiveness } from "#src/services/chat/stream-liveness.ts";
 import { listen } from "#src/services/page/listen.ts";
-import { safeReconnectEvents } from "./account-events/index.ts";
-import { chatFlows } from "./flows.ts";
-import { useChatStore } from "./store.ts";
-import { useTurnStateStore } from "./turn-state.ts";
-import { getTurnIdForConv, isPendingTurn } from "./turns.ts";
+import { safeReconnectEvents } from "../account-events/index.ts";
+import { chatFlows } from "../flows.ts";
+import { useChatStore } from "../store.ts";
+import { useTurnStateStore } from "../turn-state.ts";
+import { getTurnIdForConv, isPendingTurn } from "../turns.ts";
 
 function getGeneratingChatBinding(): GeneratingBinding | null {
   const { agentId, sessionId } = chatFlows.getChatClient().getSessionHint() ?? {};

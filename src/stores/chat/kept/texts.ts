@@ -2,9 +2,9 @@ import { count, dictionary, nullable, record, text } from "#shared/readers.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { pause } from "#src/utils/pause.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { captureDraftScope, joinTexts, useDraftStore } from "./drafts/index.ts";
-import { scopeKey } from "./drafts/scope.ts";
-import { inDatabase } from "./kept-database.ts";
+import { captureDraftScope, joinTexts, useDraftStore } from "../drafts/index.ts";
+import { scopeKey } from "../drafts/scope.ts";
+import { inDatabase } from "./database.ts";
 
 /**
  * The browser takes local storage to the disk seconds later, at busy times a minute. Whoever ends it by force or loses

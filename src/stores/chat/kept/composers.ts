@@ -13,19 +13,19 @@ import {
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { useAuthStore } from "../auth/index.ts";
-import { useConnectionStore } from "../connection/index.ts";
-import { composerAttachmentsOf, withComposerAttachments } from "./composer-attachments.ts";
-import { normalizeQuotedRefs } from "./converters/quotes.ts";
-import { captureDraftScope, useDraftStore } from "./drafts/index.ts";
-import { scopeKey } from "./drafts/scope.ts";
-import { clearDatabase } from "./kept-database.ts";
-import { copyTextsNow } from "./kept-texts.ts";
-import { keepUploads } from "./kept-uploads.ts";
-import { referencePlaces } from "./reference-places.ts";
-import type { ChatState } from "./state.ts";
-import { useChatStore } from "./store.ts";
-import type { MessageAttachment } from "./timeline/records.ts";
+import { useAuthStore } from "../../auth/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { composerAttachmentsOf, withComposerAttachments } from "../composer-attachments.ts";
+import { normalizeQuotedRefs } from "../converters/quotes.ts";
+import { captureDraftScope, useDraftStore } from "../drafts/index.ts";
+import { scopeKey } from "../drafts/scope.ts";
+import { referencePlaces } from "../reference-places.ts";
+import type { ChatState } from "../state.ts";
+import { useChatStore } from "../store.ts";
+import type { MessageAttachment } from "../timeline/records.ts";
+import { clearDatabase } from "./database.ts";
+import { copyTextsNow } from "./texts.ts";
+import { keepUploads } from "./uploads.ts";
 
 /**
  * What a composer holds beside its text outlives the page as the text does: files, quotes and picked elements. All

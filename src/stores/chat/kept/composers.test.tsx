@@ -1,11 +1,11 @@
 import { afterEach, expect, test } from "vitest";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
-import { useAuthStore } from "../auth/index.ts";
-import { useConnectionStore } from "../connection/index.ts";
-import { keepComposers } from "./kept-composers.ts";
-import { referencePlaces } from "./reference-places.ts";
-import { useChatStore } from "./store.ts";
+import { useAuthStore } from "../../auth/index.ts";
+import { useConnectionStore } from "../../connection/index.ts";
+import { referencePlaces } from "../reference-places.ts";
+import { useChatStore } from "../store.ts";
+import { keepComposers } from "./composers.ts";
 
 const KEY = STORAGE_KEYS.composerReferences;
 const chat = () => useChatStore.getState();
