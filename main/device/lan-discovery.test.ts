@@ -1,6 +1,7 @@
 import { createSocket } from "node:dgram";
 import { expect, onTestFinished, test } from "vitest";
-import { isPrivateIpv4, readCloudHost } from "#shared/cloud-host-address.ts";
+import { readCloudHost } from "#shared/cloud-host-address.ts";
+import { isPrivateIpv4 } from "#shared/ipv4.ts";
 import { DISCOVERY_MAGIC, DISCOVERY_PORT } from "#shared/lan-discovery.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { addressFor } from "./device-route.ts";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { createSocket } from "node:dgram";
-import { isLocalIpv4 } from "#shared/cloud-host-address.ts";
 import { port } from "#shared/device-route.ts";
+import { isLocalIpv4 } from "#shared/ipv4.ts";
 import {
   type DiscoveredDevice,
   DISCOVERY_APP_ID,

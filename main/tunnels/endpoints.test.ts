@@ -1,7 +1,8 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { isPublicIpv4, parseIpv4, parsePeertunEndpoint, resolveDohIpv4WithFetch, withTimeout } from "./endpoints.ts";
+import { parseIpv4 } from "#shared/ipv4.ts";
+import { isPublicIpv4, parsePeertunEndpoint, resolveDohIpv4WithFetch, withTimeout } from "./endpoints.ts";
 
 test.each([
   [" [::1]:7000 ", { host: "::1", port: 7000, isIpv6: true }],

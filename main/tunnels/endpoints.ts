@@ -1,6 +1,7 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { port as readPort } from "#shared/device-route.ts";
+import { type Ipv4, type Ipv4Block, isInBlock, isPrivateIpv4, parseIpv4 } from "#shared/ipv4.ts";
 import { anything, isRecord, list } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
 
@@ -15,41 +16,21 @@ export function parsePeertunEndpoint(text: string): Endpoint | null {
   return port && host.trim() ? { host: host.trim(), port, isIpv6 } : null;
 }
 
-type Ipv4 = [number, number, number, number];
-
-export function parseIpv4(text: string): Ipv4 | null {
-  const parts = text.split(".");
-  const numbers = parts.map((part) => (/^\d{1,3}$/.test(part) ? Number(part) : Infinity));
-  return parts.length === 4 && numbers.every((number) => number <= 255) ? (numbers as Ipv4) : null;
-}
-
-/** Blocks that lead nowhere in the public network: the address with the number of bits that count. */
-const NOT_PUBLIC: [Ipv4, number][] = [
-  [[0, 0, 0, 0], 8],
-  [[10, 0, 0, 0], 8],
-  [[100, 64, 0, 0], 10],
-  [[127, 0, 0, 0], 8],
-  [[169, 254, 0, 0], 16],
-  [[172, 16, 0, 0], 12],
+/** Beside the private blocks these lead nowhere in the public network, either. */
+const RESERVED: readonly Ipv4Block[] = [
   [[192, 0, 0, 0], 16],
   [[192, 88, 99, 0], 24],
-  [[192, 168, 0, 0], 16],
   [[198, 51, 100, 0], 24],
   [[203, 0, 113, 0], 24],
-  [[224, 0, 0, 0], 3],
 ];
 /** What a local proxy answers for every name when it makes up addresses of its own. */
-const MADE_UP: [Ipv4, number] = [[198, 18, 0, 0], 15];
+const MADE_UP: Ipv4Block = [[198, 18, 0, 0], 15];
 
-const bitsOf = ([a, b, c, d]: Ipv4) => a * 2 ** 24 + b * 2 ** 16 + c * 2 ** 8 + d;
-const isWithin = (address: Ipv4, [block, bits]: [Ipv4, number]) =>
-  Math.floor(bitsOf(address) / 2 ** (32 - bits)) === Math.floor(bitsOf(block) / 2 ** (32 - bits));
-
-export const isClashFakeIpv4 = (address: Ipv4): boolean => isWithin(address, MADE_UP);
+export const isClashFakeIpv4 = (address: Ipv4): boolean => isInBlock(address, MADE_UP);
 
 export function isPublicIpv4(text: string): boolean {
   const address = parseIpv4(text);
-  return address !== null && !isClashFakeIpv4(address) && !NOT_PUBLIC.some((block) => isWithin(address, block));
+  return address !== null && !isPrivateIpv4(text) && !RESERVED.some((block) => isInBlock(address, block));
 }
 
 /** Asks a DNS service over HTTPS, which no local proxy answers in its place. */

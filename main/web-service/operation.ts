@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { isLocalIpv4 } from "#shared/cloud-host-address.ts";
 import {
   ACCEPTED_PROFILES,
   READY_CONTRACTS,
@@ -7,6 +6,7 @@ import {
   type ReplacementContract,
 } from "#shared/device-contracts.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
+import { isLocalIpv4 } from "#shared/ipv4.ts";
 import { isRecord, matching, oneOf, text, within } from "#shared/readers.ts";
 import { normalizeHeaders } from "../device/device-request.ts";
 

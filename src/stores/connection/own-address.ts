@@ -1,4 +1,4 @@
-import { isLocalIpv4 } from "#shared/cloud-host-address.ts";
+import { isLocalIpv4 } from "#shared/ipv4.ts";
 import { DEFAULT_LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 import { rememberRecentLanEndpoint } from "#src/services/devices/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
