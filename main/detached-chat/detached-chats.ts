@@ -2,8 +2,6 @@ import { displayOf } from "#platform/displays.ts";
 import type { Bounds, Point, Size, ShellWindow } from "#platform/shell.ts";
 import { type DetachedChat, detachedChatCalls } from "#shared/bridge/detached-chat-calls.ts";
 import type { Feature } from "../host.ts";
-import { windowBackground } from "../windows/looks.ts";
-import { recoverLostPage } from "../windows/recover-page.ts";
 
 const SIZE = { width: 840, height: 800 };
 const LEAST_SIZE = { width: 420, height: 480 };
@@ -13,9 +11,8 @@ const FROM_POINTER = { x: -80, y: -16 };
 type Shown = { deviceSn: string | undefined; conversationId: string | null };
 
 /** Conversations in windows of their own. They belong to the page that opened them, and go with it. */
-export const detachedChats: Feature = ({ serve, shell, main, windows, devices, log }) => {
+export const detachedChats: Feature = ({ serve, shell, main, windows, devices }) => {
   const opened = new Map<ShellWindow, Shown>();
-  const background = () => windowBackground(shell.appearance.dark);
   const closeAll = () => {
     const closing = [...opened.keys()];
     // Nobody gets a window back that belongs to an account that has gone.
@@ -37,15 +34,13 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices, l
         shell.displays,
         droppedAt ? { ...droppedAt, width: 1, height: 1 } : from.state.bounds,
       );
-      const window = windows.open({
+      const window = windows.openBeside(page, {
         role: "detached-chat",
         address: addressOf(chat),
         bounds: droppedAt ? { ...SIZE, ...clampWindowPosition(droppedAt, workArea, SIZE, FROM_POINTER) } : SIZE,
         leastSize: LEAST_SIZE,
-        background: background(),
         ...(title ? { title } : {}),
       });
-      recoverLostPage(window, "detached-chat-window", log);
       if (deviceSn) devices.onlyDeviceOf.set(window, deviceSn);
       const shown: Shown = { deviceSn, conversationId };
       opened.set(window, shown);
@@ -54,21 +49,12 @@ export const detachedChats: Feature = ({ serve, shell, main, windows, devices, l
         const now = conversationAt(address);
         if (now !== undefined) shown.conversationId = now;
       });
-      const life = page.life.child();
-      life.add(() => windows.destroySafely(window));
-      window.on("closed", () => {
-        opened.delete(window);
-        life.end();
-      });
+      window.on("closed", () => opened.delete(window));
       return true;
     },
     closeDetachedChats: closeAll,
     closeCurrentDetachedChat: ({ window }) => windows.destroySafely(window),
     setDetachedChatTitle: (title, { window }) => window.change({ title }),
-  });
-
-  shell.on("appearance", () => {
-    for (const window of opened.keys()) window.change({ background: background() });
   });
 };
 

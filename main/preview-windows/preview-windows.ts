@@ -2,17 +2,14 @@ import type { ShellWindow } from "#platform/shell.ts";
 import type { WindowRole } from "#shared/bridge/kinds.ts";
 import { previewCalls, type ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import type { Feature } from "../host.ts";
-import { windowBackground } from "../windows/looks.ts";
-import { recoverLostPage } from "../windows/recover-page.ts";
 
 const SIZE = { width: 1280, height: 800 };
 const LEAST_SIZE = { width: 720, height: 480 };
 
 /** Windows beside the workspace for files and media, apps, and photos. They go with the main window's page. */
-export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLock, log }) => {
+export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLock }) => {
   const opened = new Map<string, ShellWindow>();
   const payloads = new WeakMap<ShellWindow, ViewerPayload>();
-  const background = () => windowBackground(shell.appearance.dark);
   const isMaximized = ({ state }: ShellWindow) => state.mode === "maximized";
 
   function closeAll(): void {
@@ -26,14 +23,13 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
     const opener = main.current?.page;
     if (!opener) return false;
     const ownControls = shell.platform === "win32" && shell.looks.has("frameless");
-    const window = windows.open({
+    const window = windows.openBeside(opener, {
       role,
       address: "/preview.html",
       title,
       bounds: SIZE,
       leastSize: LEAST_SIZE,
       visible: false,
-      background: background(),
       ...(ownControls && { frame: false, facts: { ownWindowControls: true } }),
     });
     opened.set(key, window);
@@ -43,12 +39,8 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
       if ((now.mode === "maximized") !== (before.mode === "maximized"))
         onSelfMaximizedChanged(isMaximized(window), window);
     });
-    recoverLostPage(window, "preview-window", log);
-    const life = opener.life.child();
-    life.add(() => windows.destroySafely(window));
     window.on("closed", () => {
       if (opened.get(key) === window) opened.delete(key);
-      life.end();
     });
     return true;
   }
@@ -87,9 +79,5 @@ export const previewWindows: Feature = ({ serve, shell, main, windows, refreshLo
       return isMaximized(window);
     },
     isSelfMaximized: ({ window }) => isMaximized(window),
-  });
-
-  shell.on("appearance", () => {
-    for (const window of opened.values()) window.change({ background: background() });
   });
 };

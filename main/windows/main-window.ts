@@ -7,7 +7,6 @@ import { compactForGuide, restoreFromGuide, type CompactRestore } from "./guide-
 import { GuideWindowHandoffs, type GuideIntent } from "./guide-handoffs.ts";
 import { titleBarOverlay, USUAL_WORKSPACE, windowBackground, windowsWorkspaceOptions } from "./looks.ts";
 import type { PageWindowOptions, PageWindows } from "./page-windows.ts";
-import { recoverLostPage } from "./recover-page.ts";
 import { MainWindowReveal } from "./reveal.ts";
 import { MainWindowTransition, type Surface, type TransitionPayload } from "./transition.ts";
 
@@ -167,8 +166,6 @@ export class MainWindow {
       background: this.#background(),
       ...looks,
     });
-    // Before the pages are watched: those that an update broke give way to the ones before.
-    recoverLostPage(window, "main-window", this.#around.log);
     this.#around.bundles.loadRendererInto(window);
     const onboarding = isWorkspace ? undefined : this.#onboardingOf(window);
     this.#window = window;

@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
-import type { Log, Shell, ShellWindow, WindowOptions } from "#platform/shell.ts";
+import type { Log, Page, Shell, ShellWindow, WindowOptions } from "#platform/shell.ts";
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import type { PageClouds } from "#shared/cloud-addresses.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
 import { addressWithoutContent } from "../log/address-without-content.ts";
+import { windowBackground } from "./looks.ts";
+import { recoverLostPage } from "./recover-page.ts";
 
 export type PageWindowOptions = Omit<WindowOptions, "role" | "start"> & {
   role: WindowRole;
@@ -50,6 +52,18 @@ export class PageWindows {
     window.on("load-failed", ({ address, error }) =>
       this.#log("error", `[${role}-window] a page didn't load: ${error}`, addressWithoutContent(address)),
     );
+    recoverLostPage(window, `${role}-window`, this.#log);
+    return window;
+  }
+
+  /** A window beside the main one. It follows the theme, and goes with the page that opened it. */
+  openBeside(opener: Page, options: Omit<PageWindowOptions, "background">): ShellWindow {
+    const background = () => windowBackground(this.#shell.appearance.dark);
+    const window = this.open({ ...options, background: background() });
+    const life = opener.life.child();
+    life.add(() => this.destroySafely(window));
+    life.add(this.#shell.on("appearance", () => window.change({ background: background() })));
+    window.on("closed", () => life.end());
     return window;
   }
 
