@@ -2,7 +2,7 @@
 export { application } from "./application/application.ts";
 export { auth } from "./auth/auth.ts";
 export { connectors } from "./connectors/deep-link.ts";
-export { credentials } from "./credentials/feature.ts";
+export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { deviceFiles } from "./device-download/feature.ts";
 export { files } from "./files/files.ts";

@@ -1,7 +1,6 @@
 import { centredIn, displayOf } from "#platform/displays.ts";
 import type { Bounds, Display, ShellWindow, Size } from "#platform/shell.ts";
-
-const CARD = { width: 600, height: 800 };
+import { CARD } from "../onboarding/card.ts";
 
 export type CompactRestore = {
   bounds: Bounds;
