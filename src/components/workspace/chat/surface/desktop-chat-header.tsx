@@ -1,13 +1,13 @@
 import { History, PanelRight, SquarePen, Trash2 } from "lucide-react";
 import { useEffect } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useDeletionQuestion } from "../../deletion-question.ts";
 import { detachChatHandle } from "../../detach-chat.ts";
 
 type DesktopChatHeaderProps = {
@@ -27,7 +27,7 @@ const NONE: readonly Conversation[] = [];
 export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   const { agent, conversationId, onOpen, onNewSession, onDeleted, beside } = props;
   const { t } = useTranslation("chat");
-  const confirm = useConfirm();
+  const isSure = useDeletionQuestion();
   const conversations = useChatStore(({ conversationsByAgent }) => conversationsByAgent[agent.id] ?? NONE);
   const isCreating = useChatStore(({ creatingNewSession }) => creatingNewSession);
   const name = conversations.find(({ id }) => id === conversationId)?.title;
@@ -43,14 +43,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
 
   const remove = async () => {
     if (!conversationId) return;
-    const isSure = await confirm({
-      title: t("session.deleteQuestion", { title }),
-      description: t("session.deleteNote"),
-      confirmLabel: t("session.delete"),
-      cancelLabel: t("session.keep"),
-      tone: "destructive",
-    });
-    if (!isSure || !(await useChatStore.getState().deleteChatSession(agent.id, conversationId))) return;
+    if (!(await isSure(title)) || !(await useChatStore.getState().deleteChatSession(agent.id, conversationId))) return;
     const { activeConversationId, conversationsByAgent } = useChatStore.getState();
     // Who has gone elsewhere meanwhile stays there.
     if (activeConversationId !== null && activeConversationId !== conversationId) return;

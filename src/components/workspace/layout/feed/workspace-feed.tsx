@@ -1,12 +1,12 @@
 import { useRouter } from "@tanstack/react-router";
 import { useCallback, useMemo } from "react";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useDeletionQuestion } from "../../deletion-question.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { groupConversations } from "./conversation-groups.ts";
 import { ConversationPreview } from "./conversation-preview.tsx";
@@ -59,9 +59,8 @@ export function RailWorkspaceFeed() {
 
 /** What a row can do. Every function stays the same, so that rows are drawn again only when they change. */
 function useConversationActions(dismissPreview: () => void) {
-  const { t } = useTranslation("chat");
   const router = useRouter();
-  const confirm = useConfirm();
+  const isSure = useDeletionQuestion();
   const openConversation = useOpenConversation();
   const onOpen = useCallback(
     ({ agentId, id }: Conversation, byPointer: boolean) => {
@@ -80,14 +79,7 @@ function useConversationActions(dismissPreview: () => void) {
   }, []);
   const remove = useCallback(
     async ({ agentId, id, title }: Conversation) => {
-      const isSure = await confirm({
-        title: t("session.deleteQuestion", { title: title || t("newConversation") }),
-        description: t("session.deleteNote"),
-        confirmLabel: t("session.delete"),
-        cancelLabel: t("session.keep"),
-        tone: "destructive",
-      });
-      if (!isSure) return;
+      if (!(await isSure(title))) return;
       const isShown = () => id === shownConversation(router.state.location);
       // The chat leads away from a conversation that is gone, so afterwards it is too late to look.
       let wasShown = false;
@@ -98,7 +90,7 @@ function useConversationActions(dismissPreview: () => void) {
       if (!isDeleted || !(wasShown || isShown())) return;
       await router.navigate({ to: "/workspace/chat", search: withoutChatPlace, replace: true });
     },
-    [confirm, t, router],
+    [isSure, router],
   );
   const onDelete = useCallback((conversation: Conversation) => void leavingFocus(() => remove(conversation)), [remove]);
   return { onOpen, onRename, onTogglePin, onDelete };
