@@ -66,10 +66,10 @@ function isAllowedZipUrl(address: URL | null): address is URL {
 }
 
 /** Loads a bundle into a file and answers its SHA-256. What it leaves behind when it fails is the caller's to remove. */
-export async function downloadZip(address: URL | null, file: string, most = MAX_ZIP_BYTES): Promise<string> {
+export async function downloadZip(address: URL | null, file: string): Promise<string> {
   if (!isAllowedZipUrl(address)) throw new Error("the address of the bundle isn't allowed");
   const response = await fetch(address, { signal: AbortSignal.timeout(ZIP_DOWNLOAD_TIMEOUT_MS) });
-  if (!response.ok || !response.body || Number(response.headers.get("content-length")) > most) {
+  if (!response.ok || !response.body || Number(response.headers.get("content-length")) > MAX_ZIP_BYTES) {
     void response.body?.cancel().catch(() => {});
     throw new Error(response.ok ? "the bundle has no size that is allowed" : `bundle HTTP ${response.status}`);
   }
@@ -80,7 +80,7 @@ export async function downloadZip(address: URL | null, file: string, most = MAX_
     async function* (chunks: AsyncIterable<Uint8Array>) {
       for await (const chunk of chunks) {
         length += chunk.length;
-        if (length > most) throw new Error("the bundle is larger than allowed");
+        if (length > MAX_ZIP_BYTES) throw new Error("the bundle is larger than allowed");
         hash.update(chunk);
         yield chunk;
       }

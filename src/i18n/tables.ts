@@ -21,15 +21,15 @@ export function withEnglishMeetingFallback(
   table: LanguageTable,
   english: Pick<LanguageTable, "meeting"> = en,
 ): LanguageTable {
-  const both = (...path: string[]) => ({ ...groupIn(english, ...path), ...groupIn(table, ...path) });
+  const both = (...path: string[]) => ({ ...groupIn(english.meeting, ...path), ...groupIn(table.meeting, ...path) });
   return {
     ...table,
     meeting: {
-      ...both("meeting"),
-      reportSections: both("meeting", "reportSections"),
+      ...both(),
+      reportSections: both("reportSections"),
       voiceLibrary: {
-        ...both("meeting", "voiceLibrary"),
-        mode: both("meeting", "voiceLibrary", "mode"),
+        ...both("voiceLibrary"),
+        mode: both("voiceLibrary", "mode"),
       },
     },
   };

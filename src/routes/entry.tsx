@@ -7,7 +7,7 @@ import { rootRoute } from "./root.tsx";
 export const entryRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/",
-  beforeLoad: (navigation) => guardEntry(navigation),
+  beforeLoad: guardEntry,
   pendingComponent: CloudAccessPending,
   errorComponent: EntryFailed,
 });

@@ -49,10 +49,8 @@ export async function guardWorkspace({ context, location, cause, abortController
 }
 
 /** Where the application starts: always leads on. */
-export async function guardEntry(
-  { context: { entry }, abortController }: Navigation,
-  ownSearch = window.location.search,
-): Promise<void> {
+export async function guardEntry({ context: { entry }, abortController }: Navigation): Promise<void> {
+  const ownSearch = window.location.search;
   if (isWechatCallback(ownSearch)) throw redirect({ to: "/wechat-callback", replace: true });
   const signInRoute = () => (entry.region() === "CN" ? "/signin-cn" : "/signin");
   const isDetachedChat = entry.windowRole() === "detached-chat";

@@ -77,7 +77,8 @@ export async function buildLoginRecordClientMetadata(): Promise<LoginClient> {
 
 const browserSystems = { macOS: /macintosh|mac os x/i, Windows: /windows/i, Linux: /linux/i };
 
-export function browserDeviceName(userAgent = globalThis.navigator?.userAgent ?? ""): string {
+export function browserDeviceName(): string {
+  const userAgent = globalThis.navigator?.userAgent ?? "";
   const system = Object.entries(browserSystems).find(([, pattern]) => pattern.test(userAgent))?.[0];
   return system ? `Morvane Web on ${system}` : "Morvane Web";
 }

@@ -44,8 +44,8 @@ export class ChatClient extends EventSocket {
   #hintGeneration = 0;
   #skip: Skip | undefined;
 
-  constructor(socket = new SocketClient(), now?: () => number) {
-    super(socket, "[chat]", now);
+  constructor(socket = new SocketClient()) {
+    super(socket, "[chat]");
     socket.onStatusChange((status) => {
       if (status === "connected") this.#afterOpen();
     });
@@ -100,7 +100,7 @@ export class ChatClient extends EventSocket {
 
   /** A session that was made a moment ago has no turn to ask for: the next opening for it sends no resume. */
   skipNextAutoResume(agentId: string, sessionId: string): void {
-    this.#skip = { agentId, sessionId, hintGeneration: null, expiresAt: this.now() + SKIP_MS };
+    this.#skip = { agentId, sessionId, hintGeneration: null, expiresAt: Date.now() + SKIP_MS };
   }
 
   sendResume(): boolean {
@@ -113,7 +113,7 @@ export class ChatClient extends EventSocket {
     if (!hint) return null;
     const { agentId, sessionId, epoch } = hint;
     const data = { agent_id: agentId, epoch, ...(sessionId !== null && { session_id: sessionId }) };
-    return this.#resumes.track(boundedId(expectedTurnId), this.now(), () => this.#send("chat.resume", data));
+    return this.#resumes.track(boundedId(expectedTurnId), Date.now(), () => this.#send("chat.resume", data));
   }
 
   reserveNextResumeGeneration(): number {
@@ -138,7 +138,7 @@ export class ChatClient extends EventSocket {
   #takeSkip(): boolean {
     const skip = this.#skip;
     this.#skip = undefined;
-    return skip !== undefined && skip.hintGeneration === this.#hintGeneration && skip.expiresAt >= this.now();
+    return skip !== undefined && skip.hintGeneration === this.#hintGeneration && skip.expiresAt >= Date.now();
   }
 
   /** Answers may leave out what the socket was bound to. */

@@ -6,24 +6,22 @@ import type { SocketAddress, SocketClient } from "./socket-client.ts";
 /** Hears what a device says over one socket. */
 export class EventSocket {
   protected readonly socket: SocketClient;
-  protected readonly now: () => number;
   readonly #handlers = new Map<ChatFrameType, Listeners<[event: ChatEvent]>>();
   #lastFrameAt = 0;
   protected lastInboundFrameAt = 0;
 
   /** `area` names it in logs. */
-  constructor(socket: SocketClient, area: "[chat]" | "[events]", now: () => number = Date.now) {
+  constructor(socket: SocketClient, area: "[chat]" | "[events]") {
     this.socket = socket;
-    this.now = now;
     const read = chatEventReader(area);
     socket.onMessage((frame) => {
-      this.#lastFrameAt = this.lastInboundFrameAt = now();
+      this.#lastFrameAt = this.lastInboundFrameAt = Date.now();
       const event = read(frame);
       if (event) this.#handlers.get(event.type)?.tell(this.completed(event));
     });
     socket.onStatusChange((status) => {
       // Silence counts from here, when no frame has come yet.
-      if (status === "connected") this.#lastFrameAt = now();
+      if (status === "connected") this.#lastFrameAt = Date.now();
     });
   }
 

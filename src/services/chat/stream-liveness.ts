@@ -30,16 +30,14 @@ export type LivenessPorts = {
 
 export class StreamLiveness {
   readonly #ports: LivenessPorts;
-  readonly #now: () => number;
   #isForeground = false;
   /** Everything that runs while somebody looks. */
   #watch = new Scope();
   #rebuiltAt = { chat: -Infinity, events: -Infinity };
   #answer: { timer: ReturnType<typeof setTimeout>; silent: number; isAskedAgain: boolean } | undefined;
 
-  constructor(ports: LivenessPorts, now: () => number = Date.now) {
+  constructor(ports: LivenessPorts) {
     this.#ports = ports;
-    this.#now = now;
   }
 
   setForeground(isForeground: boolean): void {
@@ -80,12 +78,12 @@ export class StreamLiveness {
 
   #silenceOf({ isConnected, getLastFrameAt }: Watched): number {
     const last = getLastFrameAt();
-    return last > 0 && isConnected() ? this.#now() - last : 0;
+    return last > 0 && isConnected() ? Date.now() - last : 0;
   }
 
   #mayRebuild(socket: "chat" | "events", reason: string): boolean {
-    if (!this.#isForeground || this.#now() - this.#rebuiltAt[socket] < REBUILD_PAUSE_MS) return false;
-    this.#rebuiltAt[socket] = this.#now();
+    if (!this.#isForeground || Date.now() - this.#rebuiltAt[socket] < REBUILD_PAUSE_MS) return false;
+    this.#rebuiltAt[socket] = Date.now();
     console.warn(`[stream-liveness] forcing ${socket} reconnect: ${reason}`);
     return true;
   }
@@ -123,7 +121,7 @@ export class StreamLiveness {
     const binding = getGeneratingChatBinding();
     if (!binding) return;
     const lastInbound = chat.getLastInboundFrameAt();
-    if (lastInbound > 0 && this.#now() - lastInbound < CHAT_SILENCE_MS) {
+    if (lastInbound > 0 && Date.now() - lastInbound < CHAT_SILENCE_MS) {
       if (!isAskedAgain) chat.sendResume();
       this.#awaitAnswer(0, true);
       return;

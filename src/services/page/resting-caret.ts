@@ -7,7 +7,7 @@ const BLINKS_FOR_MS = 10_000;
  * A caret that blinks has its page drawn twice a second for as long as the window is open, which is most of what an idle
  * one costs. So it stands still once nobody has typed for a while.
  */
-export function letCaretRest(page: Document = document): () => void {
+export function letCaretRest(): () => void {
   const scope = new Scope();
   let resting: HTMLElement | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -17,8 +17,8 @@ export function letCaretRest(page: Document = document): () => void {
     resting = undefined;
   };
   const rest = () => {
-    if (!(page.activeElement instanceof HTMLElement)) return;
-    resting = page.activeElement;
+    if (!(document.activeElement instanceof HTMLElement)) return;
+    resting = document.activeElement;
     resting.style.setProperty("caret-animation", "manual");
   };
   const onUse = () => {
@@ -27,6 +27,6 @@ export function letCaretRest(page: Document = document): () => void {
   };
   scope.add(blink);
   for (const event of ["keydown", "pointerdown", "focusin"] as const)
-    listen(scope, page, event, onUse, { capture: true, passive: true });
+    listen(scope, document, event, onUse, { capture: true, passive: true });
   return () => scope.end();
 }

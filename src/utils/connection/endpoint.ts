@@ -58,22 +58,20 @@ export function resolveLanCandidates(endpoint: ConnectionEndpoint): ResolvedLanC
   return all.some(({ host }) => isDirectIpEndpointHost(host)) ? all.filter(({ host }) => !isLoopback(host)) : all;
 }
 
-/** The endpoint with one more address on the local network, tried first if `first` says so. */
+/** The endpoint with one more address on the local network. */
 export function withLanCandidate(
   endpoint: ConnectionEndpoint,
   { host: given, port, source }: LanCandidate,
-  first = false,
 ): ConnectionEndpoint {
   const { lanCandidates = [], lanIps } = endpoint;
   const host = normalizedHost(given);
   if (!host || lanCandidates.length >= MOST_CANDIDATES) return endpoint;
   const candidate: LanCandidate = { host, source, port: portReader(port) };
   const isKnown = lanCandidates.some((known) => known.host === host && known.port === candidate.port);
-  const added = <T>(list: readonly T[], item: T) => (first ? [item, ...list] : [...list, item]);
   return {
     ...endpoint,
-    lanCandidates: isKnown ? lanCandidates : added(lanCandidates, candidate),
-    lanIps: lanIps.includes(host) ? lanIps : added(lanIps, host),
+    lanCandidates: isKnown ? lanCandidates : [...lanCandidates, candidate],
+    lanIps: lanIps.includes(host) ? lanIps : [...lanIps, host],
   };
 }
 

@@ -1,13 +1,13 @@
 const PAUSE_MS = 700;
 
 /** Finds the row whose text begins with what was typed; a pause starts a new search. */
-export function typeahead(now: () => number = Date.now) {
+export function typeahead() {
   let typed = "";
   let last = 0;
   return (key: string, index: number, texts: readonly string[]): number | null => {
     if (key.length !== 1 || (key === " " && !typed)) return null;
-    typed = now() - last > PAUSE_MS ? key : typed + key;
-    last = now();
+    typed = Date.now() - last > PAUSE_MS ? key : typed + key;
+    last = Date.now();
     // The same letter again and again walks through all rows that begin with it.
     const wanted = typed === key.repeat(typed.length) ? key : typed;
     const from = wanted.length === 1 ? index + 1 : Math.max(index, 0);

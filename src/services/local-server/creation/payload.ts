@@ -86,13 +86,9 @@ function decode<T>(encoded: string, reader: Reader<T>): T | undefined {
   }
 }
 
-export function parsePayload(
-  encoded: string,
-  allowExpired = false,
-  now = Date.now(),
-): CreationRecommendationEnvelope | undefined {
+export function parsePayload(encoded: string, allowExpired = false): CreationRecommendationEnvelope | undefined {
   const read = decode(encoded, recommendation);
-  return read && (allowExpired || read.expiresAt * 1000 > now) ? read : undefined;
+  return read && (allowExpired || read.expiresAt * 1000 > Date.now()) ? read : undefined;
 }
 
 export const parseActionResultPayload = (encoded: string): CreationActionResult | undefined =>

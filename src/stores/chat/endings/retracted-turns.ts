@@ -46,7 +46,8 @@ const stored = record({
 let unsaved: { scope: string; records: RetractedTurn[] } | undefined;
 
 /** Windows share the entry, so it is read whenever it counts, and changed as it then stands. */
-function readRetracted(now = Date.now()): RetractedTurn[] {
+function readRetracted(): RetractedTurn[] {
+  const now = Date.now();
   const scope = currentChatPrincipalNamespace();
   const held = unsaved ?? stored(readEntry());
   if (scope === null || held?.scope !== scope) return [];
@@ -76,11 +77,11 @@ function writeRetracted(turns: RetractedTurn[]): void {
   }
 }
 
-export function rememberRetractedTurn(turn: Omit<RetractedTurn, "expiresAt">, now = Date.now()): void {
+export function rememberRetractedTurn(turn: Omit<RetractedTurn, "expiresAt">): void {
   const { userContent = "", ...ids } = turn;
-  const others = readRetracted(now).filter(({ convId, turnId }) => convId !== ids.convId || turnId !== ids.turnId);
+  const others = readRetracted().filter(({ convId, turnId }) => convId !== ids.convId || turnId !== ids.turnId);
   const isShort = userContent !== "" && userContent.length <= LONGEST_CONTENT;
-  writeRetracted([...others, { ...ids, expiresAt: now + REMEMBERED_MS, ...(isShort && { userContent }) }]);
+  writeRetracted([...others, { ...ids, expiresAt: Date.now() + REMEMBERED_MS, ...(isShort && { userContent }) }]);
 }
 
 /** Without an owner although found: several conversations name the turn. */

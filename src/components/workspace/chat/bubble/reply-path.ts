@@ -57,7 +57,8 @@ export function replyPath(message: Message, { conversationId, entryId, onSend, t
     return promise;
   }
 
-  function refuse(text = t("chat:card.actionFailed")): never {
+  function refuse(): never {
+    const text = t("chat:card.actionFailed");
     tellUser("error", text);
     throw new ReplyError(text);
   }

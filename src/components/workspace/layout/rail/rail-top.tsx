@@ -27,7 +27,8 @@ export function RailToggle() {
  */
 export type RailChrome = "none" | "mac-buttons" | "bar" | "bar-with-toggle";
 
-export function railChrome(host = desktop()): RailChrome {
+export function railChrome(): RailChrome {
+  const host = desktop();
   if (host?.platform === "darwin") return "mac-buttons";
   if (host?.window?.usesNativeWindowControls) return "bar-with-toggle";
   return usesFramelessControls() ? "bar" : "none";

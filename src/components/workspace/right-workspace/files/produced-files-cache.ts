@@ -19,18 +19,14 @@ export type Asked = { agentId: string; query: string; category: FileFilter };
 const producedFilesCacheKey = ({ agentId, query, category }: Asked) => JSON.stringify([agentId, query, category]);
 
 /** What the device said a moment ago, so that a panel that opens again isn't empty. */
-export function getProducedFilesCache(client: object, asked: Asked, now = Date.now()): Entry | undefined {
+export function getProducedFilesCache(client: object, asked: Asked): Entry | undefined {
   const cache = cacheOf(client);
   const key = producedFilesCacheKey(asked);
   const entry = cache.get(key);
-  if (!entry || now - entry.updatedAt <= PRODUCED_FILES_CACHE_TTL_MS) return entry;
+  if (!entry || Date.now() - entry.updatedAt <= PRODUCED_FILES_CACHE_TTL_MS) return entry;
   cache.delete(key);
   return undefined;
 }
 
-export const setProducedFilesCache = (
-  client: object,
-  asked: Asked,
-  entry: Omit<Entry, "updatedAt">,
-  now = Date.now(),
-) => void cacheOf(client).set(producedFilesCacheKey(asked), { ...entry, updatedAt: now });
+export const setProducedFilesCache = (client: object, asked: Asked, entry: Omit<Entry, "updatedAt">) =>
+  void cacheOf(client).set(producedFilesCacheKey(asked), { ...entry, updatedAt: Date.now() });

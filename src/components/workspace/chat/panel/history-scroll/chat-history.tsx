@@ -177,13 +177,7 @@ export function ChatHistory(props: ChatHistoryProps) {
 type MessageRowProps = { message: Message; render: (message: Message) => ReactNode };
 
 const MessageRow = memo(({ message, render }: MessageRowProps) => (
-  <div
-    id={ROW_ID + message.id}
-    data-chat-message-row=""
-    data-chat-reading-id={
-      message.role === "user" ? (message.clientMsgId ?? message.id) : chatDisclosureTurnKey(message)
-    }
-  >
+  <div id={ROW_ID + message.id} data-chat-message-row="" data-chat-reading-id={readingIdOf(message)}>
     {render(message)}
   </div>
 ));
