@@ -1,6 +1,6 @@
 import { downloadCalls } from "#shared/bridge/device-calls.ts";
 import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
-import { mayUse } from "../device/device-connections.ts";
+import { mayUse } from "../device/window-rights.ts";
 import { createDeviceMediaHandler } from "../device-media-stream/device-media-handler.ts";
 import { parseDeviceMediaUrl } from "../device-media-stream/media-address.ts";
 import type { Feature } from "../host.ts";

@@ -2,7 +2,7 @@ import type { Shell } from "#platform/shell.ts";
 import type { downloadCalls } from "#shared/bridge/device-calls.ts";
 import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
 import type { Handlers } from "../bridge/serve.ts";
-import { mayReach, mayUse, type Devices } from "../device/device-connections.ts";
+import { mayReach, mayUse, type Devices } from "../device/window-rights.ts";
 import { normalizeDownloadUrl, validateDeviceRequest } from "./download-address.ts";
 import { describeJsonErrorEnvelope } from "./json-error.ts";
 import { writeResponseBodyToFile } from "./save-response.ts";

@@ -1,21 +1,19 @@
 import { randomUUID } from "node:crypto";
-import type { Caller, Log, Page, ShellWindow } from "#platform/shell.ts";
 import { deviceCalls, lanDiscoveryCalls, localFetchCalls } from "#shared/bridge/device-calls.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
-import { snMatches } from "#shared/device-serial.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import { isRecord } from "#shared/readers.ts";
+import type { Caller, Log, Page, ShellWindow } from "#platform/shell.ts";
 import type { Serve } from "../bridge/serve.ts";
 import { answeringRoute } from "./answering-route.ts";
-import { readRequestFields, validateRequest } from "./device-request.ts";
 import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";
+import { readRequestFields, validateRequest } from "./device-request.ts";
 import { lanDiscovery } from "./lan-discovery.ts";
 import { sendLocalHttp } from "./local-http.ts";
 import { PageRequests } from "./page-requests.ts";
 import { sendTo } from "./send-to.ts";
 import type { WatchRequest } from "./watched-request.ts";
-
-export type Devices = DeviceRegistry<Page>;
+import { type Devices, isDetached, mayReach, mayUse } from "./window-rights.ts";
 
 type Options = {
   log: Log;
@@ -138,20 +136,6 @@ export function serveDeviceConnections(
     },
   };
 }
-
-const isDetached = ({ role }: ShellWindow): boolean => role === "detached-chat";
-
-/** A detached chat uses the device that it was opened with. */
-export const mayUse = (devices: Devices, window: ShellWindow, sn: string): boolean =>
-  !isDetached(window) || snMatches(devices.onlyDeviceOf.get(window), sn);
-
-/** A detached chat opens tunnels to its device only. */
-export const mayTunnelTo = (devices: Devices, window: ShellWindow, peerId: string): boolean =>
-  !isDetached(window) || devices.devicePeer(devices.onlyDeviceOf.get(window) ?? "") === peerId;
-
-/** A detached chat may name only addresses of its device; the others also what they find on the local network. */
-export const mayReach = (devices: Devices, window: ShellWindow, address: string): boolean =>
-  !isDetached(window) || devices.deviceOriginAllowed(devices.onlyDeviceOf.get(window) ?? "", new URL(address).origin);
 
 const currentRoute = (device: Device | undefined): DesktopRoute | undefined =>
   device?.pool.selected && shownRoute(device, device.pool.selected);

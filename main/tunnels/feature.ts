@@ -1,4 +1,4 @@
-import { mayTunnelTo } from "../device/device-connections.ts";
+import { mayTunnelTo } from "../device/window-rights.ts";
 import type { Feature } from "../host.ts";
 import { tunnelLibraryCalls } from "#shared/bridge/device-calls.ts";
 import { TUNNELLED_PORTS } from "./device-ports.ts";
