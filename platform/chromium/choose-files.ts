@@ -1,7 +1,6 @@
 import type { ChooseQuestion, FileKind } from "../services.ts";
-import type { Parameters } from "./protocol.ts";
+import type { PageCommand } from "./page-command.ts";
 
-type Command = <Result>(method: string, params: Parameters) => Promise<Result>;
 type Handle = { result: { objectId?: string } };
 type Members = { result: { name: string; value?: { objectId?: string } }[] };
 
@@ -27,7 +26,7 @@ function askForFiles(multiple: boolean, accept: string): Promise<object[]> {
 }
 
 /** The browser opens its file dialog only for a page, and only the debugger learns the real paths. */
-export async function chooseFiles({ what, kinds = [] }: ChooseQuestion, command: Command): Promise<string[]> {
+export async function chooseFiles({ what, kinds = [] }: ChooseQuestion, command: PageCommand): Promise<string[]> {
   const { result: files } = await command<Handle>("Runtime.evaluate", {
     expression: `(${askForFiles.toString()})(${what === "files"}, ${JSON.stringify(acceptOf(kinds))})`,
     userGesture: true,

@@ -1,11 +1,11 @@
 import type { Size } from "../shell.ts";
-import type { Parameters } from "./protocol.ts";
+import type { PageCommand } from "./page-command.ts";
 
 /** What a page is made to see of its window and of the system. */
 export class Emulation {
-  readonly #command: (method: string, params: Parameters) => Promise<unknown>;
+  readonly #command: PageCommand;
 
-  constructor(command: (method: string, params: Parameters) => Promise<unknown>) {
+  constructor(command: PageCommand) {
     this.#command = command;
   }
 
@@ -20,7 +20,7 @@ export class Emulation {
   async beAsItIs(): Promise<void> {
     await Promise.all([
       this.#command("Emulation.setFocusEmulationEnabled", { enabled: false }),
-      this.#command("Emulation.clearDeviceMetricsOverride", {}),
+      this.#command("Emulation.clearDeviceMetricsOverride"),
     ]);
   }
 

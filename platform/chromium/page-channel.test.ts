@@ -32,7 +32,7 @@ test("only the main frame's own world on the application's origin is heard, and 
     displays: () => [],
     log: () => {},
   });
-  const channel = new PageChannel(window, around, "main frame", async () => ({}));
+  const channel = new PageChannel(window, around, "main frame", () => new Promise(() => {}));
   const world = (id: number, from: string, frameId: string, isDefault = true) =>
     channel.happened("Runtime.executionContextCreated", {
       context: { id, origin: from, auxData: { isDefault, frameId } },

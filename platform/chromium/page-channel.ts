@@ -1,6 +1,7 @@
 import type { WindowModel } from "../common/window-model.ts";
 import type { Appearance, Caller, Log } from "../shell.ts";
 import type { PageServer } from "./page-server.ts";
+import type { PageCommand } from "./page-command.ts";
 import type { FromPage, ToPage } from "./page-script.ts";
 import type { Parameters } from "./protocol.ts";
 
@@ -30,23 +31,18 @@ type Shown = { caller: Caller; key: string; address: string; send: (message: ToP
  * host, so a call counts only when it comes from the main frame's own world on the application's origin.
  */
 export class PageChannel {
+  readonly frame: string;
   readonly #window: WindowModel;
   readonly #around: Surroundings;
-  readonly #frame: string;
-  readonly #command: (method: string, params: Parameters) => Promise<unknown>;
+  readonly #command: PageCommand;
   #world: number | undefined;
   #shown: Shown | undefined;
   #address = "";
 
-  constructor(
-    window: WindowModel,
-    around: Surroundings,
-    frame: string,
-    command: (method: string, params: Parameters) => Promise<unknown>,
-  ) {
+  constructor(window: WindowModel, around: Surroundings, frame: string, command: PageCommand) {
     this.#window = window;
     this.#around = around;
-    this.#frame = frame;
+    this.frame = frame;
     this.#command = command;
   }
 
@@ -62,7 +58,7 @@ export class PageChannel {
   happened(method: string, params: Parameters): void {
     if (method === "Runtime.executionContextCreated") {
       const { id, origin, auxData } = params["context"] as Context;
-      if (!auxData?.isDefault || auxData.frameId !== this.#frame) return;
+      if (!auxData?.isDefault || auxData.frameId !== this.frame) return;
       this.#world = origin === this.#around.origin ? id : undefined;
       this.#shown = undefined;
     } else if (this.#world === undefined || params["executionContextId"] !== this.#world) {

@@ -1,6 +1,6 @@
+import type { PageCommand } from "./page-command.ts";
 import type { Parameters } from "./protocol.ts";
 
-type Command = <Result>(method: string, params: Parameters) => Promise<Result>;
 type Paused = { callFrames: { callFrameId: string; functionName: string }[] };
 type Value = { result: { value?: unknown; objectId?: string } };
 
@@ -10,7 +10,7 @@ type Value = { result: { value?: unknown; objectId?: string } };
  */
 export async function answerStandstill(
   paused: Parameters,
-  command: Command,
+  command: PageCommand,
   mayUnload: (wantsToStay: boolean) => boolean,
 ): Promise<void> {
   const [frame] = (paused as Paused).callFrames;
@@ -28,6 +28,6 @@ export async function answerStandstill(
   } catch {
     // What isn't a file has no path.
   } finally {
-    await command("Debugger.resume", {});
+    await command("Debugger.resume");
   }
 }
