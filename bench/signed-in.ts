@@ -19,7 +19,7 @@ export async function openWorkspace(scope: Scope, scenario: Partial<Scenario> = 
     port: 0,
     pace: 0,
     keep,
-    scenario: { name: "bench", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [], ...scenario },
+    scenario: { name: "bench", turns: [], ...scenario },
   });
   scope.add(() => void home.close());
   const page = await (await openBrowser(scope)).newPage({ baseURL: home.ready.url ?? "" });

@@ -47,11 +47,7 @@ export const seededDevices: DeviceSeed[] = [
   { name: "Study", scenario: demoScenario, lan: true, firstFiles: join(import.meta.dirname, "device/seed-files") },
   {
     name: "Cabin",
-    scenario: {
-      name: "a second device, far away",
-      agents: [{ id: "main", name: "Tolv", isMain: true }],
-      turns: [],
-    },
+    scenario: { name: "a second device, far away", turns: [] },
     lan: false,
   },
 ];

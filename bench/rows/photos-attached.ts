@@ -40,15 +40,9 @@ export default {
   rounds: 3,
   async prepare(scope) {
     await build();
-    const agents = [{ id: "main", name: "Tolv", isMain: true }];
     const keep = await mkdtemp(join(tmpdir(), "photos-"));
     scope.add(() => rmSync(keep, { recursive: true, force: true }));
-    const home = await startHome({
-      keep,
-      pages: "out/pages",
-      port: 0,
-      scenario: { name: "photos", agents, turns: [] },
-    });
+    const home = await startHome({ keep, pages: "out/pages", port: 0, scenario: { name: "photos", turns: [] } });
     scope.add(() => void home.close());
     const browser = await openBrowser(scope);
     const page = await browser.newPage();

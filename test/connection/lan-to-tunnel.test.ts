@@ -24,7 +24,6 @@ test("an answer goes on through a tunnel when the local network ends, and the ne
   const home = await homeForTest({
     scenario: {
       name: "tides",
-      agents: [{ id: "main", name: "Tolv", isMain: true }],
       turns: [
         {
           when: "tides",

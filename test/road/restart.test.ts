@@ -10,7 +10,6 @@ test("an application that was killed in the middle of an answer shows all of it 
   const home = await homeForTest({
     scenario: {
       name: "tides",
-      agents: [{ id: "main", name: "Tolv", isMain: true }],
       turns: [
         {
           when: "tides",

@@ -74,7 +74,6 @@ export function planUse(turns: number, seed: number): Turn[] {
 /** A device on which each conversation has a past, and which knows the answers. */
 export const scenarioOf = (turns: Turn[]): Scenario => ({
   name: "soak",
-  agents: [{ id: agent, name: "Tolv", isMain: true }],
   sessions: [QUIET, ...conversations].map((title) => ({
     agent,
     id: `morvane:u1:${agent}:${title.toLowerCase()}`,

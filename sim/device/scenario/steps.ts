@@ -81,6 +81,7 @@ export type StoredSession = {
 export type Scenario = {
   name: string;
   device?: DeviceTraits;
+  /** One, called Tolv, when none is named. */
   agents?: { id: string; name: string; isMain?: boolean }[];
   sessions?: StoredSession[];
   /** What lies on the device when it is new: texts by their paths. */
