@@ -1,5 +1,4 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { createStore } from "zustand/vanilla";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import {
   attachTurnObserver,
@@ -10,14 +9,17 @@ import {
   takePendingTurnObserver,
 } from "./observers.ts";
 import { findReplyRetryInput } from "./reply-retry.ts";
+import { emptyChatState } from "./state.ts";
+import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
-import { createTurnFeedback, type TurnFeedbackState } from "./turn-feedback.ts";
+import { turnFeedback as chat } from "./turn-feedback.ts";
 
 afterEach(() => {
   clearAllTurnObservers();
   observedTurnOutputs.clear();
   vi.restoreAllMocks();
   vi.useRealTimers();
+  useChatStore.setState(emptyChatState());
 });
 
 const event = (type: ChatEvent["type"], reason?: string): ChatEvent => ({ type, turn_id: "t", data: { reason } });
@@ -64,55 +66,6 @@ test("whoever is replaced, crowded out, uninterested or reset is told that it st
   expect(told).toHaveLength(256);
 });
 
-function feedback() {
-  const store = createStore<TurnFeedbackState>(() => ({
-    feedbackPhaseByTurn: new Map(),
-    terminalPaintByTurn: new Map(),
-  }));
-  const textOf = (_conv: string, id: string) => (id === "m1" ? "Hello" : undefined);
-  return { store, ...createTurnFeedback(store, { agentOf: () => "owner", textOf }) };
-}
-
-test("feedback keeps its start, its place and its first words until the device names the turn", () => {
-  vi.useFakeTimers({ now: 1000 });
-  const { store, ...chat } = feedback();
-  const all = () => [...store.getState().feedbackPhaseByTurn.values()];
-  expect([chat.setTurnFeedback("t".repeat(513), "s", "preparing"), chat.setTurnFeedback("t", "", "preparing")]).toEqual(
-    [false, false],
-  );
-  chat.setTurnFeedback("pending-m1", null, "preparing", "why", "a", "Hi");
-  vi.setSystemTime(2000);
-  chat.setTurnFeedback("pending-m1", "s", "accepted_waiting", undefined, "b", "Bye");
-  const kept = { anchorUserMsgId: "m1", convId: "s", agentId: "a", phase: "accepted_waiting", startedAt: 1000 };
-  expect(all()).toEqual([{ ...kept, turnId: "pending-m1", displayContent: "Hi" }]);
-  chat.rekeyTurnFeedback("pending-m1", "t1", "other");
-  chat.rekeyTurnFeedback("pending-m1", "t1", "s");
-  expect(all()).toEqual([{ ...kept, turnId: "t1", displayContent: "Hi" }]);
-
-  chat.setTurnFeedback("pending-m1", "s", "preparing");
-  chat.rekeyTurnFeedback("pending-m1", "t2", "s");
-  expect(all()[1]).toMatchObject({ turnId: "t2", agentId: "owner", displayContent: "Hello" });
-});
-
-test("clearing takes what it names and leaves the state alone when there is nothing", () => {
-  const { store, ...chat } = feedback();
-  chat.setTurnFeedback("t1", null, "preparing", undefined, "a");
-  chat.setTurnFeedback("t2", "s", "preparing");
-  chat.setTerminalPaintProjection("t2", "s", "done");
-  const before = store.getState();
-  chat.clearProvisionalTurnFeedbackForAgent("b");
-  chat.clearTerminalPaintProjectionsForConv("other");
-  expect(chat.clearProvisionalTurnFeedback("t2", "owner")).toBe(false);
-  expect(store.getState().feedbackPhaseByTurn).toBe(before.feedbackPhaseByTurn);
-  expect(store.getState().terminalPaintByTurn).toBe(before.terminalPaintByTurn);
-  expect(chat.clearProvisionalTurnFeedback("t1", "a")).toBe(true);
-  chat.clearTurnFeedbackForConv("s");
-  chat.clearTerminalPaintProjection("t2");
-  expect([store.getState().feedbackPhaseByTurn.size, store.getState().terminalPaintByTurn.size]).toEqual([0, 0]);
-  for (let turn = 0; turn <= 256; turn++) chat.setTurnFeedback(`t${turn}`, "s", "preparing");
-  expect([...store.getState().feedbackPhaseByTurn.keys()].slice(0, 1)).toEqual(["t1"]);
-});
-
 const row = (id: string, role: Message["role"], turnId?: string, more: Partial<Message> = {}): Message => ({
   id,
   role,
@@ -121,6 +74,49 @@ const row = (id: string, role: Message["role"], turnId?: string, more: Partial<M
   ...(turnId && { turnId }),
   ...more,
 });
+const CONV = "morvane:u1:owner:s";
+const state = () => useChatStore.getState();
+
+test("feedback keeps its start, its place and its first words until the device names the turn", () => {
+  vi.useFakeTimers({ now: 1000 });
+  useChatStore.setState({ messagesByConv: { [CONV]: [row("m1", "user", undefined, { content: "Hello" })] } });
+  const all = () => [...state().feedbackPhaseByTurn.values()];
+  expect([
+    chat.setTurnFeedback("t".repeat(513), CONV, "preparing"),
+    chat.setTurnFeedback("t", "", "preparing"),
+  ]).toEqual([false, false]);
+  chat.setTurnFeedback("pending-m1", null, "preparing", "why", "a", "Hi");
+  vi.setSystemTime(2000);
+  chat.setTurnFeedback("pending-m1", CONV, "accepted_waiting", undefined, "b", "Bye");
+  const kept = { anchorUserMsgId: "m1", convId: CONV, agentId: "a", phase: "accepted_waiting", startedAt: 1000 };
+  expect(all()).toEqual([{ ...kept, turnId: "pending-m1", displayContent: "Hi" }]);
+  chat.rekeyTurnFeedback("pending-m1", "t1", "other");
+  chat.rekeyTurnFeedback("pending-m1", "t1", CONV);
+  expect(all()).toEqual([{ ...kept, turnId: "t1", displayContent: "Hi" }]);
+
+  chat.setTurnFeedback("pending-m1", CONV, "preparing");
+  chat.rekeyTurnFeedback("pending-m1", "t2", CONV);
+  expect(all()[1]).toMatchObject({ turnId: "t2", agentId: "owner", displayContent: "Hello" });
+});
+
+test("clearing takes what it names and leaves the state alone when there is nothing", () => {
+  chat.setTurnFeedback("t1", null, "preparing", undefined, "a");
+  chat.setTurnFeedback("t2", CONV, "preparing");
+  chat.setTerminalPaintProjection("t2", CONV, "done");
+  const before = state();
+  chat.clearProvisionalTurnFeedbackForAgent("b");
+  chat.clearTerminalPaintProjectionsForConv("other");
+  expect(chat.clearProvisionalTurnFeedback("t2", "owner")).toBe(false);
+  expect(state().feedbackPhaseByTurn).toBe(before.feedbackPhaseByTurn);
+  expect(state().terminalPaintByTurn).toBe(before.terminalPaintByTurn);
+  expect(chat.clearProvisionalTurnFeedback("t1", "a")).toBe(true);
+  chat.clearTurnFeedbackForConv(CONV);
+  chat.clearTerminalPaintProjection("t2");
+  expect([state().feedbackPhaseByTurn.size, state().terminalPaintByTurn.size]).toEqual([0, 0]);
+  for (let turn = 0; turn <= 256; turn++) chat.setTurnFeedback(`t${turn}`, CONV, "preparing");
+  expect([...state().feedbackPhaseByTurn.keys()].slice(0, 1)).toEqual(["t1"]);
+});
+
 const reply = row("r", "agent", "t");
 const steer = row("st", "user", "t", { outboundIntent: { kind: "steer", turnId: "t" } });
 

@@ -2,7 +2,7 @@ import type { HistoryWatermark } from "#shared/chat-history.ts";
 import type { ChatConnectorOverride } from "#src/services/local-server/index.ts";
 import type { Conversation } from "./converters/conversation.ts";
 import type { Message, MessageAttachment, QuotedRef } from "./timeline/records.ts";
-import type { TurnFeedbackState } from "./turn-feedback.ts";
+import type { TerminalPaint, TurnFeedback } from "./turn-feedback.ts";
 
 /** Why a conversation's history can't be shown. */
 export type HistoryLoadFailure = {
@@ -22,7 +22,10 @@ type By<Value> = Readonly<Record<string, Value>>;
  * The chats of this window. Every write replaces the maps that it changes and keeps the others, so that whoever
  * selects one map hears of its changes only. Conversations are named by their session's id.
  */
-export type ChatState = TurnFeedbackState & {
+export type ChatState = {
+  /** What `turnFeedback` says of the turns, in the order of writing. */
+  feedbackPhaseByTurn: ReadonlyMap<string, TurnFeedback>;
+  terminalPaintByTurn: ReadonlyMap<string, TerminalPaint>;
   conversationsByAgent: By<readonly Conversation[]>;
   /** Null is a blank new chat. */
   activeConversationId: string | null;

@@ -1,6 +1,8 @@
 import { boundedCopy } from "#shared/bounded-map.ts";
 import { boundedId } from "#shared/chat-protocol.ts";
+import { useChatStore } from "./store.ts";
 import { PENDING_TURN_PREFIX } from "./turn-intent.ts";
+import { agentIdForConversation, isUserMessage } from "./turns.ts";
 
 export type TurnFeedbackPhase = "preparing" | "accepted_waiting" | "recovering";
 
@@ -23,109 +25,95 @@ export type TurnFeedback = {
 /** How an ended turn was last drawn. */
 export type TerminalPaint = { turnId: string; convId: string; status: "done" | "error" };
 
-/** The part of the chat store's state that is written here, in the order of writing. */
-export type TurnFeedbackState = {
-  feedbackPhaseByTurn: ReadonlyMap<string, TurnFeedback>;
-  terminalPaintByTurn: ReadonlyMap<string, TerminalPaint>;
-};
-
-type FeedbackStore = { setState: (change: (state: TurnFeedbackState) => Partial<TurnFeedbackState>) => void };
-type Conversations = {
-  agentOf: (convId: string) => string | undefined;
-  textOf: (convId: string, userMsgId: string) => string | undefined;
-};
-
 /** What remains; the very same map when all of it does. */
 function without<V>(map: ReadonlyMap<string, V>, goes: (value: V) => boolean): ReadonlyMap<string, V> {
   const kept = [...map].filter(([, value]) => !goes(value));
   return kept.length === map.size ? map : new Map(kept);
 }
 
-/** The operations on these two maps, each one update of the given store. */
-export function createTurnFeedback(store: FeedbackStore, conversations: Conversations) {
-  const drop = (goes: (feedback: TurnFeedback) => boolean) =>
-    store.setState((state) => {
-      const feedbackPhaseByTurn = without(state.feedbackPhaseByTurn, goes);
-      return feedbackPhaseByTurn === state.feedbackPhaseByTurn ? {} : { feedbackPhaseByTurn };
-    });
-  const dropPaint = (goes: (paint: TerminalPaint) => boolean) =>
-    store.setState((state) => {
-      const terminalPaintByTurn = without(state.terminalPaintByTurn, goes);
-      return terminalPaintByTurn === state.terminalPaintByTurn ? {} : { terminalPaintByTurn };
-    });
-
-  return {
-    setTurnFeedback(
-      turnId: string,
-      convId: string | null,
-      phase: TurnFeedbackPhase,
-      reason?: string,
-      agentId?: string,
-      displayContent?: string,
-    ): boolean {
-      if (!boundedId(turnId) || (convId !== null && !boundedId(convId))) return false;
-      store.setState(({ feedbackPhaseByTurn }) => {
-        const previous = feedbackPhaseByTurn.get(turnId);
-        const anchor = previous?.anchorUserMsgId ?? messageOfPendingTurn(turnId);
-        const content = previous?.displayContent || displayContent;
-        const feedback: TurnFeedback = {
-          turnId,
-          ...(anchor && { anchorUserMsgId: anchor }),
-          convId,
-          agentId: previous?.agentId || agentId || (convId && conversations.agentOf(convId)) || "",
-          phase,
-          startedAt: previous?.startedAt ?? Date.now(),
-          ...(content && { displayContent: content }),
-          ...(reason && { reason }),
-        };
-        return { feedbackPhaseByTurn: boundedCopy(feedbackPhaseByTurn).set(turnId, feedback) };
-      });
-      return true;
-    },
-
-    /** The turn has got its name from the device. */
-    rekeyTurnFeedback(pendingTurnId: string, turnId: string, convId: string): void {
-      store.setState(({ feedbackPhaseByTurn }) => {
-        const feedback = feedbackPhaseByTurn.get(pendingTurnId);
-        if (feedback?.convId !== convId) return {};
-        const userMsgId = messageOfPendingTurn(pendingTurnId);
-        const displayContent = feedback.displayContent ?? (userMsgId && conversations.textOf(convId, userMsgId));
-        const next = boundedCopy(feedbackPhaseByTurn);
-        next.delete(pendingTurnId);
-        next.set(turnId, { ...feedback, turnId, ...(displayContent && { displayContent }) });
-        return { feedbackPhaseByTurn: next };
-      });
-    },
-
-    clearTurnFeedback: (turnId: string): void => drop((feedback) => feedback.turnId === turnId),
-    clearTurnFeedbackForConv: (convId: string): void => drop((feedback) => feedback.convId === convId),
-    clearProvisionalTurnFeedbackForAgent(agentId: string): void {
-      if (agentId) drop((feedback) => feedback.convId === null && feedback.agentId === agentId);
-    },
-    clearProvisionalTurnFeedback(turnId: string, agentId: string): boolean {
-      let removed = false;
-      const goes = (feedback: TurnFeedback) =>
-        feedback.turnId === turnId && feedback.convId === null && feedback.agentId === agentId;
-      if (turnId && agentId) drop((feedback) => goes(feedback) && (removed = true));
-      return removed;
-    },
-
-    setTerminalPaintProjection(turnId: string, convId: string, status: TerminalPaint["status"]): void {
-      if (!turnId || !convId) return;
-      store.setState(({ terminalPaintByTurn }) => {
-        const paint = { turnId, convId, status };
-        // A known turn keeps its place.
-        return {
-          terminalPaintByTurn: terminalPaintByTurn.has(turnId)
-            ? new Map(terminalPaintByTurn).set(turnId, paint)
-            : boundedCopy(terminalPaintByTurn).set(turnId, paint),
-        };
-      });
-    },
-    clearTerminalPaintProjection: (turnId: string): void => dropPaint((paint) => paint.turnId === turnId),
-    clearTerminalPaintProjectionsForConv: (convId: string): void => dropPaint((paint) => paint.convId === convId),
-  };
+function drop(goes: (feedback: TurnFeedback) => boolean): void {
+  useChatStore.setState(({ feedbackPhaseByTurn: all }) => ({ feedbackPhaseByTurn: without(all, goes) }));
 }
+
+function dropPaint(goes: (paint: TerminalPaint) => boolean): void {
+  useChatStore.setState(({ terminalPaintByTurn: all }) => ({ terminalPaintByTurn: without(all, goes) }));
+}
+
+const textOf = (convId: string, userMsgId: string): string | undefined =>
+  useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId))?.content;
+
+/** What the chat says of its turns between Send and the first word of the answer, and how it drew their end. */
+export const turnFeedback = {
+  setTurnFeedback(
+    turnId: string,
+    convId: string | null,
+    phase: TurnFeedbackPhase,
+    reason?: string,
+    agentId?: string,
+    displayContent?: string,
+  ): boolean {
+    if (!boundedId(turnId) || (convId !== null && !boundedId(convId))) return false;
+    useChatStore.setState(({ feedbackPhaseByTurn }) => {
+      const previous = feedbackPhaseByTurn.get(turnId);
+      const anchor = previous?.anchorUserMsgId ?? messageOfPendingTurn(turnId);
+      const content = previous?.displayContent || displayContent;
+      const feedback: TurnFeedback = {
+        turnId,
+        ...(anchor && { anchorUserMsgId: anchor }),
+        convId,
+        agentId: previous?.agentId || agentId || (convId && agentIdForConversation(convId)) || "",
+        phase,
+        startedAt: previous?.startedAt ?? Date.now(),
+        ...(content && { displayContent: content }),
+        ...(reason && { reason }),
+      };
+      return { feedbackPhaseByTurn: boundedCopy(feedbackPhaseByTurn).set(turnId, feedback) };
+    });
+    return true;
+  },
+
+  /** The turn has got its name from the device. */
+  rekeyTurnFeedback(pendingTurnId: string, turnId: string, convId: string): void {
+    useChatStore.setState(({ feedbackPhaseByTurn }) => {
+      const feedback = feedbackPhaseByTurn.get(pendingTurnId);
+      if (feedback?.convId !== convId) return {};
+      const userMsgId = messageOfPendingTurn(pendingTurnId);
+      const displayContent = feedback.displayContent ?? (userMsgId && textOf(convId, userMsgId));
+      const next = boundedCopy(feedbackPhaseByTurn);
+      next.delete(pendingTurnId);
+      next.set(turnId, { ...feedback, turnId, ...(displayContent && { displayContent }) });
+      return { feedbackPhaseByTurn: next };
+    });
+  },
+
+  clearTurnFeedback: (turnId: string): void => drop((feedback) => feedback.turnId === turnId),
+  clearTurnFeedbackForConv: (convId: string): void => drop((feedback) => feedback.convId === convId),
+  clearProvisionalTurnFeedbackForAgent(agentId: string): void {
+    if (agentId) drop((feedback) => feedback.convId === null && feedback.agentId === agentId);
+  },
+  clearProvisionalTurnFeedback(turnId: string, agentId: string): boolean {
+    let removed = false;
+    const goes = (feedback: TurnFeedback) =>
+      feedback.turnId === turnId && feedback.convId === null && feedback.agentId === agentId;
+    if (turnId && agentId) drop((feedback) => goes(feedback) && (removed = true));
+    return removed;
+  },
+
+  setTerminalPaintProjection(turnId: string, convId: string, status: TerminalPaint["status"]): void {
+    if (!turnId || !convId) return;
+    useChatStore.setState(({ terminalPaintByTurn }) => {
+      const paint = { turnId, convId, status };
+      // A known turn keeps its place.
+      return {
+        terminalPaintByTurn: terminalPaintByTurn.has(turnId)
+          ? new Map(terminalPaintByTurn).set(turnId, paint)
+          : boundedCopy(terminalPaintByTurn).set(turnId, paint),
+      };
+    });
+  },
+  clearTerminalPaintProjection: (turnId: string): void => dropPaint((paint) => paint.turnId === turnId),
+  clearTerminalPaintProjectionsForConv: (convId: string): void => dropPaint((paint) => paint.convId === convId),
+};
 
 const messageOfPendingTurn = (turnId: string) =>
   turnId.startsWith(PENDING_TURN_PREFIX) ? turnId.slice(PENDING_TURN_PREFIX.length) : undefined;

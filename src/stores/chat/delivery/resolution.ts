@@ -1,7 +1,7 @@
 import { boundedId } from "#shared/chat-protocol.ts";
 import { forgetRecentlyEndedTurn } from "../endings/ended-turns.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { tryQueueAgain } from "../queue/try-again.ts";
 import { withQueue } from "../queue/waiting.ts";

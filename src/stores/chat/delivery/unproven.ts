@@ -1,6 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { isTurnCancelling } from "../endings/cancelling.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";

@@ -1,7 +1,7 @@
 import { clearAllChatSendAckEvidence, clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearAllConcurrentTurnBlockers, clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
 import { clearAllDeliveryReceipts, clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { observedTurnOutputs } from "../observers.ts";
 import { forgetRetries } from "../queue/try-again.ts";

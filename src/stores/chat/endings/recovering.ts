@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { useChatStore } from "../store.ts";
 import { isRunning } from "../timeline/status-rank.ts";
 import { without } from "../without.ts";

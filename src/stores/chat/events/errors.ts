@@ -6,7 +6,7 @@ import { chatErrorPresentation } from "../converters/errors/index.ts";
 import { someText } from "../converters/wire-items.ts";
 import { clearDeliveryReceipt } from "../delivery/receipts.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";

@@ -1,6 +1,6 @@
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { noteUnheardStop } from "../endings/cancelling.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 

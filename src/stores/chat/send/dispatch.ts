@@ -1,7 +1,7 @@
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";

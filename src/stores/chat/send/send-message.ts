@@ -2,7 +2,7 @@ import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
-import { turnFeedback } from "../feedback.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { registerPendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";

@@ -1,5 +1,5 @@
 import type { RouterHistory } from "@tanstack/react-router";
-import { turnFeedback } from "#src/stores/chat/feedback.ts";
+import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
 type Lease = {
