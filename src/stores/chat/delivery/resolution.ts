@@ -1,13 +1,13 @@
 import { boundedId } from "#shared/chat-protocol.ts";
 import { forgetRecentlyEndedTurn } from "../endings/ended-turns.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
-import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { tryQueueAgain } from "../queue/try-again.ts";
 import { withQueue } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { mapChanged, withChanges } from "../timeline/changes.ts";
 import { reduce } from "../timeline/reduce.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import {
   agentIdForConversation,
   isUserMessage,

@@ -1,11 +1,11 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { isTurnCancelling } from "../endings/cancelling.ts";
-import { turnFeedback } from "../turn-feedback.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import {
   getTurnIdForConv,
   isPendingTurn,

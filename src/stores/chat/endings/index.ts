@@ -1,11 +1,11 @@
 import { clearAllChatSendAckEvidence, clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearAllConcurrentTurnBlockers, clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
 import { clearAllDeliveryReceipts, clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
-import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { observedTurnOutputs } from "../observers.ts";
 import { forgetRetries } from "../queue/try-again.ts";
 import { useChatStore } from "../store.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { releaseTurnFromSession, turnToUserMsg } from "../turns.ts";
 import { clearAllTurnCancelling, clearTurnCancelling, markTurnCancelling } from "./cancelling.ts";
 import { forgetRecentlyEndedTurn, isTurnRecentlyEnded, rememberEndedTurn } from "./ended-turns.ts";

@@ -1,7 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { turnFeedback } from "../turn-feedback.ts";
 import { useChatStore } from "../store.ts";
 import { isRunning } from "../timeline/status-rank.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { without } from "../without.ts";
 import { agentBubbleHasVisibleOutput } from "./visible-output.ts";
 

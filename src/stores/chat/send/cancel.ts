@@ -1,7 +1,7 @@
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { noteUnheardStop } from "../endings/cancelling.ts";
-import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 
 /**

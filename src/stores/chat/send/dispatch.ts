@@ -1,11 +1,11 @@
 import type { ChatClient, ChatSend } from "#src/services/chat/chat-client.ts";
 import { normalizeQuotedRefs, toWireQuoted } from "../converters/quotes.ts";
 import { armDeliveryReceipt } from "../delivery/receipts.ts";
-import { turnFeedback } from "../turn-feedback.ts";
 import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import {
   getTurnIdForConv,
   isUserMessage,

@@ -1,8 +1,23 @@
-import { prepareMessageMedia } from "#src/utils/media/prepare-message-media.ts";
+import { type MediaReference, prepareMessageMedia } from "#src/utils/media/prepare-message-media.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
-import { createPrepareSendMedia } from "./media.ts";
+import type { MessageAttachment } from "../timeline/records.ts";
 
-export const prepareSendMedia = createPrepareSendMedia({
-  uploader: getCurrentLocalServerClient,
-  prepareMessageMedia,
-});
+const MAX_FAILED = 8;
+
+/**
+ * The one way from attachments to the pictures of a message, for every kind of send. Pictures always travel whole,
+ * whatever the model can do: the cloud decides per model how it sees them. `failed` are positions in the attachments.
+ */
+export async function prepareSendMedia(
+  attachments: MessageAttachment[] = [],
+): Promise<{ media: MediaReference[]; failed: number[] }> {
+  const positionsOf = (isFailed: (attachment: MessageAttachment) => boolean) =>
+    attachments.flatMap((attachment, at) => (isFailed(attachment) ? [at] : [])).slice(0, MAX_FAILED);
+
+  const uploader = attachments.length > 0 ? getCurrentLocalServerClient() : undefined;
+  if (!uploader) return { media: [], failed: positionsOf(({ type }) => type === "image") };
+  const { media, errors } = await prepareMessageMedia(attachments, { uploader });
+  if (errors.length > 0) console.warn("[chat] media prep errors:", errors);
+  const failed = new Set(errors.map(({ attachment }) => attachment));
+  return { media, failed: positionsOf((attachment) => failed.has(attachment)) };
+}

@@ -1,8 +1,8 @@
 import { createMemoryHistory } from "@tanstack/react-router";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
 import { emptyChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
 import { acquireChatUxSessionLease, installChatUxSessionLifecycle } from "./lease.ts";
 
 const history = createMemoryHistory({ initialEntries: ["/workspace/chat"] });

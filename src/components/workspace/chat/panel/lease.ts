@@ -1,6 +1,6 @@
 import type { RouterHistory } from "@tanstack/react-router";
-import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { turnFeedback } from "#src/stores/chat/turn-feedback.ts";
 
 type Lease = {
   /** Rises with every change, so that a late look can tell whether it is still meant. */
