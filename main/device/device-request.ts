@@ -1,7 +1,7 @@
 import type { DeviceRequest, LocalRequestFields } from "#shared/bridge/device-calls.ts";
+import { FIRMWARE_PREFIX } from "#shared/device-ports.ts";
 import { DEVICE_HTTP_TIMEOUT_MS } from "#shared/local-http.ts";
 import { isRecord, within } from "#shared/readers.ts";
-import { FIRMWARE_PREFIX } from "#shared/firmware-address.ts";
 import { PageFlow } from "../bridge/flows.ts";
 
 /** The fields of a page's request that every kind of request has, read and complete. */

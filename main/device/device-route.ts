@@ -1,7 +1,7 @@
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
 import { readCloudHost } from "#shared/cloud-host-address.ts";
+import { buildOtaBaseUrl } from "#shared/device-ports.ts";
 import { port as readPort, type RouteKind } from "#shared/device-route.ts";
-import { buildOtaBaseUrl } from "#shared/firmware-address.ts";
 import { isLocalIpv4 } from "#shared/ipv4.ts";
 
 /** Where a way leads, before it has a kind. */

@@ -1,8 +1,8 @@
+import { tunnelLibraryCalls } from "#shared/bridge/device-calls.ts";
 import { mayTunnelTo } from "../device/window-rights.ts";
 import type { Feature } from "../host.ts";
-import { tunnelLibraryCalls } from "#shared/bridge/device-calls.ts";
-import { TUNNELLED_PORTS } from "./device-ports.ts";
 import type { HostResult } from "./library-host.ts";
+import { TUNNELLED_PORTS } from "./tunnels.ts";
 
 const QUIT_MS = 4000;
 

@@ -1,7 +1,7 @@
 import { get } from "node:http";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { createInterface } from "node:readline";
-import { FIRMWARE_PORT } from "#shared/firmware-address.ts";
+import { FIRMWARE_PORT } from "#shared/device-ports.ts";
 import { filledText, readJson, record } from "#shared/readers.ts";
 import { type PeerNews, peerNews, type PeerPorts, SIMULATED_PEERS_PATH } from "#shared/simulated-peers.ts";
 import { LIBRARY_EVENTS, type PeertunLibrary } from "./library.ts";

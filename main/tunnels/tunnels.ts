@@ -1,18 +1,21 @@
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import type { Caller, Log } from "#platform/shell.ts";
 import { SIMULATED_HOME_SETTING, TUNNEL_RELAY_SETTING, TUNNEL_SERVER_SETTING } from "#shared/cloud-addresses.ts";
+import { DEVICE_API_PORT, FIRMWARE_PORT } from "#shared/device-ports.ts";
+import type { Caller, Log } from "#platform/shell.ts";
 import { probeRoute, verifyRoute } from "../device/check-route.ts";
 import type { OpenTunnels } from "../device/device-registry.ts";
 import { CleanupJournals } from "./cleanup-journal.ts";
-import { DEVICE_API_PORT, TUNNELLED_PORTS } from "./device-ports.ts";
-import { LIBRARY_EVENTS, type PeertunLibrary } from "./library.ts";
 import { LibraryHost } from "./library-host.ts";
+import { LIBRARY_EVENTS, type PeertunLibrary } from "./library.ts";
 import { loopbackLibrary } from "./loopback-library.ts";
 import { P2pSession } from "./p2p-session.ts";
 import { PageTunnels } from "./page-tunnels.ts";
 import { type TunnelNode, tunnelNode } from "./tunnel-node.ts";
+
+/** The services of a device that tunnels may lead to. */
+export const TUNNELLED_PORTS: ReadonlySet<number> = new Set([DEVICE_API_PORT, FIRMWARE_PORT]);
 
 type Options = {
   settings: Readonly<Record<string, string | undefined>>;

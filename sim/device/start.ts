@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
@@ -11,7 +12,7 @@ import { answerDiscovery } from "./discovery.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
 import { revokeAllGrants } from "./tokens.ts";
-import { API_PORT, LanSwitch, openWay } from "./ways.ts";
+import { LanSwitch, openWay } from "./ways.ts";
 
 export async function startDevice(options: DeviceOptions): Promise<SimulatedDevice> {
   const { world, cloud, sn, name, host, scenario, pace = 0, files } = options;
@@ -21,7 +22,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     sn,
     name,
     host,
-    port: API_PORT,
+    port: DEVICE_API_PORT,
     scope: new Scope(),
     pace,
     services: "up",

@@ -1,4 +1,4 @@
-import { FIRMWARE_PORT } from "#shared/firmware-address.ts";
+import { DEVICE_API_PORT, FIRMWARE_PORT } from "#shared/device-ports.ts";
 import { serve } from "../http/serve.ts";
 import type { Listener } from "../http/serve.ts";
 import { acceptSockets } from "./chat/accept.ts";
@@ -6,7 +6,6 @@ import type { Device, Way } from "./device.ts";
 import { firmwareGate } from "./firmware.ts";
 import { gate } from "./gate.ts";
 
-export const API_PORT = 9090;
 /** Packages with apps are long. */
 const LONGEST_BODY = 512 * 1024 * 1024;
 
@@ -21,7 +20,7 @@ type OpenWay = { api: Listener; firmware: Listener; close: () => Promise<void> }
 export async function openWay(device: Device, way: Way): Promise<OpenWay> {
   const at = (port: number) => (way === "lan" ? { host: device.host, port } : {});
   const api = await serve({
-    ...at(API_PORT),
+    ...at(DEVICE_API_PORT),
     exposedHeaders,
     takesForms: true,
     bodyCap: LONGEST_BODY,

@@ -1,5 +1,5 @@
+import { buildOtaBaseUrl, FIRMWARE_PREFIX } from "#shared/device-ports.ts";
 import { filledText, flag, mapped, openRecord, optional, or, readJson, record, text } from "#shared/readers.ts";
-import { buildOtaBaseUrl, FIRMWARE_PREFIX } from "#shared/firmware-address.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import type { LocalServerClient } from "../local-server/index.ts";
 

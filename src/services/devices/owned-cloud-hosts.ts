@@ -1,8 +1,7 @@
+import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { canUseOwnedCloudHostEndpoint, fetchOwnedCloudHosts, type OwnedCloudHost } from "../cloud-hosts/owned-hosts.ts";
 import type { DeviceBinding } from "./binding.ts";
-
-const DEFAULT_CLOUD_PORT = 9090;
 
 /** The last list, for the times when it can't be read. */
 let remembered: { owner: string | undefined; hosts: OwnedCloudHost[] } | undefined;
@@ -33,7 +32,7 @@ export function mergeOwnedCloudHostsBySn(bindings: DeviceBinding[], hosts: reado
       .map((host) => [host.deviceSn, host]),
   );
   return bindings.map((binding) => {
-    const { cloudHost, cloudPort = DEFAULT_CLOUD_PORT } = usable.get(binding.device_sn) ?? {};
+    const { cloudHost, cloudPort = DEVICE_API_PORT } = usable.get(binding.device_sn) ?? {};
     return cloudHost
       ? { ...binding, cloud_host: cloudHost, cloud_port: cloudPort, device_kind: "cloud_host" }
       : binding;

@@ -1,5 +1,5 @@
+import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { isLocalIpv4 } from "#shared/ipv4.ts";
-import { DEFAULT_LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 import { rememberRecentLanEndpoint } from "#src/services/devices/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
@@ -21,7 +21,7 @@ export async function rememberSelfReportedLanIp({ client, deviceSn, mode, port }
     // The port of a tunnel or of a public address means nothing there.
     const lanPort = mode === "lan" ? port : undefined;
     rememberRecentLanEndpoint(deviceSn, ip, lanPort);
-    await desktop()?.deviceConnections?.reportLanAddress?.(deviceSn, ip, lanPort ?? DEFAULT_LOCAL_SERVER_PORT);
+    await desktop()?.deviceConnections?.reportLanAddress?.(deviceSn, ip, lanPort ?? DEVICE_API_PORT);
     console.info(`[connection] cached self-reported LAN ip for ${deviceSn}: ${ip} (via ${mode})`);
   } catch (error) {
     console.warn("[connection] self-report LAN IP failed (ignored)", error);

@@ -1,7 +1,7 @@
-import type { BoundDevice } from "#shared/bridge/device-calls.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
+import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
-import { DEFAULT_LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 import { isCloudHostDeviceBinding } from "#src/services/cloud-hosts/cloud-host-binding.ts";
 import {
   type DeviceBinding,
@@ -26,8 +26,8 @@ function published(binding: DeviceBinding): BoundDevice[] {
   const recent = getRecentLanEndpoint(sn);
   const addresses = [
     getManualHint(sn),
-    lan_ip && { host: lan_ip, port: local_server_port || DEFAULT_LOCAL_SERVER_PORT },
-    recent && { host: recent.ip, port: recent.port ?? DEFAULT_LOCAL_SERVER_PORT },
+    lan_ip && { host: lan_ip, port: local_server_port || DEVICE_API_PORT },
+    recent && { host: recent.ip, port: recent.port ?? DEVICE_API_PORT },
   ].filter((address) => typeof address === "object");
   return [{ sn, shape: "device", addresses, peerId: peer_id || getCachedPeerId(sn) || null }];
 }

@@ -1,7 +1,8 @@
-import { canonicalSn, snMatches } from "#shared/device-serial.ts";
+import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { port as portReader } from "#shared/device-route.ts";
+import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import type { DiscoveredDevice } from "#shared/lan-discovery.ts";
-import { DEFAULT_LOCAL_SERVER_PORT, LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
+import { LOCAL_SERVER_PORT } from "#src/constants/local-server.ts";
 
 export type LanCandidate = {
   host: string;
@@ -49,7 +50,7 @@ export function resolveLanCandidates(endpoint: ConnectionEndpoint): ResolvedLanC
     ...bare.map((host): Partial<LanCandidate> => ({ host })),
   ]) {
     const host = normalizedHost(given ?? "");
-    const port = portReader(givenPort) ?? (source === "binding" ? DEFAULT_LOCAL_SERVER_PORT : localServerPort);
+    const port = portReader(givenPort) ?? (source === "binding" ? DEVICE_API_PORT : localServerPort);
     const key = `${host}:${port}`;
     if (host && !resolved.has(key) && resolved.size < MOST_CANDIDATES)
       resolved.set(key, { host, port, ...(source && { source }) });
