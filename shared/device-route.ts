@@ -1,7 +1,8 @@
 import { filledText, oneOf, optional, record, within, type ReadBy } from "./readers.ts";
 
-/** How a device is reached: over the local network, through a tunnel, or at its public address. */
-export const routeKind = oneOf("lan", "p2p", "cloud");
+/** How a device is reached, the best way first: over the local network, through a tunnel, or at its public address. */
+export const ROUTE_KINDS = ["lan", "p2p", "cloud"] as const;
+export const routeKind = oneOf(...ROUTE_KINDS);
 export type RouteKind = ReadBy<typeof routeKind>;
 
 export const port = within(1, 65_535);

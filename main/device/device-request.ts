@@ -25,13 +25,13 @@ export type RoutedDeviceRequest = ReadRequestFields & {
   disableFailover?: boolean;
 };
 
-const MEGABYTE = 1024 * 1024;
+export const MEGABYTE = 1024 * 1024;
 export const REQUEST_METHODS: ReadonlySet<string> = new Set(["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"]);
 const FIRMWARE_PATHS = [`${FIRMWARE_PREFIX}/`, FIRMWARE_PREFIX.replace(/v1$/, "v2/")];
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
-const timeLimit = within(1, 30 * 60_000);
-const sizeLimit = within(1, 64 * MEGABYTE);
+export const timeLimit = within(1, 30 * 60_000);
+export const sizeLimit = within(1, 64 * MEGABYTE);
 
 /** Reads a page's request as a whole. Throws when any part of it breaks a rule; nothing is dropped in silence. */
 export function validateRequest(input: unknown): RoutedDeviceRequest {

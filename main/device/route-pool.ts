@@ -1,4 +1,4 @@
-import type { RouteKind } from "#shared/device-route.ts";
+import { ROUTE_KINDS, type RouteKind } from "#shared/device-route.ts";
 import type { DeviceRoute, RouteAddress } from "./device-route.ts";
 
 /** No way to the device came up in time, or none can. */
@@ -29,7 +29,6 @@ type PoolEvents = {
   onSelected?: ((route: DeviceRoute | undefined) => void) | undefined;
 };
 
-const BEST_FIRST: readonly RouteKind[] = ["lan", "p2p", "cloud"];
 /** How long a request waits for a way. A device that restarts its services is back by then. */
 const PATIENCE_MS = 5000;
 
@@ -150,7 +149,7 @@ export class DeviceRoutePool {
   }
 
   #best(excludeLan: boolean): DeviceRoute | undefined {
-    for (const kind of BEST_FIRST) {
+    for (const kind of ROUTE_KINDS) {
       const route = kind === "lan" && excludeLan ? undefined : this.#states.get(kind)?.route;
       if (route) return route;
     }
@@ -158,7 +157,7 @@ export class DeviceRoutePool {
   }
 
   #mayCome(excludeLan = false): boolean {
-    return BEST_FIRST.some((kind) => this.#states.has(kind) && !(kind === "lan" && excludeLan));
+    return ROUTE_KINDS.some((kind) => this.#states.has(kind) && !(kind === "lan" && excludeLan));
   }
 
   #set(kind: RouteKind, route: DeviceRoute | undefined): void {

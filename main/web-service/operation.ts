@@ -7,8 +7,8 @@ import {
 } from "#shared/device-contracts.ts";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { isLocalIpv4 } from "#shared/ipv4.ts";
-import { isRecord, matching, oneOf, text, within } from "#shared/readers.ts";
-import { normalizeHeaders } from "../device/device-request.ts";
+import { isRecord, matching, oneOf, text } from "#shared/readers.ts";
+import { MEGABYTE, normalizeHeaders, sizeLimit, timeLimit } from "../device/device-request.ts";
 
 /** One request as the device's web service gets it, checked whole. */
 export type WebServiceOperation = {
@@ -25,7 +25,6 @@ export type WebServiceOperation = {
   responseType: "text" | "base64";
 };
 
-const MEGABYTE = 1024 * 1024;
 const KEYS = new Set([
   "operationId",
   "deviceSn",
@@ -42,8 +41,6 @@ const KEYS = new Set([
 
 export const operationId = matching(/^[\w-]{1,64}$/, 64);
 const contract = oneOf(...REPLACEMENT_CONTRACTS);
-const timeLimit = within(1, 30 * 60_000);
-const sizeLimit = within(1, 64 * MEGABYTE);
 const responseType = oneOf("text", "base64");
 const fitting = (most: number) => (value: unknown) =>
   typeof value === "string" && Buffer.byteLength(value) <= most ? value : undefined;

@@ -1,7 +1,6 @@
+import { ROUTE_KINDS } from "#shared/device-route.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import type { ConnectionResult } from "./state.ts";
-
-const BEST_FIRST = ["lan", "p2p", "cloud"];
 
 /**
  * Whether sockets over the earlier way lead nowhere now, however open they look. When a better way has come, the earlier
@@ -12,4 +11,4 @@ export const hasLostWay = (now: ConnectionResult | null, before: ConnectionResul
   before !== null &&
   snMatches(now.deviceSn, before.deviceSn) &&
   now.baseUrl !== before.baseUrl &&
-  BEST_FIRST.indexOf(now.mode) >= BEST_FIRST.indexOf(before.mode);
+  ROUTE_KINDS.indexOf(now.mode) >= ROUTE_KINDS.indexOf(before.mode);

@@ -49,7 +49,7 @@ function readTarget(row: unknown): Target {
   const { connection_id: connection, requested_tools: requested } = row;
   const hasConnection = connection !== undefined && connection !== "";
   const connection_id = hasConnection ? connectionId(connection) : undefined;
-  const requested_tools = requested === undefined ? undefined : tools(requested)?.toSorted(byCodeUnits);
+  const requested_tools = requested === undefined ? undefined : tools(requested)?.toSorted();
   const isDamaged =
     (hasConnection && connection_id === undefined) ||
     (requested !== undefined && requested_tools === undefined) ||
@@ -58,7 +58,6 @@ function readTarget(row: unknown): Target {
   return { ...read, ...(connection_id && { connection_id }), ...(requested_tools && { requested_tools }) };
 }
 
-const byCodeUnits = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 const invalid = () => new Error("conversation_settings_preferences_invalid");
 
 const snapshot = record({
