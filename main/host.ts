@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { cloudsForPages } from "#shared/cloud-addresses.ts";
 import type { Log, Shell, ShellOptions } from "#platform/shell.ts";
+import { cloudsForPages } from "#shared/cloud-addresses.ts";
 import { RefreshLock } from "./auth/refresh-lock.ts";
 import { serveBridge, type Serve } from "./bridge/serve.ts";
 import { buildSettings } from "./build-settings.ts";

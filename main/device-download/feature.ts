@@ -1,8 +1,8 @@
 import { downloadCalls } from "#shared/bridge/device-calls.ts";
 import { DEVICE_MEDIA_SCHEME } from "#shared/own-schemes.ts";
-import { mayUse } from "../device/window-rights.ts";
 import { createDeviceMediaHandler } from "../device-media-stream/device-media-handler.ts";
 import { parseDeviceMediaUrl } from "../device-media-stream/media-address.ts";
+import { mayUse } from "../device/window-rights.ts";
 import type { Feature } from "../host.ts";
 import { registerPrivilegedSchemes } from "../privileged-schemes.ts";
 import { downloads } from "./save-file.ts";

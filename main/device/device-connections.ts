@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
+import type { Caller, Log, Page, ShellWindow } from "#platform/shell.ts";
 import { deviceCalls, lanDiscoveryCalls, localFetchCalls } from "#shared/bridge/device-calls.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import { isRecord } from "#shared/readers.ts";
-import type { Caller, Log, Page, ShellWindow } from "#platform/shell.ts";
 import type { Serve } from "../bridge/serve.ts";
 import { answeringRoute } from "./answering-route.ts";
 import { type Device, DeviceRegistry, type OpenTunnels, shownRoute } from "./device-registry.ts";

@@ -1,5 +1,5 @@
-import { FIRMWARE_PORT, FIRMWARE_PREFIX } from "#shared/device-ports.ts";
 import type { Log } from "#platform/shell.ts";
+import { FIRMWARE_PORT, FIRMWARE_PREFIX } from "#shared/device-ports.ts";
 import { RouteVerificationFatalError } from "../device/check-route.ts";
 import type { RouteAddress } from "../device/device-route.ts";
 import type { DeviceRoutePool } from "../device/route-pool.ts";

@@ -1,6 +1,6 @@
+import type { Caller, Page } from "#platform/shell.ts";
 import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { port as readPort } from "#shared/device-route.ts";
-import type { Caller, Page } from "#platform/shell.ts";
 import type { FoundTunnel } from "./p2p-session.ts";
 
 type Target = {

@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
+import type { Caller, Log } from "#platform/shell.ts";
 import { SIMULATED_HOME_SETTING, TUNNEL_RELAY_SETTING, TUNNEL_SERVER_SETTING } from "#shared/cloud-addresses.ts";
 import { DEVICE_API_PORT, FIRMWARE_PORT } from "#shared/device-ports.ts";
-import type { Caller, Log } from "#platform/shell.ts";
 import { probeRoute, verifyRoute } from "../device/check-route.ts";
 import type { OpenTunnels } from "../device/device-registry.ts";
 import { CleanupJournals } from "./cleanup-journal.ts";

@@ -1,8 +1,8 @@
 import type { WindowModel } from "../common/window-model.ts";
 import type { Appearance, Caller, Log } from "../shell.ts";
-import type { PageServer } from "./page-server.ts";
 import type { PageCommand } from "./page-command.ts";
 import type { FromPage, ToPage } from "./page-script.ts";
+import type { PageServer } from "./page-server.ts";
 import type { Parameters } from "./protocol.ts";
 
 /** Longer answers cost the pipe more than a request of their own. */
