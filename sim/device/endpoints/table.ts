@@ -1,22 +1,24 @@
 import type { Endpoint } from "../device.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
-import { delegationEndpoints } from "./delegations.ts";
 import { agentEndpoints } from "./agents.ts";
 import { appEndpoints } from "./apps.ts";
 import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
+import { delegationEndpoints } from "./delegations.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
-import { onboardingEndpoints } from "./onboarding.ts";
-import { recycleEndpoints } from "./recycle.ts";
-import { householdEndpoints } from "./household.ts";
+import { hardwareEndpoints } from "./hardware.ts";
 import { meetingEndpoints } from "./meetings.ts";
+import { onboardingEndpoints } from "./onboarding.ts";
+import { photoEndpoints } from "./photos.ts";
 import { producedFileEndpoints } from "./produced-files.ts";
+import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
+import { sharingEndpoints } from "./sharing.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -40,6 +42,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...browserEndpoints,
   ...onboardingEndpoints,
   ...meetingEndpoints,
-  ...householdEndpoints,
+  ...hardwareEndpoints,
+  ...sharingEndpoints,
+  ...photoEndpoints,
   ...scheduledTaskEndpoints,
 ];
