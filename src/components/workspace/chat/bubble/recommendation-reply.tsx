@@ -6,7 +6,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { windowGaps } from "#src/stores/chat/timeline/window.ts";
 import { CreationRecommendationCard } from "../cards/creation-recommendation-card.tsx";
-import type { ReplyPath } from "./reply-path.ts";
+import type { ReplyPath } from "./questions/reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
 import { bodyText } from "./turn-body.ts";
 

@@ -1,7 +1,7 @@
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { questionOf, turnOfReply } from "#src/stores/chat/timeline/views/rows.ts";
-import type { DecisionOutcome } from "../cards/decision-card.tsx";
+import type { DecisionOutcome } from "../../cards/decision-card.tsx";
 import { openQuestionView } from "./open-question.ts";
 
 /**

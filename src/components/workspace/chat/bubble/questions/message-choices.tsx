@@ -2,12 +2,12 @@ import { type ComponentProps, type ComponentType, useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { chips } from "../cards/card-data.ts";
-import { type Chip, OptionChips, SuggestionChips } from "../cards/choice-chips.tsx";
+import { chips } from "../../cards/card-data.ts";
+import { type Chip, OptionChips, SuggestionChips } from "../../cards/choice-chips.tsx";
+import { useMessageContext } from "../surroundings.ts";
 import { choiceState } from "./choice-state.ts";
 import { reasonOfReply, type ReplyPath } from "./reply-path.ts";
 import { OPTION_KEY, parseScriptChoices } from "./script-choices.ts";
-import { useMessageContext } from "./surroundings.ts";
 
 type MessageChoicesProps = {
   message: Message;

@@ -8,14 +8,14 @@ import { getCurrentLocalServerClient, useConnectionStore } from "#src/stores/con
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
-import { parseChatInputSendResult } from "../send-result.ts";
+import { parseChatInputSendResult } from "../../send-result.ts";
+import type { MessageSurroundings } from "../surroundings.ts";
 import {
   applyFilePermissionResponse,
   captureFilePermissionReplyScope,
   isFilePermissionReplyScopeCurrent,
   type PermissionAction,
 } from "./permission-reply.ts";
-import type { MessageSurroundings } from "./surroundings.ts";
 
 const changesOfRights = new OneForAll<void>();
 

@@ -1,10 +1,10 @@
 import { createContext, useContext, useMemo } from "react";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { useMessageContext } from "../surroundings.ts";
 import { ApprovalPrompt } from "./approval-prompt.tsx";
 import { Decisions } from "./decisions.tsx";
 import { MessageChoices } from "./message-choices.tsx";
 import { type ReplyPath, replyPath } from "./reply-path.ts";
-import { useMessageContext } from "./surroundings.ts";
 
 /** The agent's message in which something stands that the user has said. */
 export const HostMessage = createContext<Message | undefined>(undefined);

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { applyFilePermissionResponse } from "./permission-reply.ts";
 import { cardOutcome } from "./card-outcome.ts";
 import { choiceState } from "./choice-state.ts";
+import { applyFilePermissionResponse } from "./permission-reply.ts";
 import { isLatestUnansweredChoiceSource, parseScriptChoices } from "./script-choices.ts";
 
 const choice = { 选项: "Thursday", price: 3 };

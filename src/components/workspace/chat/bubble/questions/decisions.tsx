@@ -3,13 +3,13 @@ import { useShallow } from "zustand/react/shallow";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import * as read from "../cards/card-data.ts";
-import type { DecisionOutcome } from "../cards/decision-card.tsx";
-import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../cards/decisions.tsx";
+import * as read from "../../cards/card-data.ts";
+import type { DecisionOutcome } from "../../cards/decision-card.tsx";
+import { DeleteConfirmCard, PermissionPrompt, WorkspaceChangeCard } from "../../cards/decisions.tsx";
+import { english } from "../english.ts";
+import { useMessageContext } from "../surroundings.ts";
 import { cardOutcome } from "./card-outcome.ts";
-import { english } from "./english.ts";
 import { reasonOfReply, type ReplyPath } from "./reply-path.ts";
-import { useMessageContext } from "./surroundings.ts";
 
 type DecisionsProps = {
   message: Message;
