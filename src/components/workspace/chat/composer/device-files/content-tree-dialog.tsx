@@ -8,10 +8,11 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { PanelState } from "../capabilities/panel-state.tsx";
 import { useLoaded } from "#src/hooks/use-loaded.ts";
 import { Directory, type Tree, TreeRow } from "./directory.tsx";
-import { canPick, foldersTo, pickedAttachments, placeOf, type TreeRoot, treeRoots } from "./picked-files.ts";
+import { canPick, foldersTo, nameOf, pickedAttachments, placeOf, type TreeRoot, treeRoots } from "./picked-files.ts";
 import { useSearch } from "./use-search.ts";
 
 type ContentTreeDialogProps = {
@@ -60,6 +61,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
     treeRoots((await client.getNasSpaces()).spaces, names),
   );
   const roots = spaces.value ?? NO_ROOTS;
+  const agents = useWorkspaceStore((state) => state.agents);
   const [keyword, setKeyword] = useState("");
   const [opened, setOpened] = useState<ReadonlySet<string>>();
   const [picked, setPicked] = useState<ReadonlyMap<string, NasFileItem>>(new Map());
@@ -78,6 +80,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
     expanded: opened ?? new Set(roots.slice(0, 1).map(({ path }) => path)),
     picked,
     canPick: (path) => canPick(path, roots),
+    nameOf: (item) => nameOf(item, roots, agents),
     onExpand: (path, isExpanded) => {
       const others = [...tree.expanded].filter((one) => one !== path);
       setOpened(new Set(isExpanded ? [...others, path] : others));
@@ -151,7 +154,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
                 <TreeRow
                   key={item.path}
                   item={item}
-                  note={placeOf(item.path, roots)}
+                  note={placeOf(item.path, roots, agents)}
                   tree={{ ...tree, expanded: new Set(), onExpand: reveal }}
                 />
               ))}

@@ -16,6 +16,7 @@ export type Tree = {
   expanded: ReadonlySet<string>;
   picked: ReadonlyMap<string, NasFileItem>;
   canPick: (path: string) => boolean;
+  nameOf: (item: NasFileItem) => string;
   onExpand: (path: string, isExpanded: boolean) => void;
   onToggle: (item: NasFileItem) => void;
 };
@@ -37,7 +38,8 @@ type TreeRowProps = { item: NasFileItem; tree: Tree; level?: number; note?: stri
 
 /** A folder opens, a file is chosen; the box chooses either. */
 export function TreeRow({ item, tree, level = 0, note }: TreeRowProps) {
-  const { path, filename, is_dir: isFolder } = item;
+  const { path, is_dir: isFolder } = item;
+  const name = tree.nameOf(item);
   const isPicked = tree.picked.has(path);
   const isExpanded = tree.expanded.has(path);
   const canPick = tree.canPick(path);
@@ -74,11 +76,11 @@ export function TreeRow({ item, tree, level = 0, note }: TreeRowProps) {
           <Thumbnail item={item} client={tree.client} />
         </span>
         <span className="min-w-0 flex-1 truncate">
-          {filename}
+          {name}
           {note && <span className="ml-2 text-caption text-tertiary">{note}</span>}
         </span>
       </button>
-      {canPick && <Checkbox aria-label={filename} checked={isPicked} onCheckedChange={() => tree.onToggle(item)} />}
+      {canPick && <Checkbox aria-label={name} checked={isPicked} onCheckedChange={() => tree.onToggle(item)} />}
     </div>
   );
 }
@@ -92,7 +94,7 @@ export function Directory({ item, tree, level = 0 }: Omit<TreeRowProps, "note">)
   return (
     <div>
       <TreeRow item={item} tree={tree} level={level} />
-      <div role="group" aria-label={item.filename} hidden={!isExpanded}>
+      <div role="group" aria-label={tree.nameOf(item)} hidden={!isExpanded}>
         {items.map((child) =>
           child.is_dir ? (
             <Directory key={child.path} item={child} tree={tree} level={level + 1} />

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
-import { canPick, foldersTo, pickedAttachments, placeOf, treeRoots } from "./picked-files.ts";
+import { canPick, foldersTo, nameOf, pickedAttachments, placeOf, treeRoots } from "./picked-files.ts";
 
 const roots = treeRoots([
   { type: NasSpaceType.AgentSpaceBase, path: "/volume1/agents/", name: "" },
@@ -31,9 +31,13 @@ test("a find is shown in the nearest root, with all folders above it open", () =
 test.each([
   ["/volume1/Bills/Gas.txt", "My files/Bills"],
   ["/volume1/Gas.txt", "My files"],
-  ["/volume1/agents/main/output/k3PzWq8LmT2a/a.txt", "agents/main/output"],
+  ["/volume1/main/Gas.txt", "My files/main"],
+  ["/volume1/agents/main/output/k3PzWq8LmT2a/a.txt", "agents/Tolv/output"],
+  ["/volume1/agents/gone/a.txt", "agents/gone"],
   ["/elsewhere/a.txt", "/elsewhere"],
-])("%s is said to lie in %s", (path, place) => expect(placeOf(path, roots)).toBe(place));
+])("%s is said to lie in %s", (path, place) =>
+  expect(placeOf(path, roots, [{ id: "main", name: "Tolv" }])).toBe(place),
+);
 
 const item = (path: string, is_dir = false): NasFileItem => ({
   path,
@@ -44,6 +48,17 @@ const item = (path: string, is_dir = false): NasFileItem => ({
   created_at: 0,
   updated_at: 0,
 });
+
+test("only an agent's home has the agent's name", () => {
+  const named = (path: string) =>
+    nameOf({ ...item(path, true), filename: "main" }, roots, [{ id: "main", name: "Tolv" }]);
+  expect(["/volume1/agents/main", "/volume1/agents/main/main", "/volume1/main"].map(named)).toEqual([
+    "Tolv",
+    "main",
+    "main",
+  ]);
+});
+
 const attach = (items: NasFileItem[], pending: Parameters<typeof pickedAttachments>[1] = []) =>
   pickedAttachments(items, pending, (path) => `small:${path}`);
 

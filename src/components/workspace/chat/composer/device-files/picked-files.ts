@@ -38,12 +38,28 @@ function rootOf(path: string, roots: readonly TreeRoot[]): TreeRoot | undefined 
     .toSorted((one, other) => other.path.length - one.path.length)[0];
 }
 
+type Agents = readonly { id: string; name: string }[];
+
+/** A folder as the user knows it: an agent's home has the agent's name. */
+function shownPath(folder: string, root: TreeRoot, agents: Agents): string {
+  const [, first, ...others] = folder.slice(withoutEnd(root.path).length).split("/");
+  const agent = root.holdsAgents ? agents.find(({ id }) => id === first) : undefined;
+  return [root.label, ...(first ? [agent?.name || first] : []), ...others].join("/");
+}
+
 /** The folder that the item lies in, as the tree calls it. */
-export function placeOf(path: string, roots: readonly TreeRoot[]): string {
+export function placeOf(path: string, roots: readonly TreeRoot[], agents: Agents): string {
   const seen = stripAgentOutputSessionBucket(path);
   const folder = seen.slice(0, seen.lastIndexOf("/"));
   const root = rootOf(path, roots);
-  return root ? root.label + folder.slice(withoutEnd(root.path).length) : folder || "/";
+  return root ? shownPath(folder, root, agents) : folder || "/";
+}
+
+/** What the tree calls the item. */
+export function nameOf({ path, filename }: NasFileItem, roots: readonly TreeRoot[], agents: Agents): string {
+  const root = rootOf(path, roots);
+  const isAgentHome = root?.holdsAgents && withoutEnd(path) === `${withoutEnd(root.path)}/${filename}`;
+  return (isAgentHome && agents.find(({ id }) => id === filename)?.name) || filename;
 }
 
 /** The folder and all above it that the tree shows. */
