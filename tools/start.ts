@@ -109,7 +109,8 @@ if (asDesktop) {
   const passed = [...(options.headless ? ["--headless"] : []), ...(options.control ? ["--control"] : [])];
   process.exitCode = await runDesktop(passed, home?.settings ?? {}, home?.ready ?? {});
 } else {
-  if (!options.web) say(`There is no display or browser for a window here. Open ${home?.ready.url} in any browser.`);
+  if (!options.web) say("There is no display or browser for a window here.");
+  say(`Open ${home?.ready.url} in any browser.`);
   say(`ready ${JSON.stringify(home?.ready)}`);
   await asked;
 }
