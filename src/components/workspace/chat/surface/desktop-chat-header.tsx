@@ -31,6 +31,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   const conversations = useChatStore(({ conversationsByAgent }) => conversationsByAgent[agent.id] ?? NONE);
   const isCreating = useChatStore(({ creatingNewSession }) => creatingNewSession);
   const name = conversations.find(({ id }) => id === conversationId)?.title;
+  const isListed = useChatStore(({ sessionsFetchedAtByAgent }) => sessionsFetchedAtByAgent[agent.id] !== undefined);
   const title = name || t("newConversation");
   const detach = conversationId ? detachChatHandle({ agentId: agent.id, conversationId, title }) : {};
   useEffect(() => {
@@ -54,7 +55,8 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
     <DesktopModuleHeader
       start={
         <h1 {...detach} dir="auto" className="truncate text-left text-small font-semibold">
-          {title}
+          {/* An older chat isn't called a new one while its name is on the way. */}
+          {(name || isListed || !conversationId) && title}
         </h1>
       }
       end={
