@@ -99,9 +99,13 @@ test("trying again says why it didn't work, runs once at a time, and opens the g
         });
       }),
   });
+  useRelayStore.setState({ refreshDevices: async () => ({ bindings: [hall, cabin], authoritative: true }) });
   act(loseDevice);
   await pass(3000);
+  await press("Refresh device list");
+  expect(screen.getByRole("status").textContent).toBe("The list is up to date.");
   await press("Try again");
+  expect(screen.getByRole("status").textContent).toBe("");
   await press("Try again");
   expect([attempts.length, screen.getByRole("button", { name: "Try again" }).getAttribute("aria-busy")]).toEqual([
     1,

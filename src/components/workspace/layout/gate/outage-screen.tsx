@@ -23,7 +23,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const signOut = useSignOut();
   const devices = useRelayStore((state) => state.devices);
   const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
-  const { pending, failure, choosing, connect } = action;
+  const { pending, failure, choosing, refreshed, connect } = action;
   const own = bindingOf(devices, deviceSn);
   // A conversation in a window of its own lives on its device and nowhere else.
   const isDetached = desktop()?.window?.role === "detached-chat";
@@ -59,7 +59,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
           )}
         </div>
         <p role="status" className="mt-4 min-h-5 text-footnote text-secondary">
-          {choosing ? t(others.length ? "outage.choose" : "outage.noDevice") : failure && failureText(failure)}
+          {statusText()}
         </p>
         {others.length > 0 && (
           <ul className="mt-4 border-t border-line">
@@ -79,6 +79,12 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
       <Ring className="hidden w-[min(520px,44vw)] justify-self-center md:block" />
     </div>
   );
+
+  function statusText() {
+    if (choosing) return t(others.length ? "outage.choose" : "outage.noDevice");
+    if (refreshed) return t("outage.refreshed");
+    return failure && failureText(failure);
+  }
 
   function failureText({ otherSn, localNetworkSn }: NonNullable<typeof failure>): string {
     if (otherSn) return t("outage.otherFailed", { device: deviceNameOf(otherSn) });

@@ -19,11 +19,13 @@ type ConnectState = {
   failure: { otherSn?: string; localNetworkSn?: string } | null;
   /** The user has to say which device is meant. */
   choosing: boolean;
+  /** The list of devices was just loaded anew. */
+  refreshed: boolean;
 };
 
 const refreshList = async (): Promise<Partial<ConnectState>> => {
   const { authoritative } = await useRelayStore.getState().refreshDevices({ force: true });
-  return { failure: authoritative ? null : {} };
+  return authoritative ? { refreshed: true } : { failure: {} };
 };
 
 /** Tries to get to one device, and says what the user should see afterwards. */
@@ -68,7 +70,7 @@ async function connectTo(
 export function useConnectAction(presentedSn: string | null) {
   const navigate = useNavigate();
   const [epoch] = useState(getSessionEpoch);
-  const [state, setState] = useState<ConnectState>({ pending: null, failure: null, choosing: false });
+  const [state, setState] = useState<ConnectState>({ pending: null, failure: null, choosing: false, refreshed: false });
   const owner = useRef<object>(null);
   const mounted = useRef(true);
   useEffect(() => {
@@ -88,7 +90,7 @@ export function useConnectAction(presentedSn: string | null) {
     const change = (next: Partial<ConnectState>) => isUsable() && setState((before) => ({ ...before, ...next }));
 
     const deviceSn = selectedSn ?? presentedSn;
-    change({ pending: kind === "refresh" ? "refresh" : (deviceSn ?? "retry"), failure: null });
+    change({ pending: kind === "refresh" ? "refresh" : (deviceSn ?? "retry"), failure: null, refreshed: false });
     const openChat = () => navigate({ to: "/workspace/chat", search: {}, replace: true });
     try {
       if (kind === "refresh") change(await refreshList());
