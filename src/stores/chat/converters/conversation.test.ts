@@ -105,6 +105,7 @@ const fence = '```cron-summary\n{"name":"Water the plants","job_id":"j"';
 test.each([
   ["the prose after a task's data", `Before\n${fence}}\n\`\`\`\nAll **wet**.`, "All wet."],
   ["the task's name when its data was cut off", `${fence},"sch`, "Water the plants"],
+  ["what follows a long piece of code", `\`\`\`js\n${"run();\n".repeat(5000)}\`\`\`\nAll **done**.`, "All done."],
   ["no half character at the cut", `${"x".repeat(49)}👍`, "x".repeat(49)],
 ])("a subtitle is %s", (_, content, expected) => {
   expect(renderSubtitle(content)).toBe(expected);

@@ -25,11 +25,13 @@ const DANGLING_STEPS: [RegExp, string][] = [
   [/(?<=[^\s*/_~])(?:\*{1,3}|__|~~)(?![\w*/~])/g, ""],
 ];
 
-export function stripMarkdownPreview(markdown: string, { dangling = false } = {}): string {
+/** With `reach` only so much of the text is looked at, without its blocks of code. */
+export function stripMarkdownPreview(markdown: string, { dangling = false, reach = Infinity } = {}): string {
   const code: string[] = [];
   let text = markdown
     .replace(/[\uE000\uE001]/g, "")
     .replace(/```[^]*?```/g, " ")
+    .slice(0, reach)
     .replace(/`([^`]+)`/g, (_, span: string) => `${OPEN}${code.push(span) - 1}${CLOSE}`);
   for (const [mark, plain] of dangling ? [...STEPS, ...DANGLING_STEPS] : STEPS) text = text.replace(mark, plain);
   return text

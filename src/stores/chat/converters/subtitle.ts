@@ -6,10 +6,12 @@ import { stripMarkdownPreview } from "./markdown-preview.ts";
 
 /** A subtitle of this length goes on in the conversation. */
 export const SUBTITLE_MAX_LEN = 50;
+/** Marks and addresses between so few words don't take more. A reply can be a thousand times as long. */
+const REACH = 10_000;
 
 /** One plain line under a conversation's title. */
 export function renderSubtitle(content: string): string {
-  const line = stripMarkdownPreview(subtitleSource(content));
+  const line = stripMarkdownPreview(subtitleSource(content), { reach: REACH });
   return cutBetweenClusters(line, SUBTITLE_MAX_LEN, (cluster) => cluster.length);
 }
 

@@ -8,7 +8,7 @@ const LONGEST_WAIT_MS = 100;
  * Whether an element has come near the view since it is there. The browser tells it of those that it leaves out of the
  * layout elsewhere.
  */
-export function useNearView<E extends HTMLElement>(): { place: RefObject<E | null>; isNear: boolean } {
+export function useNearView<E extends HTMLElement>(isLight = false): { place: RefObject<E | null>; isNear: boolean } {
   const place = useRef<E>(null);
   const [isNear, setNear] = useState(false);
   useLayoutEffect(() => {
@@ -19,16 +19,19 @@ export function useNearView<E extends HTMLElement>(): { place: RefObject<E | nul
     const look = (event: Event) => {
       if (event.target !== box) return;
       stop();
+      const { skipped } = event as ContentVisibilityAutoStateChangeEvent;
+      if (skipped) return;
+      const draw = () => flushSync(() => setNear(true));
       // Several can come into view at once. Drawn one by one, none of them holds up the page.
-      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped)
-        drawing = requestIdleCallback(() => flushSync(() => setNear(true)), { timeout: LONGEST_WAIT_MS });
+      if (isLight) draw();
+      else drawing = requestIdleCallback(draw, { timeout: LONGEST_WAIT_MS });
     };
     box.addEventListener("contentvisibilityautostatechange", look);
     return () => {
       stop();
       box.removeEventListener("contentvisibilityautostatechange", look);
     };
-  }, [isNear]);
+  }, [isNear, isLight]);
   return { place, isNear };
 }
 
@@ -42,6 +45,8 @@ type NearViewProps = {
   text: string;
   /** How high it will be, roughly. */
   height: string;
+  /** It only holds others like it, so it doesn't have to wait for its turn. */
+  isLight?: boolean;
   children: () => ReactNode;
 };
 
@@ -49,8 +54,8 @@ type NearViewProps = {
  * A part of something long, which is drawn when it comes near the view. Until then its text stands there as it was
  * written, so that it is found and copied.
  */
-export function NearView({ className, text, height, children }: NearViewProps) {
-  const { place, isNear } = useNearView<HTMLDivElement>();
+export function NearView({ className, text, height, isLight = false, children }: NearViewProps) {
+  const { place, isNear } = useNearView<HTMLDivElement>(isLight);
   return (
     <div
       ref={place}

@@ -1,11 +1,11 @@
-import { memo, useMemo, useState } from "react";
+import { memo, useDeferredValue, useMemo, useState } from "react";
 import { countLines, isLongText } from "../long-text.tsx";
 import { copyFormulas } from "./copy-formulas.ts";
 import { definitionsFor, type LinkDefinitions, useDefinitions } from "./definitions.ts";
 import type { Manner } from "./drawing.tsx";
 import { MarkdownBlock } from "./markdown-block.tsx";
 import { withoutUndecidedLine } from "./open-end.ts";
-import { NearView } from "./near-view.tsx";
+import { inParts, NearView } from "./near-view.tsx";
 import { PlainText } from "./plain-text.tsx";
 import { growingSplit, type splitMarkdownBlocks } from "./split-blocks.ts";
 import type { MarkdownContentProps } from "./markdown-content.tsx";
@@ -34,13 +34,16 @@ function blocksOf(split: typeof splitMarkdownBlocks, content: string, limit: num
 export function RichText({
   content,
   typography = "default",
-  streaming = false,
+  streaming: isGrowing = false,
   suppressTables = false,
   untrustedExternalContent: untrusted = false,
   agentId,
   softReveal,
 }: MarkdownContentProps) {
   const [split] = useState(growingSplit);
+  // A long text that has ended becomes rich text bit by bit: all of it at once would stop the page.
+  const hasGrown = useDeferredValue(isGrowing);
+  const streaming = isGrowing || (hasGrown && isLongText(content));
   const manner = useMemo((): Manner => {
     const trust = untrusted ? "untrusted" : "trusted";
     const components = markdownVariants[suppressTables ? (`${trust}WithoutTables` as const) : trust];
@@ -53,7 +56,6 @@ export function RichText({
   const isPlain = isTooLong || (streaming && blocks.length > MAX_STREAMING_BLOCKS);
   // What has streamed is drawn, and more is drawn as one reads it.
   const isLong = blocks.length > MAX_STREAMING_BLOCKS;
-  const groups = Math.ceil(blocks.length / GROUP);
   const definitions = useDefinitions(streaming ? blocks.slice(0, -1) : blocks);
   const shared = { manner, definitions, revealScope: softReveal?.scope, isRevealing: softReveal?.active === true };
 
@@ -63,30 +65,42 @@ export function RichText({
         {isPlain ? (
           <PlainText text={content} isStreaming />
         ) : (
-          Array.from({ length: groups }, (_, at) => {
-            const isLast = at === groups - 1;
-            const group = blocks.slice(at * GROUP, (at + 1) * GROUP);
-            return (
-              <BlockGroup
-                key={at}
-                first={at * GROUP}
-                blocks={group}
-                isOpen={streaming && isLast}
-                isFar={isLong && at > 0 && at < groups - 2}
-                {...shared}
-              />
-            );
-          })
+          boxesOf(blocks, isLong).map((box, at, { length }) => (
+            <BlockGroup
+              key={at}
+              {...box}
+              isOpen={streaming && at === length - 1}
+              isFar={isLong && at > 0 && at < length - 2}
+              {...shared}
+            />
+          ))
         )}
       </SteadySelection>
     </AgentContext>
   );
 }
 
-type GroupProps = {
+type Box = {
   /** The number of the first block in the whole text. */
   first: number;
   blocks: string[];
+};
+
+const inBoxes = (blocks: string[], size: number, first = 0): Box[] =>
+  inParts(blocks, size).map((own, at) => ({ first: first + at * size, blocks: own }));
+
+/** Of a long text only the ends are drawn at once. What is between them stands in a few large boxes, which hold others. */
+function boxesOf(blocks: string[], isLong: boolean): Box[] {
+  if (!isLong) return inBoxes(blocks, GROUP);
+  const end = blocks.length - 2 * GROUP;
+  return [
+    { first: 0, blocks: blocks.slice(0, GROUP) },
+    ...inBoxes(blocks.slice(GROUP, end), GROUP * GROUP, GROUP),
+    ...inBoxes(blocks.slice(end), GROUP, end),
+  ];
+}
+
+type GroupProps = Box & {
   /** Whether the last block may grow. */
   isOpen: boolean;
   /** Whether it is drawn only when it comes near the view. */
@@ -110,8 +124,10 @@ const isSameGroup = (one: GroupProps, other: GroupProps): boolean =>
 /** Some blocks in one box, so that neither React nor the browser looks at each of them for every new word. */
 const BlockGroup = memo((props: GroupProps) => {
   const { first, blocks, isOpen, isFar, manner, definitions, revealScope, isRevealing } = props;
-  const draw = () =>
-    blocks.map((block, at) => {
+  const isLarge = blocks.length > GROUP;
+  const draw = () => {
+    if (isLarge) return inBoxes(blocks, GROUP, first).map((box) => <BlockGroup key={box.first} {...props} {...box} />);
+    return blocks.map((block, at) => {
       const isLast = isOpen && at === blocks.length - 1;
       if (isLast && isLongText(block)) return <PlainText key={at} text={block} isStreaming />;
       return (
@@ -126,10 +142,16 @@ const BlockGroup = memo((props: GroupProps) => {
         />
       );
     });
+  };
   if (!isFar) return <div className="markdown-group">{draw()}</div>;
   const height = `calc(${countLines(blocks.join("\n"))}lh + ${blocks.length * GAP}px)`;
   return (
-    <NearView className="markdown-group" text={blocks.join("\n\n")} height={height}>
+    <NearView
+      className={isLarge ? "markdown-groups" : "markdown-group"}
+      text={blocks.join("\n\n")}
+      height={height}
+      isLight={isLarge}
+    >
       {draw}
     </NearView>
   );
