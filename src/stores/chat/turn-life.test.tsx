@@ -91,6 +91,19 @@ test.each<[string, ChatEvent["type"], object]>([
   expect(chat().feedbackPhaseByTurn.has(turnId)).toBe(false);
 });
 
+test("an error of a turn that never was leaves no reply behind", async () => {
+  const { world } = await page([{ fail: { code: "provider_auth" } }], { hearsOfAccount: false });
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.agentStatus === "error");
+  const before = said();
+  const asked = () => world.journal.entries.filter(({ path }) => path.endsWith("/history")).length;
+  const times = asked();
+  const event: ChatEvent = { type: "error", turn_id: "turn-lost", data: { code: "provider_auth", session_id: A } };
+  chatFlows.applyChatEvent(event, { sessionId: A, by: "server" });
+  await until(() => asked() > times);
+  expect(said()).toEqual(before);
+});
+
 test.each(BOTH)("messages leave while another conversation is on screen%s", async (_, hearsOfAccount) => {
   const { texts, begin, world } = await page(slow, { hearsOfAccount });
   await begin();

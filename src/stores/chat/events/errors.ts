@@ -10,6 +10,7 @@ import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import { turnFeedback } from "../turn-feedback.ts";
+import { getTurnIdForConv, turnToUserMsg } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
 import { endTurn } from "./turn-end.ts";
@@ -28,7 +29,11 @@ export const applyError: Apply = (event, origin) => {
     chatFlows.settleTurnLoser(turnId, origin.sessionId, boundedId(data["active_turn_id"]), "queued");
   } else if (!refuseMessage(turnId, data) && !isTurnRecentlyEnded(turnId)) {
     notifyTurnObserver(event);
-    applyToReply(event, origin.sessionId, replyOfTurn(origin.sessionId, turnId) ?? newReply(turnId, event.ts));
+    const reply = replyOfTurn(origin.sessionId, turnId);
+    const isExpected = turnToUserMsg.has(turnId) || getTurnIdForConv(origin.sessionId) === turnId;
+    if (reply || isExpected) applyToReply(event, origin.sessionId, reply ?? newReply(turnId, event.ts));
+    // Only the history knows whether there was such a turn.
+    else void chatFlows.loadIncrementalHistory(origin.sessionId);
     endTurn(event, origin, turnId);
   }
 };
