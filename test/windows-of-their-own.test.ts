@@ -32,7 +32,7 @@ async function openChat(home: Home, page: Page): Promise<Page> {
   return chat;
 }
 
-/** What a page with photos asks of the workspace in the main window. */
+/** What a page with photos asks of the workspace in the main window. On a busy computer nobody may answer in time. */
 const askMainWindow = (photos: Page, deviceSn: string, action: "chat" | "context", path: string) =>
   photos.evaluate(
     async ([deviceSn, action, path]) => {
@@ -45,6 +45,7 @@ const askMainWindow = (photos: Page, deviceSn: string, action: "chat" | "context
       const channel = new BroadcastChannel("morvane_photo_actions");
       const answer = new Promise<unknown>((resolve) => {
         channel.addEventListener("message", ({ data }) => resolve((data as { handled: unknown }).handled));
+        setTimeout(resolve, 5000);
       });
       const expiresAt = Date.now() + 5000;
       // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
@@ -111,12 +112,13 @@ test("a conversation, files and photos show in windows of their own, until the s
   await photos.getByRole("button", { name: "black.svg" }).click();
   await isPicture(file);
 
-  expect(await askMainWindow(photos, sn, "chat", "/black.svg")).toBe(true);
+  await expect.poll(() => askMainWindow(photos, sn, "chat", "/black.svg")).toBe(true);
   await page.getByRole("textbox").getByText("black.svg").waitFor();
   await page.keyboard.type("What is this?");
   await page.getByRole("textbox").filter({ hasText: "What is this?" }).waitFor();
-  expect(await askMainWindow(photos, sn, "context", "/black.svg")).toBe(true);
-  expect(new URL(page.url()).hash).toBe("#/workspace/files?path=%2F&select=%2Fblack.svg");
+  await expect.poll(() => askMainWindow(photos, sn, "context", "/black.svg")).toBe(true);
+  // Word of the new address comes on another way than the answer.
+  await expect.poll(() => new URL(page.url()).hash).toBe("#/workspace/files?path=%2F&select=%2Fblack.svg");
 
   const closed = Promise.all([chat, file, photos].map((window) => window.waitForEvent("close")));
   await signOut();

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { expect, onTestFinished } from "vitest";
+import { expect, onTestFailed, onTestFinished } from "vitest";
 import { launchApplication, type Launched } from "./launch-application.ts";
 
 export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
@@ -12,6 +12,7 @@ export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
 /** The application, which ends with the test. */
 export async function startApplication(folder: string, settings: Record<string, string> = {}): Promise<Application> {
   const { browser, pages, ...launched } = await launchApplication(folder, settings);
+  onTestFailed(() => console.error(`The application said:\n${launched.log()}`));
   onTestFinished(() => void launched.end());
   onTestFinished(() => browser.close());
   return {

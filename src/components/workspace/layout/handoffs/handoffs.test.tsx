@@ -93,6 +93,12 @@ test.each<PhotoCase>([
   { name: "of another device", ask: { deviceSn: "B" }, ...nowhere },
   { name: "of another account", ask: { principal: "x" }, ...nowhere },
   { name: "sent before an account switch", ask: { sessionEpoch: "7" }, ...nowhere },
+  {
+    name: "another way leads to the device meanwhile",
+    meanwhile: () => useConnectionStore.setState({ result: connectionTo("A", {}) }),
+    handled: true,
+    arrives: "/workspace/chat",
+  },
   { name: "the device changes meanwhile", meanwhile: () => useConnectionStore.setState({ result: null }), ...nowhere },
 ])("photos: $name", async ({ ask, room = 16, meanwhile, handled, arrives, notice }) => {
   const userInfo = { sub: "u", name: "", nickname: "", preferred_username: "", email: "" };

@@ -54,10 +54,10 @@ async function stageInNewChat(
 /** Carries out what the photo pages ask of the workspace, for as long as account, device and window are the same. */
 export function usePhotoContextNavigation(): void {
   const navigate = useNavigate();
-  const connection = useConnectionStore((state) => state.result);
+  // On another way to the same device the work goes on.
+  const deviceSn = useConnectionStore(({ result }) => result?.deviceSn);
   useEffect(() => {
-    const { client, deviceSn } = connection ?? {};
-    if (!client || !deviceSn) return;
+    if (!deviceSn) return;
     let isRegistered = true;
     const isMainWindow = desktop()?.window?.role === "main";
 
@@ -67,10 +67,11 @@ export function usePhotoContextNavigation(): void {
         isRegistered &&
         getSessionEpoch() === epoch &&
         currentChatPrincipalNamespace() === principal &&
-        useConnectionStore.getState().result === connection;
+        useConnectionStore.getState().result?.deviceSn === deviceSn;
+      const client = useConnectionStore.getState().result?.client;
       const isMeant =
         request.deviceSn === deviceSn && request.principal === principal && request.sessionEpoch === epoch;
-      if (!principal || !isCurrent() || !isMeant) return false;
+      if (!principal || !client || !isCurrent() || !isMeant) return false;
 
       if (request.action === "context") {
         const { path } = request.target;
@@ -89,5 +90,5 @@ export function usePhotoContextNavigation(): void {
       isRegistered = false;
       unregister();
     };
-  }, [connection, navigate]);
+  }, [deviceSn, navigate]);
 }
