@@ -36,14 +36,18 @@ function FencedBlock({ text }: { text: string }) {
   );
 }
 
+/** Its rows don't begin with a bar. */
+const BARE_TABLE = /^[^\n|]*\|[^\n]*\n[ \t:-]*\|/;
+
 function Block(piece: Piece) {
   const { text, isOpen } = piece;
   const kind = kindOf(text);
   if (kind === "fence") return <FencedBlock text={text} />;
   if (kind === "list") return <ListBlock {...piece} />;
-  const lines = kind === "table" ? tableLines(text, isOpen) : "text";
-  if (lines === "undecided") return null;
-  return lines === "text" ? <TextBlock {...piece} /> : <TableBlock {...piece} lines={lines} />;
+  const mayBeTable = kind === "table" || (kind === "text" && BARE_TABLE.test(text));
+  const lines = mayBeTable ? tableLines(text, isOpen) : "text";
+  if (lines === "undecided" && kind === "table") return null;
+  return typeof lines === "string" ? <TextBlock {...piece} /> : <TableBlock {...piece} lines={lines} />;
 }
 
 /** Keeps what can't be drawn from taking the reply with it. */

@@ -17,6 +17,8 @@ export function withoutUndecidedLine(text: string): string {
 const BLOCK_START = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)]|#{1,6}|>)[ \t]+(?:\[[ xX]\][ \t]+)?)+/;
 /** A table in a list or quote whose first line could still be text. */
 const HALF_TABLE = /(?:^[ \t]*>|(?<!\|)\n)[ \t>]*\|[^\n]*(?:\n[ \t>]*[|:\- \t]*)?$/;
+/** The same where only bars between the words tell it. They are few in other text, so the rest of a short line can wait. */
+const HALF_BARE_TABLE = /^([^\n|`]*\S)[ \t]+\|[^\n]{0,40}(?:\n[|:\- \t]*)?$/;
 const HALF_CHARACTER =
   /(?:\\?[*_~`]+|\$+|[\\<]|(?<!\S)!|&#?\w{0,10}|[\uD800-\uDBFF]|[?!.,:](?=$)(?<=(?:https?:\/\/|www\.)[^\s<]{1,300}))$/;
 /** An address that will become a link. */
@@ -94,7 +96,7 @@ function endsInCode(text: string): boolean {
 /** Closes what is open at the end of a block. */
 export function closeOpenMarks(block: string): string {
   if (endsInCode(block)) return block;
-  const whole = block.replace(HALF_TABLE, "");
+  const whole = block.replace(HALF_TABLE, "").replace(HALF_BARE_TABLE, "$1");
   const runStart = startOfRun(whole);
   // However long the run is, only its end can be half.
   const end = Math.max(runStart, whole.length - 400);

@@ -21,6 +21,7 @@ test.each([
   "Text\n\n## A heading\n\nMore text\n- one **item**\n- two `items`\n  1. inner\n  2. more\n- [ ] to do\n- [x] done\n\n> a quote\n\n---\n\nEnd",
   "12 things:\n\n1. First\n2. Second *one*\n\n10. Tenth\n\n42 is a number.",
   "| Name | Value |\n| --- | ---: |\n| **a** | `b` |\n| c | d |\n\nAfter the table.",
+  "Name | Value\n--- | ---:\n**a** | `b`\nc | d\n\nEither this | or that, as in `a | b`.\n\nx | y\n- z",
   "Run:\n\n```sh\n# install\nnpm install --save\n\n- not a list\n```\n\nThen `npm start`.",
   "1. Run:\n\n   ```sh\n   npm `pwd` **x\n   ```\n\n   Then **go**.\n\n   | a | b |\n   |---|---|\n   | c | d |\n2. Next\n\n> ~~~\n> a_b *c\n> ~~~\n> done",
   "The file /data/agents/main/output/Heat.pdf is there, `/data/agents/main/output/a b.csv` too, and output/c.txt as well.",
