@@ -3,6 +3,15 @@ import { defineConfig } from "vitest/config";
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
 // Nothing here waits for a time, only for facts. On a busy computer they can take long.
 const patient = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
+// A process lives for half a minute and runs most code a few times. The last tier of compilation and the collecting of
+// a small heap take a sixth of its processor time and give nothing back.
+const execArgv = [
+  "--max-opt=2",
+  "--initial-heap-size=1024",
+  "--min-semi-space-size=64",
+  "--max-semi-space-size=64",
+  "--v8-pool-size=1",
+];
 
 export default defineConfig({
   test: {
@@ -10,6 +19,7 @@ export default defineConfig({
       {
         test: {
           ...patient,
+          execArgv,
           name: "unit",
           environment: "node",
           isolate: false,
@@ -20,6 +30,7 @@ export default defineConfig({
       {
         test: {
           ...patient,
+          execArgv,
           name: "component",
           environment: "happy-dom",
           isolate: false,
