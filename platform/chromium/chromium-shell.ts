@@ -19,6 +19,9 @@ const LOSSES_PER_MINUTE = 3;
 /** One look soon after a change and one when everything has come to rest. */
 const LOOKS_AT_WINDOWS = [50, 400];
 
+/** As high as the title bars of the usual desktops. */
+const TITLE_BAR = 36;
+
 const PATIENCE_WITH_PAGE = 20_000;
 const A_YEAR = 365 * 24 * 3600;
 
@@ -43,6 +46,8 @@ export class ChromiumShell {
   readonly #settings: ShellSettings;
   readonly #model: () => ShellModel;
   readonly #windows = new Set<ChromiumWindow>();
+  /** On Linux title bars stand above the place that the browser gives a window. */
+  readonly #hasOuterFrames: boolean;
   #life: Promise<Life>;
   #browser: Browser | undefined;
   #helper: Helper | undefined;
@@ -58,6 +63,7 @@ export class ChromiumShell {
     this.#settings = settings;
     this.#model = model;
     const { launch } = settings;
+    this.#hasOuterFrames = process.platform === "linux" && !launch.headless;
     setDamagedStorageAside(launch.profile, settings.log);
     this.#life = this.#begin();
     this.sessions = new ForeignSessions(
@@ -73,7 +79,8 @@ export class ChromiumShell {
 
   async displays(): Promise<Display[]> {
     const { helper } = await this.#life;
-    return (await helper.call(listDisplays)).map(displayOf);
+    const displays = (await helper.call(listDisplays)).map(displayOf);
+    return this.#hasOuterFrames ? displays.map(withRoomForTitleBar) : displays;
   }
 
   open(model: WindowModel, around: WindowSurroundings, address: string, start: unknown): ChromiumWindow {
@@ -163,7 +170,7 @@ export class ChromiumShell {
         Promise.reject(new Error("its page didn't come")),
       ),
     ]);
-    window.stands(browser, helper, id, visible ? "normal" : "minimized");
+    window.stands(browser, helper, id, visible ? "normal" : "minimized", this.#hasOuterFrames);
   }
 
   #appeared(target: NewTarget): void {
@@ -268,3 +275,7 @@ const displayOf = ({ id, isPrimary, bounds, workArea }: SystemDisplay): Display 
   workArea: areaOf(workArea),
 });
 const areaOf = ({ left, top, width, height }: SystemDisplay["bounds"]) => ({ x: left, y: top, width, height });
+const withRoomForTitleBar = ({ workArea: { x, y, width, height }, ...display }: Display): Display => ({
+  ...display,
+  workArea: { x, y: y + TITLE_BAR, width, height: height - TITLE_BAR },
+});

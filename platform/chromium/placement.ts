@@ -19,16 +19,19 @@ export class Placement {
   readonly #window: WindowModel;
   readonly #helper: Helper;
   readonly #id: number;
+  readonly #hasOuterFrame: boolean;
   #state: SystemWindow["state"];
   #wanted: WindowState | undefined;
   #moving = false;
   #settled = performance.now() + SETTLING;
 
-  constructor(window: WindowModel, helper: Helper, id: number, asked: SystemWindow["state"]) {
+  /** With an outer frame the system draws its frame around the place that the window is given, not within it. */
+  constructor(window: WindowModel, helper: Helper, id: number, asked: SystemWindow["state"], hasOuterFrame = false) {
     this.#window = window;
     this.#helper = helper;
     this.#id = id;
     this.#state = asked;
+    this.#hasOuterFrame = hasOuterFrame;
   }
 
   get id(): number {
@@ -65,6 +68,10 @@ export class Placement {
       this.#window.reported({ focused: false, mode: visible ? "minimized" : mode });
       return;
     }
+    if (visible && now.state === "maximized" && this.#fillsDisplay(this.#window.state)) {
+      this.#window.reported({ focused: now.focused });
+      return;
+    }
     const shown = { visible: true, focused: now.focused, mode: modes[now.state] };
     if (visible) return this.#window.reported({ ...shown, bounds: boundsOf(now) });
     // The system gives a window that begins hidden a place of its own, and may not be able to hide it at all.
@@ -72,11 +79,17 @@ export class Placement {
     await this.place(this.#window.state);
   }
 
-  async #move({ visible, mode, bounds }: WindowState): Promise<void> {
-    const state = visible ? systemStates[mode] : "minimized";
+  async #move(wanted: WindowState): Promise<void> {
+    const { visible, mode, bounds } = wanted;
+    const state = !visible ? "minimized" : this.#fillsDisplay(wanted) ? "maximized" : systemStates[mode];
     if (state !== this.#state) await this.#update({ state });
     this.#state = state;
     if (state === "normal") await this.#update(placeOf(bounds));
+  }
+
+  /** The title bar would lie beyond the screen, so the system has to fit it in. */
+  #fillsDisplay({ mode, bounds }: WindowState): boolean {
+    return this.#hasOuterFrame && mode === "normal" && this.#window.fillsDisplay(bounds);
   }
 
   async #update(change: WindowChange): Promise<void> {
