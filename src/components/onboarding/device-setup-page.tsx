@@ -20,7 +20,10 @@ export function DeviceSetupPage() {
   const { t } = useTranslation(["onboarding", "auth"]);
   const navigate = useNavigate();
   const signOut = useSignOut();
-  const user = useAuthStore(({ userInfo }) => userInfo);
+  const current = useAuthStore(({ userInfo }) => userInfo);
+  const [user, setUser] = useState(current);
+  // While the user is being signed out the page still names the account.
+  if (current && current !== user) setUser(current);
   const { devices, devicesError, refreshDevices, connectToDevice } = useRelayStore();
   const [isAsked, setAsked] = useState(false);
   const [connecting, setConnecting] = useState<DeviceBinding>();
