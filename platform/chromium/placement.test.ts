@@ -56,9 +56,11 @@ test("a window over all of its display has its title bar on the screen, and is a
     .toMatchObject({ mode: "normal", bounds: screen, focused: true });
   const card = { x: 340, y: 36, width: 600, height: 764 };
   await placement.place({ ...window.state, bounds: card });
+  const to = { left: 340, top: 36, width: 600 };
   expect(changes).toEqual([
     { state: "maximized" },
     { state: "normal" },
-    { left: 340, top: 36, width: 600, height: 764 },
+    { ...to, height: 763 },
+    { ...to, height: 764 },
   ]);
 });

@@ -82,9 +82,13 @@ export class Placement {
   async #move(wanted: WindowState): Promise<void> {
     const { visible, mode, bounds } = wanted;
     const state = !visible ? "minimized" : this.#fillsDisplay(wanted) ? "maximized" : systemStates[mode];
+    const wasMaximized = this.#state === "maximized";
     if (state !== this.#state) await this.#update({ state });
     this.#state = state;
-    if (state === "normal") await this.#update(placeOf(bounds));
+    if (state !== "normal") return;
+    // The browser takes the window to have its maximised size still, and keeps a wish for the same size to itself.
+    if (wasMaximized && this.#hasOuterFrame) await this.#update(placeOf({ ...bounds, height: bounds.height - 1 }));
+    await this.#update(placeOf(bounds));
   }
 
   /** The title bar would lie beyond the screen, so the system has to fit it in. */
