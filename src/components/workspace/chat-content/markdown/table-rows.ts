@@ -32,6 +32,9 @@ const WIDTHS: (ColumnWidth & { longest: number })[] = [
   { longest: Infinity, width: 400, minWidth: 170 },
 ];
 const MEASURED_ROWS = 20;
+/** More columns than these are scrolled in any case, so a date or a short name can stay on one line in each. */
+const COLUMNS_IN_VIEW = 7;
+const ROOM_FOR_A_DATE = 108;
 
 /** An address behind its words doesn't show, and characters of East Asia are twice as wide. */
 function widthOfText(cell: string): number {
@@ -46,9 +49,10 @@ function widthOfText(cell: string): number {
  */
 export function columnWidths({ header, rows }: TableLines): ColumnWidth[] {
   const first = [header, ...rows.slice(0, MEASURED_ROWS)].map(splitTableCells);
+  const least = first[0]!.length > COLUMNS_IN_VIEW ? ROOM_FOR_A_DATE : undefined;
   return first[0]!.map((_, column) => {
     const widest = Math.max(...first.map((cells) => widthOfText(cells[column] ?? "")));
-    const { width, minWidth } = WIDTHS.find(({ longest }) => widest <= longest)!;
+    const { width, minWidth = least } = WIDTHS.find(({ longest }) => widest <= longest)!;
     return { width, ...(minWidth && { minWidth }) };
   });
 }
