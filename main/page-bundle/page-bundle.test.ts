@@ -2,8 +2,10 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { updateServerForTest } from "#test/support/update-server.ts";
 import { zipOf } from "#test/support/zip.ts";
 import { BundleStore } from "./bundle-store.ts";
@@ -160,16 +162,24 @@ test("bundles with too many files or bytes aren't unpacked", async () => {
 
 test("wherever the host is killed during an update, the next start has whole pages", async () => {
   const { folder } = hostForTest();
+  const compiled = temporaryFolder();
   const server = await updateServerForTest();
   const text = "x".repeat(200_000);
   const files = Array.from({ length: 40 }, (_, at) => ({ name: `assets/${at}.js`, content: text }));
   const has = (name: string) => existsSync(join(folder, name));
   const unpacked = (version: string, most: number) => has(`${version}.tmp/assets/${most}.js`);
+  const asksFor = (file: string) =>
+    new Promise<void>((resolve) => {
+      server.around.answer = (path) => {
+        if (path.endsWith(file)) resolve();
+        return false;
+      };
+    });
   const moments: [next: string | undefined, reached: (version: string) => boolean][] = [
     [undefined, (version) => has(`${version}.zip.tmp`)],
     [undefined, (version) => unpacked(version, 0)],
     ["1.2.0", (version) => has("state.json") && readFileSync(join(folder, "state.json"), "utf8").includes(version)],
-    ["1.2.0", (version) => unpacked(version, 30)],
+    ["1.2.0", (version) => unpacked(version, 10)],
     // Either is right: the folder has its name, and the next file to be written makes it count.
     ["1.2.0 or 1.4.0", (version) => has(version)],
     ["1.5.0", () => false],
@@ -179,10 +189,12 @@ test("wherever the host is killed during an update, the next start has whole pag
     server.offer(version, zipOf([...files, page]));
     const script = join(import.meta.dirname, "killed-update.fixture.ts");
     const child = spawn(process.execPath, [script, folder, server.address], {
-      env: { ...process.env, KEY: server.key },
+      env: { ...process.env, KEY: server.key, NODE_COMPILE_CACHE: compiled },
     });
     const ended = once(child, "exit");
-    while (child.exitCode === null && !reached(version)) await new Promise(setImmediate);
+    // Nothing is written before the bundle is asked for; from then on each moment is short.
+    await Promise.race([ended, asksFor(`${version}.zip`)]);
+    while (child.exitCode === null && !reached(version)) await setTimeout(1);
     child.kill("SIGKILL");
     await ended;
 
