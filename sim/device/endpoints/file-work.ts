@@ -1,6 +1,7 @@
 import { copyFile, cp, mkdir, readFile, rename } from "node:fs/promises";
 import { dirname, posix } from "node:path";
 import { LocalTaskStatus, LocalTaskType, NasSpaceType } from "#shared/device-files.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
@@ -15,6 +16,9 @@ const CHUNK = 65_536;
 
 type Task = { id: number; type: number; status: number; target_path: string; source_paths: string[] };
 const tasksOf = keptFor(() => new Map<number, Task>());
+
+/** Two files of one name mustn't find the same place free. */
+const storing = new InTurn();
 
 /** Copies or moves at once; what can't be done is told by the task's status. */
 async function runTask({ files }: Device, task: Task): Promise<Task> {
@@ -65,12 +69,14 @@ export const fileWorkEndpoints: Endpoint[] = [
     const folder = form?.fields.get("path");
     const file = form?.file;
     if (folder === undefined || !file) return refusal(400, "malformed body");
-    const stored = await freePath(files, posix.join(folder, file.name));
-    const real = realPath(files, stored);
-    if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
-    await mkdir(dirname(real), { recursive: true });
-    await copyFile(file.at, real);
-    return ok(await entryOf(files, stored));
+    return storing.run("", async () => {
+      const stored = await freePath(files, posix.join(folder, file.name));
+      const real = realPath(files, stored);
+      if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
+      await mkdir(dirname(real), { recursive: true });
+      await copyFile(file.at, real);
+      return ok(await entryOf(files, stored));
+    });
   }),
 
   endpoint("POST", "/api/v1/file/folder/stat", record({ path }), ({ body }, { files }) =>

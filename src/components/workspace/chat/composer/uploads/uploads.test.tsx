@@ -71,6 +71,16 @@ test("files arrive side by side; the one that doesn't can be tried again", async
   expect(shown()[1]).toEqual(["kept-bad.txt", "uploaded", ""]);
 });
 
+test("files of one name don't take each other's place on the device", async () => {
+  const { sent, answer } = device();
+  const uploading = uploadToComposer("main", [file("slow.txt"), file("Slow.txt"), file("b.txt")]);
+  await expect.poll(() => shown()[2]?.[1]).toBe("uploaded");
+  expect(sent).toEqual(["slow.txt", "b.txt"]);
+  answer("slow.txt");
+  await uploading;
+  expect(sent).toEqual(["slow.txt", "b.txt", "Slow.txt"]);
+});
+
 test("a file whose way ends under it takes the next one; what may have arrived whole isn't sent again", async () => {
   const { sent } = device();
   await uploadToComposer("main", [file("cut.txt"), file("lost.txt")]);

@@ -1,3 +1,4 @@
+import { InTurn } from "#shared/in-turn.ts";
 import { t } from "#src/i18n/index.ts";
 import {
   isContractMismatchActive,
@@ -25,6 +26,8 @@ import { ensureAgentUploadsDir } from "./uploads-folder.ts";
 /** By attachment: what is on its way to the device. */
 const running = new Map<string, { abort: AbortController; hasLeft: boolean }>();
 const PROGRESS_STEPS = 12;
+/** Files of one name that arrive in the same moment could take each other's place on the device. */
+const sameNames = new InTurn();
 
 export const hasUploadingComposerAttachments = (): boolean => running.size > 0;
 busySources.set("composerUploads", hasUploadingComposerAttachments);
@@ -94,12 +97,14 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
           if (attachment.type !== "image") showProgress(clientId, share);
         },
       });
-    const uploaded = await send().catch((error: unknown) => {
-      // A way that ends under a file takes only a part of it to the device. Another way may stand ready.
-      const isCut = error instanceof LocalTransportError && error.transportCode !== "timeout" && !entry.hasLeft;
-      if (!isCut || !isWanted()) throw error;
-      return send();
-    });
+    const sendAgainIfCut = () =>
+      send().catch((error: unknown) => {
+        // A way that ends under a file takes only a part of it to the device. Another way may stand ready.
+        const isCut = error instanceof LocalTransportError && error.transportCode !== "timeout" && !entry.hasLeft;
+        if (!isCut || !isWanted()) throw error;
+        return send();
+      });
+    const uploaded = await sameNames.run(file.name.toLowerCase(), sendAgainIfCut);
     const fields = getUploadedAttachment(client, file, uploaded, uploadSource && name);
     if (!isWanted()) {
       discardComposerAttachments(client, [{ ...attachment, ...fields }]);
