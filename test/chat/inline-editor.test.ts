@@ -26,6 +26,8 @@ async function openEditor(references: number) {
   return { page, editor, keyboard: page.keyboard, expectAfterEach };
 }
 
+const LINES = ":\n\n  <b>one</b>\tof  them\n".repeat(2000).trimEnd();
+
 test("a reference in the text behaves like one character", async () => {
   const { editor, keyboard, expectAfterEach } = await openEditor(1);
   await expectAfterEach([
@@ -90,6 +92,21 @@ test("a reference in the text behaves like one character", async () => {
         for (let at = 0; at < 3; at++) await keyboard.press("Control+y");
         await keyboard.type(" now");
       },
+      ["Please Do Sum up Bills now", ["Please Do Sum up  now", ["Bills"]]],
+    ],
+    [
+      "pasting thousands of lines",
+      () =>
+        editor.evaluate((root, text) => {
+          const clipboardData = new DataTransfer();
+          clipboardData.setData("text/plain", text);
+          root.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+        }, LINES),
+      [`Please Do Sum up Bills now${LINES}`, [`Please Do Sum up  now${LINES}`, ["Bills"]]],
+    ],
+    [
+      "undoing that",
+      () => keyboard.press("Control+z"),
       ["Please Do Sum up Bills now", ["Please Do Sum up  now", ["Bills"]]],
     ],
   ]);

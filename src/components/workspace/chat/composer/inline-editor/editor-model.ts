@@ -98,7 +98,8 @@ export function replaceSelection(root: HTMLElement, { text, references }: Editor
       .map(pathOf),
   );
   const missing = references.filter(({ path }) => !stays.has(path));
-  if (missing.length === 0) {
+  // Put in as text, each further line takes longer than the one before: a thousand of them freeze the page.
+  if (missing.length === 0 && !text.includes("\n")) {
     replaceSelectedText(root, text);
     return;
   }

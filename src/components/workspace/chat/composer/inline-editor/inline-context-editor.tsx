@@ -16,7 +16,6 @@ import { useFreeFocus } from "../use-free-focus.ts";
 import {
   createReference,
   deleteReference,
-  type EditorModel,
   passMarkers,
   placeCaret,
   readCaret,
@@ -185,10 +184,9 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     const editor = root.current;
     if (event.defaultPrevented || !editor || disabled) return;
     event.preventDefault();
-    const model: EditorModel | undefined = readJson(event.clipboardData.getData(CLIPBOARD), copied);
+    const text = event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n");
     // What comes in tells of itself, and a reference that is told of twice would come twice.
-    if (model) replaceSelection(editor, model);
-    else replaceSelectedText(editor, event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n"));
+    replaceSelection(editor, readJson(event.clipboardData.getData(CLIPBOARD), copied) ?? { text, references: [] });
   };
 
   return (
