@@ -36,8 +36,6 @@ test("an answer outlives a reload and a cut socket, and another window takes ove
   await next.goto(address);
   await next.getByText("Bring boots.").waitFor();
   await page.close();
-  await next.getByText("Not sent.").waitFor();
-  await next.getByRole("button", { name: "Try again" }).click();
   await next.getByText("You said: Thank you").waitFor();
   expect(frames("chat.send")).toHaveLength(2);
 });

@@ -281,12 +281,19 @@ test("a page that is loaded anew sends nothing into the turn that still runs", a
   for (const text of ["Tides?", "One"]) await chat().sendMessage(text, "main");
   await world.holds.held("mid");
   loadAnew();
-  await until(() => chat().messageQueue[A]?.length === 1);
+  await until(() => chat().messageQueue[A]);
   chat().setActiveConversation(A);
   await until(() => chat().turnIdBySession.size === 1);
+  expect(sent("content")).toEqual(["Tides?"]);
   world.holds.release("mid");
   await until(() => readable() === "You said: One");
-  expect(sent("content")).toEqual(["Tides?", "One"]);
+  await until(
+    () =>
+      messages()
+        .map(({ role }) => role)
+        .join(" ") === "user agent user agent",
+  );
+  expect(new Set(sent("client_msg_id")).size).toBe(2);
 });
 
 test.each<[when: string, leave: (device: string, loadAnew: () => void) => void]>([
@@ -310,14 +317,9 @@ test.each<[when: string, leave: (device: string, loadAnew: () => void) => void]>
   chat().moveQueuedMessage(A, three?.id ?? "", two?.id ?? "");
   window.dispatchEvent(new Event("pagehide"));
   leave(device.sn, loadAnew);
-  // What waited leaves by itself, in the order that the user gave it.
-  await until(() => readable() === "You said: Two" && chat().turnIdBySession.size === 0);
-  expect([sent("content"), statusOf("Tides?")]).toEqual([["One", "Three", "Two"], "failed"]);
-  chat().setActiveConversation(A);
-  await chat().retryMessage(messages().find(({ content }) => content === "Tides?")?.id ?? "", "main");
-  await until(() => readable() === "You said: Tides?");
-  await until(() => !storage.contains(STORAGE_KEYS.unsentMessages));
-  expect(sent("content")).toHaveLength(4);
+  // All leave by themselves, in the order that the user gave them.
+  await until(() => readable() === "You said: Two" && !storage.contains(STORAGE_KEYS.unsentMessages));
+  expect(sent("content")).toEqual(["Tides?", "One", "Three", "Two"]);
 });
 let here: ConnectionResult | null = null;
 

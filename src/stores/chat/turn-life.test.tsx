@@ -316,6 +316,20 @@ test("a waiting message that finds no way to the device leaves once there is one
   expect(texts("chat.send")).toEqual(["tides", "two"]);
 });
 
+test("what is written without a way to the device leaves in its order once there is one again", async () => {
+  const { texts, device } = await page();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await restart(device);
+  const sent = ["one", "two"].map((text) => send(text));
+  await vi.advanceTimersByTimeAsync(30_000);
+  await Promise.all(sent);
+  expect(said()).toEqual(["user: one queued", "user: two queued"]);
+  device.services = "up";
+  await vi.advanceTimersByTimeAsync(30_000);
+  await until(() => isIdle() && texts("chat.send").length > 1);
+  expect(texts("chat.send")).toEqual(["one", "two"]);
+});
+
 test("what is sent while the device's services start anew leaves with them, an answer as well as a message", async () => {
   const { texts, device } = await page([{ ask: "Where?", on: { sylt: [{ say: "At 14:10." }], else: [] } }]);
   vi.useFakeTimers({ shouldAdvanceTime: true });

@@ -68,5 +68,7 @@ function showTail(convId: string, page: ChatHistoryPage): void {
 
 function messagesOnTheirWay(convId: string): Set<string> {
   const starter = turnToUserMsg.get(getTurnIdForConv(convId) ?? "")?.msgId;
-  return new Set([...unprovenMessageIds(convId), ...(starter === undefined ? [] : [starter])]);
+  // What was on its way when its window went leaves with the queue.
+  const waiting = useChatStore.getState().messageQueue[convId] ?? [];
+  return new Set([...unprovenMessageIds(convId), ...waiting, ...(starter === undefined ? [] : [starter])]);
 }

@@ -23,8 +23,8 @@ import { copyTextsNow } from "./texts.ts";
 
 /**
  * What the user has sent and the device doesn't have for certain is also kept on this computer. When its window is
- * gone, crashed or loaded anew, the next one has it: what waited goes on waiting and leaves by itself, what was on its
- * way shows as failed. Sent again it goes by the id that it had, so that it never runs twice.
+ * gone, crashed or loaded anew, the next one has it: what waited or was on its way waits there and leaves by itself, by
+ * the id that it had, so that it never runs twice. What had failed, and answers to a turn, are left to the user.
  */
 type Place = { owner: string; deviceSn: string };
 /** `waitsAt` is its place in the queue, if it stands there, and `behind` the turn that it waits for. */
@@ -39,8 +39,8 @@ type Kept = Place & {
 
 const KEY = STORAGE_KEYS.unsentMessages;
 const MOST_KEPT = 100;
-/** Nobody misses it any more by then. */
-const KEPT_MS = 7 * 24 * 3_600_000;
+/** What has waited for longer leaves only when the user says so. */
+const LEAVES_BY_ITSELF_MS = 7 * 24 * 3_600_000;
 const SETTLE_MS = 1000;
 
 const stored = list(
@@ -55,7 +55,7 @@ const stored = list(
     message: openRecord({ id: filledText(), role: constant("user"), content: text(Infinity), createdAt: text() }),
   }),
 );
-const readKept = (): Kept[] => (stored(storage.getObject(KEY)) ?? []).filter(({ at }) => at > Date.now() - KEPT_MS);
+const readKept = (): Kept[] => stored(storage.getObject(KEY)) ?? [];
 
 /** Windows share the entry, so a change is made to what stands there now. */
 function changeKept(change: (kept: Kept[]) => Kept[]): void {
@@ -100,8 +100,8 @@ export function keepUnsent(convId: string, message: Message): void {
 }
 
 /** A remark for a running turn isn't sent before the turn has taken it up; until then it keeps its place in the queue. */
-function withSteer(kept: Kept, { steerTurnId }: Message): Kept {
-  return withChanges(kept, { message: withChanges(kept.message, { steerTurnId }) });
+function withState(kept: Kept, { steerTurnId, userStatus }: Message): Kept {
+  return withChanges(kept, { message: withChanges(kept.message, { steerTurnId, userStatus }) });
 }
 
 function withPlaceInQueue(kept: Kept): Kept {
@@ -124,7 +124,7 @@ function settle(): void {
       if (!messages && !state.locallyDeletedSessionIds.includes(kept.convId)) return [kept];
       const message = messages?.findLast(({ id }) => id === kept.message.id);
       if (message && (isUnsent(message) || waitingMessages(state, kept.convId).includes(message)))
-        return [withPlaceInQueue(withSteer(kept, message))];
+        return [withPlaceInQueue(withState(kept, message))];
       own.delete(kept.message.id);
       return [];
     }),
@@ -162,13 +162,17 @@ async function restoreUnsent(): Promise<void> {
   sendQueuesSoon(left.map((kept) => kept.convId));
 }
 
-function withRestored(state: ChatState, { convId, message, waitsAt }: Kept): ChatState {
+function withRestored(state: ChatState, { convId, message, waitsAt, at }: Kept): ChatState {
   const messages = state.messagesByConv[convId] ?? [];
   if (messages.some(isUserMessage(message.clientMsgId ?? message.id))) return state;
-  const waits = waitsAt !== undefined && hasQueueRoom(state, convId);
-  const { steerTurnId } = message;
+  const { steerTurnId, userStatus, outboundIntent } = message;
+  const wasOnItsWay = waitsAt === undefined && userStatus === "sending" && !outboundIntent;
+  const waits =
+    (waitsAt !== undefined || wasOnItsWay) && at > Date.now() - LEAVES_BY_ITSELF_MS && hasQueueRoom(state, convId);
+  // The device may have what was on its way, and its history then says so.
+  const waiting = wasOnItsWay ? "sending" : steerTurnId === undefined ? "queued" : "sent";
   const restored: Message = waits
-    ? withChanges(asNextTurn(message), { steerTurnId, userStatus: steerTurnId === undefined ? "queued" : "sent" })
+    ? withChanges(asNextTurn(message), { steerTurnId, userStatus: waiting })
     : withChanges(message, { turnId: undefined, userStatus: "failed" });
   return {
     ...state,

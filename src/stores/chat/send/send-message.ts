@@ -7,11 +7,12 @@ import { registerPendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import { pendingTurnId, turnToUserMsg } from "../turns.ts";
+import { getTurnIdForConv, pendingTurnId, turnToUserMsg } from "../turns.ts";
 import { admitMessage, consumePendingQuotes } from "./admission.ts";
 import { dispatchMessage } from "./dispatch.ts";
 import { composeMessage } from "./message.ts";
 import type { SendOptions, SendResult } from "./options.ts";
+import { NoWayError } from "./way-out.ts";
 
 /** A message that an agent gets, as other features hear of it. */
 export type ChatDispatch = { agentId: string; convId: string; userMsgId: string; taskText: string };
@@ -74,6 +75,12 @@ async function dispatch(convId: string, agentId: string, message: Message): Prom
   } catch (error) {
     console.warn("[chat] the message didn't get out:", error);
     turnFeedback.clearTurnFeedback(pendingTurn);
+    // What was written after it would overtake it.
+    const isFollowed = useChatStore.getState().messageQueue[convId] !== undefined;
+    if (error instanceof NoWayError && isFollowed && getTurnIdForConv(convId) === pendingTurn) {
+      chatFlows.releaseQueuedReservationAndRequeue(convId, message.id);
+      return;
+    }
     chatFlows.markUserMessageFailed(convId, message.id, pendingTurn, error);
     chatFlows.drainNextQueued(convId);
   }
