@@ -28,4 +28,22 @@ test("what is said follows what is written; a refused microphone says what to do
   await page.getByRole("button", { name: "Stop listening" }).click();
   await expect.poll(() => composer.inputValue()).toBe("For Friday: Put milk on the shopping list.");
   await page.locator("[data-chat-composer]:focus").waitFor();
+
+  // What has been said when the page goes is written by the next one.
+  await composer.fill("For Saturday:");
+  await page.getByRole("button", { name: "Dictate" }).click();
+  await expect.poll(() => page.evaluate(keptEntries)).toBeGreaterThan(1);
+  await page.reload();
+  await expect.poll(() => composer.inputValue()).toBe("For Saturday: Put milk on the shopping list.");
+  await expect.poll(() => page.evaluate(keptEntries)).toBe(1);
 });
+
+/** Beside the texts, the browser's database has what is being dictated. */
+const keptEntries = () =>
+  new Promise<number>((resolve) => {
+    const opening = indexedDB.open("morvane_uploads");
+    opening.addEventListener("success", () => {
+      const counting = opening.result.transaction("files").objectStore("files").count();
+      counting.addEventListener("success", () => resolve(counting.result));
+    });
+  });

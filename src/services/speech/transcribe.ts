@@ -18,6 +18,9 @@ const transcript = record({
 });
 const refusal = record({ error: record({ message: filledText(2000) }) });
 
+/** Hearing it once more won't help. */
+export class NothingSaidError extends Error {}
+
 /** The words of a recording. The messages of its failures are for logs. */
 export async function transcribeChatAudio({ blob, filename = "voice-input.webm", language, signal }: Recording) {
   if (blob.size > MAX_AUDIO_BYTES) throw new Error("Voice input audio must be 16 MB or smaller");
@@ -50,6 +53,6 @@ export async function transcribeChatAudio({ blob, filename = "voice-input.webm",
   }
   const heard = readJson(body, transcript);
   const words = heard?.text.trim();
-  if (!heard || !words) throw new Error(`${PATH} returned empty text`);
+  if (!heard || !words) throw new NothingSaidError(`${PATH} returned empty text`);
   return { ...heard, text: words };
 }

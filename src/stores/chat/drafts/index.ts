@@ -22,6 +22,7 @@ import {
 } from "./stored.ts";
 
 export { joinTexts, mergeDraftText } from "./merge.ts";
+export { isCurrentWriter } from "./scope.ts";
 export type { DraftScope } from "./scope.ts";
 export type { SkillDraft } from "./stored.ts";
 
@@ -115,6 +116,13 @@ function draftOf(composer: string, scope = captureDraftScope()): Draft | undefin
 export const getDraft = (composer: string, scope?: DraftScope): string => draftOf(composer, scope)?.text ?? "";
 export const getSkillDraft = (composer: string, scope: DraftScope): SkillDraft | undefined =>
   draftOf(composer, scope)?.skill;
+
+/** Dictated words follow what stands there. */
+export function appendToDraft(composer: string, words: string, scope: DraftScope): boolean {
+  const draft = getDraft(composer, scope);
+  const gap = draft && !/\s$/.test(draft) ? " " : "";
+  return useDraftStore.getState().setDraft(composer, draft + gap + words, scope);
+}
 
 /** Turns to the drafts of another account or device. */
 export function syncDraftScope(scope = captureDraftScope()): void {

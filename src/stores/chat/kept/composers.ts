@@ -24,6 +24,7 @@ import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { MessageAttachment } from "../timeline/records.ts";
 import { clearDatabase } from "./database.ts";
+import { writeLeftRecordings } from "./recordings.ts";
 import { copyTextsNow } from "./texts.ts";
 import { keepUploads } from "./uploads.ts";
 
@@ -161,6 +162,7 @@ export function keepComposers(): () => void {
       show(key, kept, { files: () => true, quotes: true });
     keepSoon();
     endUploads = keepUploads(scope);
+    void writeLeftRecordings(scope);
   };
   /** Another account or device: what was there isn't taken away, it only isn't shown here any more. */
   const letGo = () => {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { getDraft, startChatDraftScopeLifecycle } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { getComposerText, setComposerText } from "./composer-text.ts";
 import { captureVoiceDraftTarget } from "./voice-target.ts";
@@ -17,6 +18,20 @@ test.each([
   setComposerText("a", before);
   expect(captureVoiceDraftTarget("a").append(words)).toBe(true);
   expect(getComposerText("a")).toBe(after);
+  setComposerText("a", "");
+});
+
+test("words find their place although the connection was lost meanwhile, or another device is there", async () => {
+  await chatForTest();
+  onTestFinished(startChatDraftScopeLifecycle());
+  const target = captureVoiceDraftTarget("a");
+  const { targetSn } = useConnectionStore.getState();
+  useConnectionStore.setState({ activeAttemptId: "next" });
+  expect([target.append("Buy"), getDraft("a")]).toEqual([true, "Buy"]);
+  useConnectionStore.setState({ result: null, targetSn: "OTHER" });
+  expect([target.append("milk"), getDraft("a")]).toEqual([true, ""]);
+  useConnectionStore.setState({ targetSn });
+  expect(getDraft("a")).toBe("Buy milk");
   setComposerText("a", "");
 });
 

@@ -1,5 +1,4 @@
-import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "#src/stores/chat/drafts/index.ts";
-import { captureChatSendSource } from "#src/stores/chat/send/source.ts";
+import { appendToDraft, captureDraftScope, isCurrentWriter } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
 export type VoiceDraftTarget = {
@@ -9,17 +8,12 @@ export type VoiceDraftTarget = {
   append: (text: string) => boolean;
 };
 
-/** Where dictated words go: into the composer in which dictating began, wherever the user is by then. */
+/**
+ * Where dictated words go: into the composer in which dictating began, wherever the user is by then. A connection that
+ * was lost meanwhile, or another device, takes nothing from them.
+ */
 export function captureVoiceDraftTarget(key: string): VoiceDraftTarget {
   const scope = captureDraftScope();
-  const isSameSource = captureChatSendSource(key);
-  const isCurrent = () =>
-    isSameSource() && isDraftScopeActive(scope) && !useChatStore.getState().locallyDeletedSessionIds.includes(key);
-  const append = (text: string) => {
-    if (!isCurrent()) return false;
-    const draft = getDraft(key, scope);
-    const gap = draft && !/\s$/.test(draft) ? " " : "";
-    return useDraftStore.getState().setDraft(key, draft + gap + text, scope);
-  };
-  return { key, isCurrent, append };
+  const isCurrent = () => isCurrentWriter(scope) && !useChatStore.getState().locallyDeletedSessionIds.includes(key);
+  return { key, isCurrent, append: (text) => isCurrent() && appendToDraft(key, text, scope) };
 }

@@ -1,5 +1,6 @@
 import { Scope } from "#shared/scope.ts";
 import { MAX_AUDIO_BYTES } from "#src/services/speech/transcribe.ts";
+import { keepRecording } from "#src/stores/chat/kept/recordings.ts";
 
 const BITS_PER_SECOND = 32_000;
 const SLICE_MS = 1000;
@@ -12,10 +13,15 @@ export type VoiceRecording = {
   stop: () => void;
   /** What was said, once it was stopped or can't grow any more. */
   finished: Promise<Blob>;
+  /** To be called when its words are written, or nobody wants them. */
+  forget: () => Promise<void>;
 };
 
-/** Listens to the microphone. Fails as the browser does when there is none, or it may not be used. */
-export async function recordVoice(): Promise<VoiceRecording> {
+/**
+ * Listens to the microphone, for words that go into that composer. Fails as the browser does when there is none, or it
+ * may not be used.
+ */
+export async function recordVoice(composer: string): Promise<VoiceRecording> {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
   const scope = new Scope();
   scope.add(() => stream.getTracks().forEach((track) => track.stop()));
@@ -23,10 +29,12 @@ export async function recordVoice(): Promise<VoiceRecording> {
     const recorder = new MediaRecorder(stream, { audioBitsPerSecond: BITS_PER_SECOND });
     const { promise: finished, resolve } = Promise.withResolvers<Blob>();
     const slices: Blob[] = [];
+    const kept = keepRecording(composer);
     const stop = () => recorder.state !== "inactive" && recorder.stop();
     let size = 0;
     recorder.addEventListener("dataavailable", ({ data }) => {
       slices.push(data);
+      kept.add(data);
       size += data.size;
       if (size > FULL) stop();
     });
@@ -36,7 +44,7 @@ export async function recordVoice(): Promise<VoiceRecording> {
       resolve(new Blob(slices, { type: recorder.mimeType }));
     });
     recorder.start(SLICE_MS);
-    return { level: levelOf(stream, scope), stop, finished };
+    return { level: levelOf(stream, scope), stop, finished, forget: kept.forget };
   } catch (error) {
     scope.end();
     throw error;

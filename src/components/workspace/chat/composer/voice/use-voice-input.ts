@@ -13,18 +13,20 @@ const REFUSALS: Readonly<Record<string, "notAllowed" | "noMicrophone">> = {
 };
 
 /** Puts the words where they were meant to go. A recording that can't be read yet stays at hand. */
-async function write(blob: Blob, target: VoiceDraftTarget): Promise<boolean> {
+async function write(blob: Blob, target: VoiceDraftTarget, forget: () => Promise<void>): Promise<boolean> {
   if (!target.isCurrent()) return false;
   try {
     const { transcribeChatAudio } = await import("#src/services/speech/transcribe.ts");
     const { text } = await transcribeChatAudio({ blob });
-    return target.append(text);
+    const isWritten = target.append(text);
+    if (isWritten) await forget();
+    return isWritten;
   } catch (error) {
     console.warn("[voice-input] transcription failed:", error);
     notify.error(t("chat:voice.notWritten"), {
       duration: Infinity,
       closeButton: true,
-      action: { label: t("common:retry"), onClick: () => void write(blob, target) },
+      action: { label: t("common:retry"), onClick: () => void write(blob, target, forget) },
     });
     return false;
   }
@@ -52,16 +54,18 @@ export function useVoiceInput(draftKey: string | undefined, onWritten: () => voi
     setState("starting");
     try {
       const { recordVoice } = await import("./recording.ts");
-      const started = await recordVoice();
-      if (own.isOver) started.stop();
-      else {
+      const started = await recordVoice(draftKey);
+      if (own.isOver) {
+        started.stop();
+        void started.finished.then(started.forget);
+      } else {
         setRecording(started);
         setState("listening");
         notify.dismiss("voice-input");
         const blob = await started.finished;
         setRecording(undefined);
         setState("writing");
-        const isWritten = await write(blob, target);
+        const isWritten = await write(blob, target, started.forget);
         // The words have to be there first.
         if (isWritten && !own.isOver) requestAnimationFrame(onWritten);
       }

@@ -1,0 +1,73 @@
+import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
+import { appendToDraft, captureDraftScope } from "../drafts/index.ts";
+import { scopeKey } from "../drafts/scope.ts";
+import { inDatabase } from "./database.ts";
+import { whenClosed, WINDOW } from "./open-windows.ts";
+
+/**
+ * What is dictated is also kept on this computer until its words are written. When its page ends before, the next one
+ * writes them.
+ */
+type KeptSlice = {
+  id: string;
+  recording: string;
+  /** Its place in the recording. */
+  at: number;
+  /** The account and device whose draft the words are for. */
+  speaker: string;
+  composer: string;
+  window: string;
+  slice: Blob;
+};
+
+const slicesOf = (recording: string) => IDBKeyRange.bound(`${recording} `, `${recording} ~`);
+
+async function forget(recording: string): Promise<void> {
+  await inDatabase((entries) => entries.delete(slicesOf(recording)));
+}
+
+export type KeptRecording = { add: (slice: Blob) => void; forget: () => Promise<void> };
+
+/** For words that go into that composer. */
+export function keepRecording(composer: string): KeptRecording {
+  const recording = crypto.randomUUID();
+  const speaker = scopeKey(captureDraftScope());
+  let at = 0;
+  return {
+    add: (slice) => {
+      if (speaker === undefined) return;
+      const kept: KeptSlice = { id: `${recording} ${at}`, recording, at, speaker, composer, window: WINDOW, slice };
+      at++;
+      void inDatabase((entries) => entries.put(kept));
+    },
+    forget: () => forget(recording),
+  };
+}
+
+/** Writes what pages have left behind that aren't there any more. */
+export async function writeLeftRecordings(speaker: string): Promise<void> {
+  const all = ((await inDatabase((entries) => entries.getAll())) ?? []) as KeptSlice[];
+  const left = all.filter((one) => one.speaker === speaker && one.window !== WINDOW);
+  for (const [recording, window] of new Map(left.map((one) => [one.recording, one.window]))) {
+    whenClosed(window, () => write(recording, speaker)).catch((error: unknown) =>
+      console.warn("[voice-input] a recording that was left behind can't be written yet:", error),
+    );
+  }
+}
+
+async function write(recording: string, speaker: string): Promise<void> {
+  const slices = ((await inDatabase((entries) => entries.getAll(slicesOf(recording)))) ?? []) as KeptSlice[];
+  const [first] = slices;
+  // Another window was faster.
+  if (!first) return;
+  const inOrder = slices.toSorted((one, other) => one.at - other.at).map(({ slice }) => slice);
+  const scope = captureDraftScope();
+  if (scopeKey(scope) !== speaker) return;
+  try {
+    const { text } = await transcribeChatAudio({ blob: new Blob(inOrder, { type: first.slice.type }) });
+    if (!appendToDraft(first.composer, text, scope)) return;
+  } catch (error) {
+    if (!(error instanceof NothingSaidError)) throw error;
+  }
+  await forget(recording);
+}
