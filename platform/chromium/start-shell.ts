@@ -36,7 +36,7 @@ const nobodyToAsk: Dialogs = {
   choose: async () => [],
 };
 
-/** Without a display there is often no browser of the system, either. Whoever steers this one finds the page in it. */
+/** Not every system has a browser that it opens by itself. Then the page comes in a window of this one. */
 const openBeside =
   (sessions: Sessions): typeof openOutside =>
   async (address) => {
@@ -144,7 +144,7 @@ export const startShell: StartShell = async (options) => {
     dialogs: headless ? nobodyToAsk : dialogs,
     downloads,
     native: {
-      openOutside: headless ? openBeside(chromium.sessions) : openOutside,
+      openOutside: openBeside(chromium.sessions),
       reveal,
       ...(secrets ? { secrets } : {}),
       ...(headless ? {} : systemServices(chromium)),
