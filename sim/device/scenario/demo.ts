@@ -1,6 +1,7 @@
 import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { findPictures, lakeSession, pantrySession } from "./demo-cards.ts";
 import { lakePictures } from "./demo-pictures.ts";
+import { startTurns } from "./demo-starts.ts";
 import { askTeam, tripSession } from "./demo-team.ts";
 import { longAnswer } from "./long-answer.ts";
 import type { Scenario, Step } from "./steps.ts";
@@ -143,6 +144,7 @@ export const demoScenario: Scenario = {
     },
   ],
   turns: [
+    ...startTurns,
     ...cardTurns,
     {
       when: "plan",
