@@ -10,8 +10,21 @@ const findReport = (query: string, found: string): Step[] => [
   { tool: "search_files", args: { query }, takes: 700, result: found },
 ];
 
+const introduce: Step[] = [
+  {
+    say: "This home is simulated, so I have only some answers ready. Try one of these:\n\n- Plan a birthday party\n- Delete the photos that exist twice\n- Ask the team about a trip to Lisbon\n- Show the heating as a chart\n- Make an album of our pictures",
+  },
+];
+const introduceInChinese: Step[] = [
+  {
+    say: "这是模拟环境，我只准备了一部分回答。可以试试：\n\n- 用家里现有的食材安排下周的晚饭\n- 总结周一以来扫描的信件\n- 找出锅炉最近一次的保养报告\n\n也可以用英文发送 plan、delete、team 或 chart。",
+  },
+];
+
 /** Answers to what a new chat suggests, which is what many a stranger tries first, in the languages of the pages. */
 export const startTurns: Scenario["turns"] = [
+  ...["what can you", "who are you"].map((when) => ({ when, repeat: true, steps: introduce })),
+  ...["你能做什么", "你会什么", "你是谁"].map((when) => ({ when, repeat: true, steps: introduceInChinese })),
   {
     when: "letters",
     repeat: true,
