@@ -80,6 +80,10 @@ test("a preview waits for the pointer to rest, then follows it at once", async (
   expect(shown()).toEqual(["b", false]);
   act(() => result.current.dismiss());
   expect(shown()).toEqual([undefined, false]);
+  enter("c");
+  act(() => void window.dispatchEvent(new Event("keydown")));
+  await pass(5000);
+  expect(shown()).toEqual([undefined, false]);
 });
 
 test("lists are refreshed when they are old, the current agent's first, and one round at a time", async () => {

@@ -35,5 +35,12 @@ export function useRailConversationPreview() {
     clearTimeout(timer.current);
     setPreview(NOTHING);
   }, []);
+  const isAwaited = target !== null;
+  useEffect(() => {
+    if (!isAwaited) return;
+    // Who types, a new title for instance, has no eyes for what happens to lie under the pointer.
+    window.addEventListener("keydown", dismiss);
+    return () => window.removeEventListener("keydown", dismiss);
+  }, [isAwaited, dismiss]);
   return { target, open, show, scheduleHide, dismiss };
 }
