@@ -5,6 +5,8 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
+import { demoAccount } from "#src/utils/demo-account.ts";
+import { getRegion } from "#src/utils/session/index.ts";
 import { useSignOut } from "../auth/use-sign-out.ts";
 import { AnimatedEllipsis } from "../ui/animated-ellipsis.tsx";
 import { Button } from "../ui/button.tsx";
@@ -50,6 +52,7 @@ export function DeviceSetupPage() {
     setConnecting(undefined);
     setFailed(device);
   };
+  const demo = demoAccount(getRegion());
   const nameOf = (device: DeviceBinding) => deviceBindingName(device) ?? device.device_sn;
   const account = user?.email || user?.phone_number || user?.name || "";
   return (
@@ -96,6 +99,9 @@ export function DeviceSetupPage() {
               {t("auth:signOut.action")}
             </Button>
           </div>
+          {demo && devices.length === 0 && (
+            <p className="mt-8 text-footnote text-tertiary">{t("auth:demo.devices", { account: demo.identifier })}</p>
+          )}
         </section>
         <Ring className="hidden w-[min(460px,42vw)] justify-self-center md:block" />
       </div>
