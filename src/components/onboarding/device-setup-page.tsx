@@ -99,7 +99,7 @@ export function DeviceSetupPage() {
               {t("auth:signOut.action")}
             </Button>
           </div>
-          {demo && devices.length === 0 && (
+          {demo && devices.length === 0 && account !== demo.identifier && (
             <p className="mt-8 text-footnote text-tertiary">{t("auth:demo.devices", { account: demo.identifier })}</p>
           )}
         </section>
