@@ -22,7 +22,7 @@ export type Surroundings = {
 type Context = { id: number; origin: string; auxData?: { isDefault?: boolean; frameId?: string } };
 type ConsoleCall = { executionContextId: number; args: { value?: unknown; objectId?: string }[] };
 
-type Question = Extract<FromPage, { channel: string }>;
+type Question = { channel: string; value?: unknown };
 type Answer = { text: string } & ({ value: unknown } | { message: string });
 type Shown = { caller: Caller; key: string; address: string; send: (message: ToPage) => void };
 
@@ -104,8 +104,13 @@ export class PageChannel {
     // The browser asks before an unload only where somebody has used the page.
     this.#command("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
     server.callers.give(key, shown.caller);
+    server.questions.give(key, async (question) => {
+      const { text } = await this.#ask(JSON.parse(question) as Question, shown.caller);
+      return text;
+    });
     page.life.add(() => {
       server.callers.forget(key);
+      server.questions.forget(key);
       server.answers.forgetAll(`${key}/`);
     });
   }
@@ -116,7 +121,7 @@ export class PageChannel {
     else void this.#answer(message, from);
   }
 
-  async #answer(question: Question, { caller, key, send }: Shown): Promise<void> {
+  async #answer(question: Extract<FromPage, Question>, { caller, key, send }: Shown): Promise<void> {
     const { server, log } = this.#around;
     const answer = await this.#ask(question, caller);
     if (caller.page.life.ended) return;
@@ -125,8 +130,7 @@ export class PageChannel {
       return;
     }
     const { id } = question;
-    if (question.kind === "ask-now") server.answers.give(`${key}/${id}`, answer.text);
-    else if ("message" in answer) send({ kind: "failed", id, message: answer.message });
+    if ("message" in answer) send({ kind: "failed", id, message: answer.message });
     else if (answer.text.length <= LONGEST_IN_PIPE) send({ kind: "answer", id, value: answer.value });
     else {
       server.answers.give(`${key}/${id}`, answer.text);

@@ -18,7 +18,6 @@ export type PageSettings = {
 /** What a page tells the host. */
 export type FromPage =
   | { kind: "ask"; id: number; channel: string; value?: unknown }
-  | { kind: "ask-now"; id: number; channel: string; value?: unknown }
   | { kind: "tell"; channel: string; value?: unknown }
   | { kind: "refused"; address: string; way: "navigation" | "new-window" }
   | ({ kind: "appearance" } & Appearance);
@@ -55,7 +54,7 @@ type Probe = {
 };
 type Request = {
   open(method: string, path: string, later: boolean): void;
-  send(): void;
+  send(body: string): void;
   responseText: string;
 };
 declare const window: Target & { top: unknown; open: unknown; dispatchEvent(event: Probe): boolean };
@@ -173,11 +172,11 @@ export function portOfPage(settings: PageSettings, asksToStay: () => boolean): P
         tell({ kind: "ask", id, channel, value });
       }),
     requestNow: (channel, value) => {
-      const id = ++lastId;
-      tell({ kind: "ask-now", id, channel, value });
+      // The question travels with the request that waits for its answer. Of a page that is about to make way for the next
+      // the host hears nothing else, and neither page would ever go on.
       const request = new XMLHttpRequest();
-      request.open("GET", answerTo(id), false);
-      request.send();
+      request.open("POST", `${settings.path}/${key}`, false);
+      request.send(stringify({ channel, value }));
       const answer = parse(request.responseText) as { value?: unknown; message?: string };
       if (answer.message !== undefined) throw new Error(answer.message);
       return answer.value;

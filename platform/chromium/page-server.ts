@@ -2,6 +2,7 @@ import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
+import { text as textOf } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { Rendezvous } from "#shared/rendezvous.ts";
 import type { Caller, Log } from "../shell.ts";
@@ -28,6 +29,8 @@ export class PageServer {
   readonly cookie: { name: string; value: string };
   /** Answers to pages, each fetched once. */
   readonly answers = new Rendezvous<string>();
+  /** Who answers the questions for which a page stands still, by the key that its port sends. */
+  readonly questions = new Rendezvous<(question: string) => Promise<string>>();
   /** Pages by the key that their port sends. */
   readonly callers = new Rendezvous<Caller>();
   /** An address for the browser itself whose answer begins and never ends. */
@@ -75,22 +78,30 @@ export class PageServer {
     async function answer(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
       const gone = new AbortController();
       outgoing.once("close", () => gone.abort());
+      const late = AbortSignal.any([gone.signal, AbortSignal.timeout(PATIENCE)]);
       const url = new URL(incoming.url ?? "/", origin);
       if (url.pathname.startsWith(`${ANSWERS_PATH}/`)) {
         const ticket = url.pathname.slice(ANSWERS_PATH.length + 1);
-        const text = await pageServer.answers.take(ticket, gone.signal);
+        const text =
+          incoming.method === "POST"
+            ? await answerNow(ticket, await textOf(incoming), late)
+            : await pageServer.answers.take(ticket, gone.signal);
         pageServer.answers.forget(ticket);
         outgoing.writeHead(200, { "content-type": "application/json", "cache-control": "no-store" }).end(text);
         return;
       }
       const key = incoming.headers["x-shell-page"];
-      const late = AbortSignal.any([gone.signal, AbortSignal.timeout(PATIENCE)]);
       const from = typeof key === "string" ? await pageServer.callers.take(key, late) : undefined;
       const response = await respond(requestOf(url, incoming, gone.signal), from);
       const headers = [...response.headers].flat();
       outgoing.writeHead(response.status, headers);
       if (!response.body) outgoing.end();
       else await pipeline(Readable.from(response.body), outgoing);
+    }
+
+    async function answerNow(page: string, question: string, until: AbortSignal): Promise<string> {
+      const ask = await pageServer.questions.take(page, until);
+      return ask ? ask(question) : JSON.stringify({ message: "the host doesn't know this page" });
     }
   }
 }

@@ -85,6 +85,25 @@ test("a page that hangs gives way to a reload, and nobody is told that it crashe
   expect([await inPage(window, () => document.readyState), lost]).toEqual(["complete", 0]);
 });
 
+test("a page that asks at once while the next one is on its way doesn't keep it from coming", async () => {
+  const { shell, inPage } = desk;
+  shell.handle("late", () => "answer");
+  const window = await desk.open();
+  await inPage(window, (port) => {
+    addEventListener("beforeunload", () =>
+      setTimeout(() => {
+        // By then the next page has been sent, and waits for this one to make way.
+        for (const end = Date.now() + 300; Date.now() < end;);
+        port.requestNow("late");
+      }),
+    );
+  });
+  const loaded = new Promise((resolve) => window.on("loaded", resolve));
+  window.reload();
+  await loaded;
+  expect(await inPage(window, () => document.title)).toBe("Test");
+});
+
 test("embedded frames get neither a port nor what the host serves to pages", async () => {
   const { shell, inPage } = desk;
   const served: string[] = [];
