@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { copyFileSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -44,7 +44,9 @@ test("every border between rooms is watched", () => {
     writeFileSync(join(folder, file), `import * as x from "${target}";\nexport const y = x;\n`);
   }
   for (const shared of ["tools", "node_modules", "package.json"]) symlinkSync(join(root, shared), join(folder, shared));
-  copyFileSync(join(root, "oxlint.config.ts"), join(folder, "oxlint.config.ts"));
+  // Borders need no types, and reading those takes longer than all the rest.
+  const config = readFileSync(join(root, "oxlint.config.ts"), "utf8").replace("typeAware: true", "typeAware: false");
+  writeFileSync(join(folder, "oxlint.config.ts"), config);
   const run = spawnSync(join(root, "node_modules/.bin/oxlint"), ["--format=json", "--config=oxlint.config.ts"], {
     cwd: folder,
     encoding: "utf8",
