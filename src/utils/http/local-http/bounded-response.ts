@@ -33,5 +33,16 @@ export async function readBoundedBytes(
     if (!truncate) throw new ResponseTooLarge(maxBytes);
     break;
   }
-  return { bytes: new Uint8Array(await new Blob(chunks).arrayBuffer()), truncated: room < 0 };
+  return { bytes: joined(chunks), truncated: room < 0 };
+}
+
+/** In the page itself: a `Blob` goes to the browser's process and back, which takes longer than most answers. */
+function joined(chunks: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(chunks.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const chunk of chunks) {
+    bytes.set(chunk, at);
+    at += chunk.length;
+  }
+  return bytes;
 }
