@@ -26,16 +26,16 @@ export function historyTurnTiming(
 }
 
 /** Formatting is dear, and a question mostly has its reply within the minute. */
-let last = { language: "", format: new Intl.DateTimeFormat(), minute: 0, text: "" };
+let last: { language: string; format: Intl.DateTimeFormat; minute: number; text: string } | undefined;
 
 export function historyCreatedAt(value: unknown): string | undefined {
   const time = typeof value === "string" ? Date.parse(value) : value;
   if (!validTime(time)) return undefined;
   const language = uiLocale();
   const minute = Math.floor(time / 60_000);
-  if (last.language === language && last.minute === minute) return last.text;
+  if (last?.language === language && last.minute === minute) return last.text;
   const format =
-    last.language === language
+    last?.language === language
       ? last.format
       : new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" });
   last = { language, format, minute, text: format.format(time) };
