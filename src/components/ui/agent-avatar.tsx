@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, useState } from "react";
 import DEFAULT_AGENT_AVATAR_URL from "./agent-avatar.svg";
+import { firstCharacter } from "#src/utils/characters.ts";
 import { cn } from "./class-names.ts";
 
 const sizes = {
@@ -57,7 +58,7 @@ export function AgentAvatar({
       aria-hidden={decorative || undefined}
       className={cn("grid place-items-center bg-fill-active font-semibold", shape)}
     >
-      {firstSegment(agent.name)}
+      {firstCharacter(agent.name)}
     </span>
   );
   if (!showStatus) return avatar;
@@ -75,11 +76,6 @@ export function AgentAvatar({
     </span>
   );
 }
-
-const firstSegment = (name: string) => {
-  for (const { segment } of new Intl.Segmenter().segment(name)) return segment;
-  return "";
-};
 
 const loaded = new Set<string>();
 

@@ -1,4 +1,5 @@
 import type { DeviceAgent, LocalServerClient } from "#src/services/local-server/index.ts";
+import { firstCharacter } from "#src/utils/characters.ts";
 
 /** An agent of a device. */
 export type Agent = {
@@ -35,10 +36,7 @@ export function resolveAgentDisplayName(id: string, name = ""): string {
   return isMainAgentId(id) ? "Tolv" : given || "Agent";
 }
 
-export function agentLetterAvatar(name: string): string {
-  for (const { segment } of new Intl.Segmenter().segment(name.trim())) return segment.toLocaleUpperCase();
-  return "";
-}
+export const agentLetterAvatar = (name: string): string => firstCharacter(name.trim()).toLocaleUpperCase();
 
 export function toAgentFromLocal(
   row: Pick<DeviceAgent, "id" | "name"> & Partial<DeviceAgent>,

@@ -1,3 +1,5 @@
+import { beginsAnew, charactersOf } from "#src/utils/characters.ts";
+
 /** Which part of a growing text fades in, and which stands. The parts together are always the whole text. */
 export type RevealFragment = { id: number; text: string; active: boolean };
 export type SoftRevealState = {
@@ -18,15 +20,13 @@ export type SoftRevealState = {
 
 export const MAX_FRAGMENTS = 32;
 
-const graphemes = new Intl.Segmenter();
-
 /** Whether the text only gained whole characters: half a flag or an accent would change what stands already. */
 export function isGraphemeAppend(previous: string, text: string): boolean {
   if (!text.startsWith(previous)) return false;
   const boundary = previous.length;
-  if (!boundary || boundary === text.length || /^[\x20-\x7f\u4e00-\u9fff]/.test(text.slice(boundary))) return true;
+  if (!boundary || boundary === text.length || beginsAnew(text.slice(boundary))) return true;
   const from = Math.max(0, boundary - 16);
-  const around = graphemes.segment(text.slice(from, boundary + 16)).containing(boundary - from);
+  const around = charactersOf(text.slice(from, boundary + 16)).containing(boundary - from);
   return around === undefined || around.index === boundary - from;
 }
 
