@@ -21,10 +21,12 @@ export const composerAttachmentsOf = (state: Composers, key: string | null): Att
   key === state.composerAttachmentKey ? state.pendingAttachments : (state.composerAttachmentsByKey[key ?? ""] ?? NONE);
 
 /** What a composer has to show, also in the moment before it takes the place of another one. */
-export const attachmentsShownIn = (state: Composers, key: string | undefined): Attachments =>
-  key === undefined || state.composerAttachmentKey === null
-    ? state.pendingAttachments
-    : composerAttachmentsOf(state, key);
+export function attachmentsShownIn(state: Composers, key: string | undefined): Attachments {
+  const isAnyones = key === undefined || state.composerAttachmentKey === null;
+  const shown = isAnyones ? state.pendingAttachments : composerAttachmentsOf(state, key);
+  // Always the same empty list, or the composer would be drawn anew for each.
+  return shown.length > 0 ? shown : NONE;
+}
 
 /** Gives a composer these files. One that isn't shown counts as the newest of the others. */
 export function withComposerAttachments(state: Composers, key: string | null, attachments: Attachments): Change {

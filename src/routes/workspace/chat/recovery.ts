@@ -9,15 +9,19 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
   const { openConversation } = useChatNavigation();
   const asked = useRef<string>(null);
   const { isGone, isListed, isLoading } = useChatStore(
-    useShallow((state) => ({
-      isGone:
+    useShallow((state) => {
+      const isGone =
         conversationId !== null &&
         (state.historyFailureWindowOverflow ||
           state.locallyDeletedSessionIds.includes(conversationId) ||
-          state.sessionRouteRecoveryIds.includes(conversationId)),
-      isListed: state.sessionsFetchedAtByAgent[agentId] !== undefined,
-      isLoading: state.sessionsLoadingByAgent[agentId] ?? false,
-    })),
+          state.sessionRouteRecoveryIds.includes(conversationId));
+      return {
+        isGone,
+        // Until then, the page needn't be drawn anew whenever a list comes.
+        isListed: isGone && state.sessionsFetchedAtByAgent[agentId] !== undefined,
+        isLoading: isGone && (state.sessionsLoadingByAgent[agentId] ?? false),
+      };
+    }),
   );
   useEffect(() => {
     if (!agentId || !conversationId || !isGone || isLoading) return;

@@ -17,7 +17,7 @@ import { openChatFilePicker } from "./file-picker.ts";
 import { composerKeyAction } from "./key-map.ts";
 import { useInlineFiles } from "./inline-editor/use-inline-files.ts";
 import { ModeChip } from "./mode-chip.tsx";
-import { type ChosenMode, useCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
+import { type ChosenMode, selectCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
 import { ComposerModel } from "./pickers/composer-model.tsx";
 import { SendButtons } from "./send-buttons.tsx";
 import { typedMode } from "./slash-commands.ts";
@@ -75,7 +75,6 @@ export function ChatInput(props: ChatInputProps) {
   const text = useComposerText(draftKey);
   const isReadOnly = useIsReadOnly();
   const state = useComposerState(conversationId);
-  const canSteer = useCanSteer(conversationId);
   const canChooseMode = !isReadOnly && state.mode !== "answer";
   const { mode, selectComposerMode, clearMode } = useChosenMode(draftKey, canChooseMode);
   useComposerFocusRequest(draftKey, editor);
@@ -132,6 +131,7 @@ export function ChatInput(props: ChatInputProps) {
     files.stopWaiting();
   };
   const steer = () => {
+    const canSteer = selectCanSteer(conversationId)(useChatStore.getState());
     if (!steerEntryAllowed({ awaiting: state.mode === "answer" })) notify.info(t("turnIntent.awaitingInteraction"));
     else if (canSteer && state.mode === "queue" && state.turnId)
       void send(text, { intent: { kind: "steer", turnId: state.turnId } });

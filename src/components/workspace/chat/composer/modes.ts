@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { dictionary, oneOf } from "#shared/readers.ts";
 import { useContractMismatchStore } from "#src/services/local-server/index.ts";
+import type { ChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { type ChatComposerState, getChatComposerState } from "#src/stores/chat/turn-intent.ts";
@@ -58,8 +59,9 @@ export function useChosenMode(composerKey: string | undefined, canChoose: boolea
 }
 
 /** Whether the device lets a text change the course of a running turn. */
-export const useCanSteer = (conversationId: string | null): boolean =>
-  useChatStore(({ capabilitiesByConv }) => {
+export const selectCanSteer =
+  (conversationId: string | null) =>
+  ({ capabilitiesByConv }: Pick<ChatState, "capabilitiesByConv">): boolean => {
     const { steer, steerLifecycle } = capabilitiesByConv[conversationId ?? ""] ?? {};
     return steer === true && steerLifecycle === true;
-  });
+  };

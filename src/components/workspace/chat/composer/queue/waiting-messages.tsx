@@ -8,7 +8,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { canSteerQueuedMessage, isQueueSteerPending } from "#src/stores/chat/turn-intent.ts";
 import { BEHIND_COMPOSER } from "../../behind-composer.ts";
-import { useCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
+import { selectCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
 import { singleClick } from "../../single-click.ts";
 import { useQueuedMessageReorder } from "./use-queued-message-reorder.ts";
 
@@ -82,8 +82,8 @@ type RowActionsProps = { conversationId: string; message: Message; onEdit: (mess
 function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
   const { t } = useTranslation("chat");
   const state = useComposerState(conversationId);
-  const canSteer =
-    useCanSteer(conversationId) && state.mode === "queue" && state.turnId && canSteerQueuedMessage(message);
+  const canEverSteer = useChatStore(selectCanSteer(conversationId));
+  const canSteer = canEverSteer && state.mode === "queue" && state.turnId && canSteerQueuedMessage(message);
   if (isQueueSteerPending(message))
     return <span className="pr-2 text-caption text-tertiary">{t("queue.onItsWay")}</span>;
   const action =
