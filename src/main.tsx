@@ -1,5 +1,5 @@
 import { RouterProvider } from "@tanstack/react-router";
-import { useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { createRoot } from "react-dom/client";
 import { RootCrashBoundary } from "./components/app-crash-boundary/root-crash-boundary.tsx";
 import { SessionExpiredGuard } from "./components/auth/session-expired-guard.tsx";
@@ -54,14 +54,19 @@ if (["main", "detached-chat", "browser"].includes(role)) startBoundDevices();
 startWorkspace();
 startDesktopTray();
 
+/** When the device comes or goes, only those are drawn anew who show it. */
+const Kit = ({ children }: { children: ReactNode }) => (
+  <KitProvider deviceOnline={useConnectionStore(selectIsConnected)}>{children}</KitProvider>
+);
+
 function Page() {
   // Told only once it is drawn: a new version that can't draw itself gives way to the one before.
   useEffect(() => desktop()?.reportStarted?.(), []);
   return (
-    <KitProvider deviceOnline={useConnectionStore(selectIsConnected)}>
+    <Kit>
       <RouterProvider router={router} />
       <SessionExpiredGuard />
-    </KitProvider>
+    </Kit>
   );
 }
 
