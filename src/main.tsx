@@ -84,8 +84,8 @@ if (root) {
 // The first screen does without these. Should it fail or be slow, they don't wait for it for ever.
 await Promise.race([firstScreen, pause(3000)]);
 await Promise.all([startChat(), loadNotices()]);
-const { installChatUxSessionLifecycle } = await import("./components/workspace/chat/panel/lease.ts");
+const { installChatUxSessionLifecycle, refuseStrayFiles } = await import("./after-first-screen.ts");
 installChatUxSessionLifecycle(router.history);
-(await import("./services/page/stray-files.ts")).refuseStrayFiles();
+refuseStrayFiles();
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

@@ -11,15 +11,10 @@ const starts = {
   welcome: ["components/onboarding/welcome/welcome.tsx"],
   viewer: ["preview.tsx"],
   chat: [
-    "stores/chat/all-flows.ts",
     "stores/chat/following.ts",
     "stores/chat/kept-composers.ts",
-    "components/workspace/chat/panel/lease.ts",
-    "components/workspace/chat/panel/messages.ts",
-    "components/workspace/chat/surface/around-chat.ts",
-    "components/workspace/layout/feed/rail-search.tsx",
-    "components/workspace/layout/feed/conversation-search-shortcut.tsx",
-    "services/page/stray-files.ts",
+    "components/workspace/rest.ts",
+    "after-first-screen.ts",
   ],
 };
 const file = (path: string) => fileURLToPath(new URL(`../src/${path}`, import.meta.url));

@@ -1,3 +1,4 @@
+import "./all-flows.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { startChatDraftScopeLifecycle } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";

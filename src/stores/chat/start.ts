@@ -20,7 +20,6 @@ export async function startChat(): Promise<void> {
   busySources.set("sendQueue", () =>
     Object.values(useChatStore.getState().messageQueue).some((waiting) => waiting.length > 0),
   );
-  await import("./all-flows.ts");
   const { startFollowing } = await import("./following.ts");
   startFollowing();
 }

@@ -1,11 +1,12 @@
 import { Outlet } from "@tanstack/react-router";
+import type { ReactNode } from "react";
 import { useWorkspacePresentation } from "#src/components/onboarding/presentation/use-onboarding-presentation.ts";
 import { SettingsHost } from "#src/components/profile/settings/settings-host.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
-import { laterModule } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useRest } from "../use-rest.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
 import { useIntegrationSettingsHandoff } from "./handoffs/use-integration-settings-handoff.ts";
@@ -16,18 +17,10 @@ import { LeftRail } from "./rail/left-rail.tsx";
 import { useWorkspaceSidebarResize } from "./rail/sidebar-resize.tsx";
 import { RouteFocusHandoff } from "./route-focus.ts";
 
-const useSearchShortcut = laterModule(() => import("./feed/conversation-search-shortcut.tsx"));
-
 /** The workspace: the rail on the wall, and beside it the sheet of the current page. */
 export function WorkspaceShell() {
   const { ref, ...resize } = useWorkspaceSidebarResize();
-  const lookupDone = useAutomaticConnection();
   useWorkspacePresentation();
-  usePhotoContextNavigation();
-  useIntegrationSettingsHandoff();
-  useTrayRequests();
-  useWorkspaceShortcuts();
-  const keys = useSearchShortcut();
   const host = desktop()?.window;
   return (
     <div
@@ -39,8 +32,7 @@ export function WorkspaceShell() {
     >
       <DesktopWindowTitlebar />
       <RouteFocusHandoff />
-      {keys && <keys.ConversationSearchShortcut />}
-      <DeviceLookupDone value={lookupDone}>
+      <DeviceLookup>
         <SettingsHost>
           <WorkspaceDeviceAccess>
             {host?.role !== "detached-chat" && <LeftRail resize={resize} />}
@@ -49,7 +41,22 @@ export function WorkspaceShell() {
             </main>
           </WorkspaceDeviceAccess>
         </SettingsHost>
-      </DeviceLookupDone>
+      </DeviceLookup>
+      <Handoffs />
     </div>
   );
+}
+
+function DeviceLookup({ children }: { children: ReactNode }) {
+  return <DeviceLookupDone value={useAutomaticConnection()}>{children}</DeviceLookupDone>;
+}
+
+/** What listens for the whole workspace. By itself, so that what it hears draws nothing else anew. */
+function Handoffs() {
+  usePhotoContextNavigation();
+  useIntegrationSettingsHandoff();
+  useTrayRequests();
+  useWorkspaceShortcuts();
+  const rest = useRest();
+  return rest && <rest.ConversationSearchShortcut />;
 }

@@ -1,5 +1,5 @@
 import { useNavigate, useParams, useSearch } from "@tanstack/react-router";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
@@ -13,7 +13,7 @@ import {
 } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { desktop } from "#src/utils/desktop.ts";
 import { useWorkspaceConversationRefresh } from "#src/components/workspace/layout/feed/use-conversation-refresh.ts";
-import { laterModule } from "#src/hooks/later-module.ts";
+import { useRest } from "#src/components/workspace/use-rest.ts";
 import { selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -21,8 +21,6 @@ import { useAgentDeletedRedirect } from "./agent-deleted.ts";
 import { useChatNavigation } from "./navigation.ts";
 import { useConversationRecovery } from "./recovery.ts";
 import { useSelection } from "./selection.ts";
-
-const useAroundChat = laterModule(() => import("#src/components/workspace/chat/surface/around-chat.ts"));
 
 /** The chat pages. They share one panel, so that a new chat turns into a conversation without a change of screen. */
 export function ChatLayout() {
@@ -36,8 +34,12 @@ export function ChatLayout() {
   const navigate = useNavigate();
   const { openConversation, openNewSession, dropPrompt, leave } = useChatNavigation();
 
-  const around = useAroundChat();
+  const around = useRest();
   const [neighbour, setNeighbour] = useState<ChatNeighbour>();
+  const latestNeighbour = useRef(neighbour);
+  useLayoutEffect(() => {
+    latestNeighbour.current = neighbour;
+  }, [neighbour]);
   const agent = agentId ? agents.find(({ id }) => id === agentId) : resolveLandingAgent(agents);
   useSelection(agent?.id, conversationId);
   useConversationRecovery(agent?.id, conversationId);
@@ -45,6 +47,16 @@ export function ChatLayout() {
   // Elsewhere the rail does this.
   const isDetached = desktop()?.window?.role === "detached-chat";
   useWorkspaceConversationRefresh(agent ? [agent] : [], agent?.id ?? null, isDetached);
+  const onMessageAccepted = useCallback(() => latestNeighbour.current?.onMessageAccepted(), []);
+  const openedAgentId = agent?.id;
+  const onConversationAccepted = useCallback(
+    (id: string) => {
+      if (!openedAgentId) return;
+      latestNeighbour.current?.onConversation(id);
+      void openConversation(openedAgentId, id);
+    },
+    [openedAgentId, openConversation],
+  );
   useEffect(() => {
     if (hasNoDevice && agentId) leave();
   }, [hasNoDevice, agentId, leave]);
@@ -103,11 +115,8 @@ export function ChatLayout() {
               onLandingPromptConsumed={dropPrompt}
               header={agentId && header}
               reserveHeaderSpace
-              onMessageAccepted={neighbour?.onMessageAccepted}
-              onConversationAccepted={(id) => {
-                neighbour?.onConversation(id);
-                void openConversation(agent.id, id);
-              }}
+              onMessageAccepted={onMessageAccepted}
+              onConversationAccepted={onConversationAccepted}
             />
           </ModuleFrame>
         </div>

@@ -1,4 +1,5 @@
 import {
+  memo,
   type ReactNode,
   type Ref,
   type RefObject,
@@ -10,7 +11,6 @@ import {
 } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-consent-gate.ts";
-import { laterModule } from "#src/hooks/later-module.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
@@ -19,6 +19,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { ChatSendContext } from "#src/stores/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useRest } from "../../use-rest.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import { modeOf } from "../composer/modes.ts";
 import { isReply, type SendFromComposer } from "../composer/use-sending.ts";
@@ -57,17 +58,18 @@ export type ChatPanelProps = {
   composerRef?: Ref<ChatInputHandle>;
 };
 
-/** All that draws messages. A new chat is there before it. */
-const useMessages = laterModule(() => import("./messages.ts"));
-
 /** What scrolls away under the composer fades before it gets there. */
 const FADE =
   "before:pointer-events-none before:absolute before:inset-x-3 before:-top-6 before:h-6 before:bg-linear-to-t before:from-surface before:to-transparent";
 
-/** One conversation with an agent: what was said, and the composer for what comes next. */
-export function ChatPanel(props: ChatPanelProps) {
+/**
+ * One conversation with an agent: what was said, and the composer for what comes next. What changes around it doesn't
+ * draw it anew.
+ */
+export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const { agent, conversationId, anchorMessageId, composerRef, onConversationAccepted } = props;
-  const messages = useMessages();
+  // A new chat is there before all that draws messages.
+  const messages = useRest();
   const list = useRef<ChatHistoryHandle>(null);
   const dock = useRef<HTMLDivElement>(null);
   const composer = useRef<ChatInputHandle>(null);
@@ -169,7 +171,7 @@ export function ChatPanel(props: ChatPanelProps) {
       {landing && <LandingStarts onPrompt={(prompt) => composer.current?.submitPrompt(prompt)} />}
     </section>
   );
-}
+});
 
 function useDraftKeyOf(agentId: string, conversationId: string | null): string | undefined {
   const account = useAuthStore(({ userInfo }) => userInfo?.sub.trim());

@@ -4,8 +4,8 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
-import { laterModule } from "#src/hooks/later-module.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useRest } from "../../use-rest.ts";
 import { moveAlongConversations } from "../feed/move-along.ts";
 import { useRailScrollOverflow } from "../feed/use-scroll-overflow.ts";
 import { RailWorkspaceFeed } from "../feed/workspace-feed.tsx";
@@ -18,13 +18,11 @@ import { railChrome, RailTop } from "./rail-top.tsx";
 import { RailUser } from "./rail-user.tsx";
 import { type SidebarResize, WorkspaceSidebarResizeHandle } from "./sidebar-resize.tsx";
 
-const useSearch = laterModule(() => import("../feed/rail-search.tsx"));
-
 /** The column on the wall that leads everywhere else. */
 export function LeftRail({ resize }: { resize: SidebarResize }) {
   const expanded = useWorkspaceStore(({ railExpanded }) => railExpanded);
   const isSearching = useConversationSearchStore((state) => state.open);
-  const search = useSearch();
+  const rest = useRest(isSearching);
   const isWide = useBreakpoint("md");
   useRailMemory(isWide);
   useLeavingRail(isWide);
@@ -43,8 +41,8 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
     >
       {chrome === "bar-with-toggle" && <WindowsTitlebarControls />}
       <RailTop expanded={expanded} chrome={chrome} />
-      {expanded && isSearching && search ? (
-        <search.RailSearch />
+      {expanded && rest ? (
+        <rest.RailSearch />
       ) : (
         <>
           {expanded && (

@@ -1,0 +1,10 @@
+/** What the first screen of the workspace does without: all that draws messages, and what stands around a chat. */
+export { AboveComposer } from "./chat/panel/above-composer.tsx";
+export { ConversationView } from "./chat/panel/conversation-view.tsx";
+export { FirstMessage } from "./chat/panel/first-message.tsx";
+export { LeavingMessages } from "./chat/panel/leaving-messages.tsx";
+export { BesideChat } from "./chat/surface/beside-chat.tsx";
+export { DesktopChatHeader } from "./chat/surface/desktop-chat-header.tsx";
+export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";
+export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
+export { RailSearch } from "./layout/feed/rail-search.tsx";
