@@ -26,13 +26,16 @@ const FILE_TYPE_CONFIG: Record<FileType, { icon: LucideIcon; color: string }> = 
   [FileType.Other]: { icon: File, color: "var(--text-tertiary)" },
 };
 export const getFileTypeConfig = (type: FileType) => FILE_TYPE_CONFIG[type];
+const TABLE = { icon: Table, color: "var(--text-tertiary)" };
+
+/** What a file is, told by its name or, where that says nothing, by the device's number. */
+export const getFileConfig = (name: string, fileType: number = FileType.Other) =>
+  /\.(?:xlsx?|csv|tsv)$/i.test(name) ? TABLE : getFileTypeConfig(inferFileType(name, fileType));
 
 type FileTypeIconProps = { name: string; fileType?: number; size?: number };
 
-/** What a file is, told by its name or, where that says nothing, by the device's number. */
-export function FileTypeIcon({ name, fileType = FileType.Other, size = 16 }: FileTypeIconProps) {
-  const { icon, color } = getFileTypeConfig(inferFileType(name, fileType));
-  const Icon = /\.(?:xlsx?|csv|tsv)$/i.test(name) ? Table : icon;
+export function FileTypeIcon({ name, fileType, size = 16 }: FileTypeIconProps) {
+  const { icon: Icon, color } = getFileConfig(name, fileType);
   // Lines grow with the icon; large ones would look bold.
   return <Icon size={size} strokeWidth={size < 32 ? 1.75 : 36 / size} color={color} className="shrink-0" aria-hidden />;
 }

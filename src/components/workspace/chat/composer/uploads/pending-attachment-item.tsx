@@ -5,10 +5,9 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { usePreviewUnavailableNotice } from "#src/components/workspace/chat-content/media/use-preview-unavailable-notice.tsx";
-import { FileTypeIcon, getFileTypeConfig } from "#src/components/workspace/content/file-type-icon.tsx";
+import { FileTypeIcon, getFileConfig, getFileTypeConfig } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { isLocalAttachment } from "./attachment.ts";
 import { LocalPicture } from "./local-picture.tsx";
@@ -101,7 +100,7 @@ function FileItem({ attachment, uploading, onRemove, onRetry }: ItemProps) {
   const failed = attachment["uploadStatus"] === "failed";
   const progress = attachment["uploadProgress"];
   const kind = KINDS[contextLibraryType ?? type] ?? FileType.Other;
-  const Icon = getFileTypeConfig(kind === FileType.Dir ? kind : inferFileType(name, kind)).icon;
+  const { icon: Icon } = kind === FileType.Dir ? getFileTypeConfig(kind) : getFileConfig(name, kind);
   return (
     <span className="flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line-strong pr-1.5 pl-3">
       <Icon className={cn("size-4 shrink-0", failed ? "text-error" : "text-rest")} strokeWidth={1.75} aria-hidden />
