@@ -73,7 +73,7 @@ const TaskButton = ({ status, label, seconds, onClick }: TaskButtonProps) => (
   <button
     type="button"
     onClick={onClick}
-    className="group/task flex h-8 w-full cursor-pointer items-center gap-2.5 px-4 text-left text-small text-secondary hover:bg-fill-hover hover:text-primary -outline-offset-3"
+    className="group/task flex h-8 w-full cursor-pointer items-center gap-2.5 px-[15px] text-left text-small text-secondary hover:bg-fill-hover hover:text-primary -outline-offset-3"
   >
     <RowIcon status={status} />
     <span className="min-w-0 flex-1 truncate" title={label}>
