@@ -8,7 +8,7 @@ test("a message from long ago is found, and stands in the middle of the view", a
   const { page } = await chatPage({
     sessions: [{ agent: "main", id: "morvane:u1:main:log", title: "Household", turns: [...before, key, ...since] }],
   });
-  await page.getByRole("button", { name: "Household" }).click();
+  await page.getByRole("button", { name: "Household", exact: true }).click();
   await page.getByText("Answer 299").waitFor();
 
   await page.getByRole("button", { name: "Search chats" }).click();

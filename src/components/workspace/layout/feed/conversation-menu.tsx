@@ -1,8 +1,9 @@
-import { Pencil, Pin, PinOff, Trash2 } from "lucide-react";
+import { AppWindow, Pencil, Pin, PinOff, Trash2 } from "lucide-react";
 import { Menu } from "#src/components/ui/menu/menu.tsx";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { chatWindowOpener } from "../../detach-chat.ts";
 import type { MenuAnchor } from "./conversation-row.tsx";
 
 export type ConversationChanges = {
@@ -32,7 +33,8 @@ export function ConversationMenu({
   onDelete,
 }: ConversationMenuProps) {
   const { t } = useTranslation("chat");
-  const { isPinned = false, supportsPinning = false } = conversation;
+  const { id: conversationId, agentId, title, isPinned = false, supportsPinning = false } = conversation;
+  const openWindow = chatWindowOpener({ agentId, conversationId, title: title || t("newConversation") });
   const items = [
     { key: "rename", label: t("session.rename"), icon: <Pencil />, onClick: () => onRename(conversation) },
     ...(supportsPinning
@@ -44,6 +46,9 @@ export function ConversationMenu({
             onClick: () => onTogglePin(conversation),
           },
         ]
+      : []),
+    ...(openWindow
+      ? [{ key: "window", label: t("session.openInWindow"), icon: <AppWindow />, onClick: () => openWindow() }]
       : []),
     { key: "line", type: "divider" as const },
     {

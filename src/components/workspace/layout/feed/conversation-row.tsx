@@ -19,7 +19,7 @@ type ConversationRowProps = {
   menuOpen: boolean;
   /** Whether it has a menu. */
   actionsEnabled: boolean;
-  labels: { untitled: string; unread: string; atWork: string; actions: string };
+  labels: { untitled: string; unread: string; atWork: string; actionsOf: (title: string) => string };
   onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
   onPreviewEnter: (conversation: Conversation, anchor: HTMLElement) => void;
@@ -82,7 +82,7 @@ export const ConversationRow = memo(function ConversationRow({
       {(actionsEnabled || menuOpen) && (
         <button
           type="button"
-          aria-label={labels.actions}
+          aria-label={labels.actionsOf(title || labels.untitled)}
           tabIndex={isTabStop ? 0 : -1}
           aria-haspopup="menu"
           aria-expanded={menuOpen}

@@ -101,7 +101,7 @@ function ConversationList({
       untitled: newConversationLabel,
       unread: t("session.unread"),
       atWork: t("session.atWork"),
-      actions: t("session.actions"),
+      actionsOf: (title: string) => t("session.actions", { title }),
     }),
     [t, newConversationLabel],
   );

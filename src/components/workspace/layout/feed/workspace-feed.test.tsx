@@ -46,6 +46,7 @@ beforeEach(() => {
 
 afterEach(() => {
   cleanup();
+  globalThis.desktop = undefined;
   asked.length = 0;
   useChatStore.setState(useChatStore.getInitialState(), true);
   useConnectionStore.setState(useConnectionStore.getInitialState(), true);
@@ -177,13 +178,28 @@ test("the focus follows the only conversation to the pinned ones", async () => {
 
 test("a menu stays beside its row while the device is away, and gives the focus back to it", async () => {
   await renderInRouter(<RailWorkspaceFeed />);
-  const actions = () => within(row("About old").closest("li")!).queryByRole("button", { name: "More actions" });
+  const actions = () =>
+    within(row("About old").closest("li")!).queryByRole("button", { name: "More actions for About old" });
   await userEvent.click(actions()!);
   await screen.findByRole("menuitem", { name: "Rename" });
   act(() => useConnectionStore.setState({ phase: "reconnecting" }));
   expect(actions()?.isConnected).toBe(true);
   await userEvent.keyboard("{Escape}");
   await waitFor(() => expect([actions(), document.activeElement]).toEqual([null, row("About old")]));
+});
+
+test("the menu of a conversation opens a window for it, where there are windows", async () => {
+  await renderInRouter(<RailWorkspaceFeed />);
+  fireEvent.contextMenu(row("About old"));
+  await screen.findByRole("menuitem", { name: "Rename" });
+  expect(screen.queryByRole("menuitem", { name: "Open in a window" })).toBeNull();
+  await userEvent.keyboard("{Escape}");
+
+  globalThis.desktop = { window: { role: "main", ...answer("openDetachedChat") } };
+  useConnectionStore.setState({ targetSn: "A1" });
+  await choose("About old", "Open in a window");
+  const chat = { agentId: "main", conversationId: "old", title: "About old", deviceSn: "A1" };
+  expect(asked).toEqual([["openDetachedChat", chat]]);
 });
 
 test("deletes only after a yes, and leaves the page only when it showed that conversation", async () => {

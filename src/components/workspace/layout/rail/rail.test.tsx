@@ -68,9 +68,9 @@ test("Tab passes a list of conversations in one step, and the arrow keys go thro
   await press("{ArrowLeft}");
   await press("{Shift>}{Tab}{/Shift}");
   await press("{Shift>}{Tab}{/Shift}");
-  expect(visited).toEqual(["c", "More actions", "c", "More actions", "b"]);
+  expect(visited).toEqual(["c", "More actions for c", "c", "More actions for b", "b"]);
   await press("{Shift>}{Tab}{/Shift}");
-  expect(["a", "More actions"]).not.toContain(visited.at(-1));
+  expect(["a", "More actions for a"]).not.toContain(visited.at(-1));
 });
 
 test("guides belong to the device, and wait for the rail", async () => {
