@@ -35,6 +35,22 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   await stream(page, "a", 20);
   await atEnd(page);
 
+  // A message of several lines leaves the composer, and waits above it.
+  const heights = (...all: number[]) =>
+    page.evaluate((all) => {
+      const main = document.querySelector("main")!;
+      for (const height of all) {
+        main.style.height = `${height}px`;
+        main.getBoundingClientRect();
+      }
+    }, all);
+  await heights(600);
+  await atEnd(page);
+  await heights(700, 650);
+  await settled(page);
+  await atEnd(page);
+  await heights(700);
+
   await page.mouse.move(500, 300);
   await page.mouse.wheel(0, -900);
   await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(800);

@@ -42,8 +42,9 @@ export class ReadingPlace {
   #top = 0;
   /** Where the end was when the reader went towards it. An answer may have grown until they are there. */
   #seenEnd = Infinity;
-  /** Of the whole conversation, when it was last settled. */
+  /** Of the whole conversation and of its view, when it was last settled. */
   #height = 0;
+  #viewHeight = 0;
 
   /** `position` is where the conversation was left; `onChange` hears whether there is an end to come back to. */
   constructor(
@@ -90,6 +91,7 @@ export class ReadingPlace {
   settle(): void {
     const { clientHeight, scrollTop, scrollHeight } = this.#scroller;
     this.#height = scrollHeight;
+    this.#viewHeight = clientHeight;
     if (clientHeight === 0 || this.#isReturning) return;
     if (this.#isFollowing) {
       if (!this.#isHeld) this.#goToEnd();
@@ -175,14 +177,16 @@ export class ReadingPlace {
   };
 
   readonly #onScroll = (): void => {
-    const { scrollTop } = this.#scroller;
+    const { scrollTop, scrollHeight, clientHeight } = this.#scroller;
     const isUpward = scrollTop < this.#top - 0.5;
+    // A view that grows and shrinks again at once, as above a composer, is moved by the browser.
+    const isByReader = isUpward && this.#height === scrollHeight && this.#viewHeight === clientHeight;
     this.#top = scrollTop;
     const isAtEnd = this.#isAtEnd();
     if (isAtEnd && !this.#isHeld) {
       this.#isReturning = false;
       this.#setFollowing(true);
-    } else if (this.#isFollowing && isUpward && !isAtEnd && this.#height === this.#scroller.scrollHeight) {
+    } else if (this.#isFollowing && isByReader && !isAtEnd) {
       // The keyboard's focus, a search in the page or a selection went back.
       this.#setFollowing(false);
     } else if (this.#isHeld && !this.#isFollowing) this.#deferEnd();
