@@ -323,6 +323,17 @@ test.each<[when: string, leave: (device: string, loadAnew: () => void) => void]>
 });
 let here: ConnectionResult | null = null;
 
+test("a message that the user has seen fail isn't sent by the next page without a word", async () => {
+  const { device } = await open({});
+  const loadAnew = keepUnsent();
+  device.drop({ how: "half-open" });
+  await chat().sendMessage("Tides?", "main");
+  chatFlows.markUserMessageFailed(A, messages()[0]?.id ?? "", chat().turnIdBySession.get(A));
+  loadAnew();
+  await until(() => messages().length > 0);
+  expect([statusOf("Tides?"), chat().messageQueue]).toEqual(["failed", {}]);
+});
+
 test.each([
   ["is still at it", false, A],
   ["has finished it", true, A],
