@@ -106,7 +106,8 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
 });
 
 test("a text that couldn't be sent is still there, with what was typed since", async () => {
-  const { page, composer, frames } = await chatPage({});
+  const earlier = { agent: "main", title: "Earlier", turns: [{ user: "Hello", steps: [{ say: "Earlier answer" }] }] };
+  const { page, home, composer, frames, holds } = await chatPage({ sessions: [earlier] });
   const asked = Promise.withResolvers<Route>();
   await page.route(/agents\/main\/sessions$/, (route) =>
     route.request().method() === "POST" ? asked.resolve(route) : route.continue(),
@@ -121,4 +122,16 @@ test("a text that couldn't be sent is still there, with what was typed since", a
   // Nothing looks as if it were on its way.
   await page.getByText("What needs doing?").waitFor();
   expect(frames("chat.send")).toEqual([]);
+
+  // Before a chat can take a message, the user may have gone on.
+  home.devices[0]?.fail("GET /api/v1/agent/model-state", { hold: "model" });
+  await page.getByRole("button", { name: "Earlier" }).first().click();
+  await holds.held("model");
+  await composer.fill("and butter");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "New chat" }).first().click();
+  holds.release("model");
+  await page.getByText("Your message in “Earlier” wasn’t sent.").waitFor();
+  await page.getByRole("button", { name: "Earlier" }).first().click();
+  await expect.poll(() => composer.inputValue()).toBe("and butter");
 });

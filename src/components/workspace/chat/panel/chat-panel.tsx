@@ -31,7 +31,7 @@ import { useLandingPrompt } from "./landing/landing-prompt.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
 import { acquireChatUxSessionLease } from "./lease.ts";
 import { slideFrom } from "./move-dock.ts";
-import { passSendGate } from "./send-gate.ts";
+import { passSendGate, tellWhoHasLeft } from "./send-gate.ts";
 import { useViewScope } from "./use-view-scope.ts";
 import { useWaysOn } from "./use-ways-on.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
@@ -189,7 +189,10 @@ function useSend(
   return async (text, options) => {
     const sourceIsCurrent = captureChatSendSource(conversationId);
     const gate = { agentId: agent.id, conversationId, isCurrent: sourceIsCurrent, reviewCloudConsent };
-    if (!(await passSendGate(gate))) return false;
+    if (!(await passSendGate(gate))) {
+      if (sourceIsCurrent()) tellWhoHasLeft(agent.id, conversationId);
+      return false;
+    }
     onLeaving(text);
     const targetConversationId = conversationId ?? options.targetConversationId ?? null;
     const { activeConversationId } = useChatStore.getState();

@@ -43,6 +43,14 @@ export async function passSendGate({
   return (await reviewCloudConsent(model, isResolving)) && isStillHere();
 }
 
+/** Who has gone on to another chat doesn't see that the text stands in its composer again. */
+export function tellWhoHasLeft(agentId: string, conversationId: string | null): void {
+  const { activeConversationId, conversationsByAgent } = useChatStore.getState();
+  if (conversationId === null || activeConversationId === conversationId) return;
+  const title = conversationsByAgent[agentId]?.find(({ id }) => id === conversationId)?.title;
+  notify.warning(t("chat:composer.leftBehind", { title: title || t("chat:newConversation") }));
+}
+
 /** Waits while the page is just connecting. Says why when there is nobody to send to. */
 async function isDeviceThere(): Promise<boolean> {
   const { getState, subscribe } = useConnectionStore;
