@@ -30,13 +30,23 @@ test("what was still to be sent in a chat that another client deletes goes into 
   const { sn } = await writing();
   const next = newAgentDraftKey("u1", sn, "main");
   const files = Array.from({ length: 9 }, (_, at) => ({ type: "file", name: `${at}.txt` }));
-  useChatStore.setState({ composerAttachmentKey: SESSION, pendingAttachments: files });
+  const sentFile = { type: "file", name: "sent.txt" };
+  useChatStore.setState(({ messagesByConv }) => ({
+    composerAttachmentKey: SESSION,
+    pendingAttachments: files,
+    messagesByConv: {
+      [SESSION]: messagesByConv[SESSION]!.map((one) => ({
+        ...one,
+        ...(one.id === "3" && { attachments: [sentFile] }),
+      })),
+    },
+  }));
   acceptDeletion(SESSION);
   expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     activeConversationId: null,
     locallyDeletedSessionIds: [SESSION],
-    composerAttachmentsByKey: { [next]: files },
+    composerAttachmentsByKey: { [next]: [...files, sentFile] },
     pendingAttachments: [],
   });
 });

@@ -2,6 +2,7 @@ import { t } from "#src/i18n/index.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { restoredComposerAttachments } from "../composer-attachments.ts";
 import { newAgentDraftKey } from "../composer-keys.ts";
 import { captureDraftScope, getDraft, joinTexts, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
@@ -56,9 +57,14 @@ export function takeUnsentAlong(sessionId: string): void {
   const scope = captureDraftScope();
   const { sub } = currentChatPrincipal() ?? {};
   if (beingDeleted.has(sessionId) || !agentId || !sub) return;
-  const left = joinTexts([...unsentTexts(sessionId), getDraft(sessionId)]);
+  const unsent = (useChatStore.getState().messagesByConv[sessionId] ?? []).filter(isUnsent);
+  const left = joinTexts([...unsent.map(({ content }) => content.trim()), getDraft(sessionId)]);
   const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
   useChatStore.getState().moveComposerAttachments(sessionId, composer);
+  for (const { attachments, appElementAttachment } of unsent)
+    useChatStore.setState((state) =>
+      restoredComposerAttachments(state, composer, attachments, appElementAttachment, true),
+    );
   if (left) useDraftStore.getState().setDraft(composer, joinTexts([left, getDraft(composer)]), scope);
   useDraftStore.getState().setDraft(sessionId, "", scope);
   useChatStore.setState(({ messagesByConv, messageQueue }) => {
@@ -69,7 +75,3 @@ export function takeUnsentAlong(sessionId: string): void {
     };
   });
 }
-
-/** What the user wrote in a conversation and the device doesn't have. */
-const unsentTexts = (sessionId: string): string[] =>
-  (useChatStore.getState().messagesByConv[sessionId] ?? []).filter(isUnsent).map(({ content }) => content.trim());
