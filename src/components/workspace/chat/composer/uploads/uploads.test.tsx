@@ -88,12 +88,14 @@ test("a file whose way ends under it takes the next one; what may have arrived w
   expect(sent.toSorted()).toEqual(["cut.txt", "cut.txt", "lost.txt"]);
 });
 
-test("a file whose device goes away under it is to go on by itself", async () => {
+test("a file whose device goes away under it, or isn't there, is to go on by itself", async () => {
   const { notices } = device();
   const uploading = uploadToComposer("main", [file("unsent.txt")]);
   useConnectionStore.setState({ result: null, phase: "failed" });
   await uploading;
-  expect(useChatStore.getState().pendingAttachments).toMatchObject([{ uploadStatus: "failed", isInterrupted: true }]);
+  await uploadToComposer("main", [file("later.png", "image/png")]);
+  const waiting = { uploadStatus: "failed", isInterrupted: true };
+  expect(useChatStore.getState().pendingAttachments).toMatchObject([waiting, { ...waiting, name: "later.png" }]);
   expect(notices).toEqual([]);
 });
 

@@ -40,12 +40,18 @@ function targetOf(agentId: string): Target | undefined {
   return client && agentId ? { client, agentId } : undefined;
 }
 
-/** Puts files into the composer that is shown, and sends them to the device at once. */
+/** Puts files into the composer that is shown, and sends them to the device at once, or as soon as it is there. */
 export async function uploadToComposer(agentId: string, given: readonly File[], source?: UploadSource): Promise<void> {
-  const target = targetOf(agentId);
   const files = given.filter(({ size }) => size >= 0);
-  if (!target || files.length === 0) return;
+  if (isContractMismatchActive() || !agentId || files.length === 0) return;
   const attachments = files.map((file) => createUploadingAttachment(file, source));
+  const target = targetOf(agentId);
+  if (!target) {
+    for (const { url } of attachments) if (url) URL.revokeObjectURL(url);
+    const waiting = notSent(t("chat:pending.uploadFailed"), true);
+    useChatStore.getState().addPendingAttachments(attachments.map((one) => ({ ...one, ...waiting })));
+    return;
+  }
   useChatStore.getState().addPendingAttachments(attachments);
   const folder = ensureAgentUploadsDir(target.client, agentId);
   const outcomes = await Promise.all(attachments.map((one) => upload(target.client, one, folder)));
@@ -55,6 +61,9 @@ export async function uploadToComposer(agentId: string, given: readonly File[], 
   if (failed > 0 && success > 0) tellUser("warning", t("chat:pending.uploadPartial", { success, failed }));
   else if (failed > 0) tellUser("error", reasonOf(attachments[outcomes.indexOf("failed")]));
 }
+
+const notSent = (uploadError: string, isInterrupted: boolean) =>
+  ({ url: "", uploadStatus: "failed", uploadError, uploadProgress: undefined, isInterrupted }) as const;
 
 /** What is said of a file that didn't arrive. */
 const reasonOf = (attachment: LocalAttachment | undefined): string =>
@@ -120,8 +129,7 @@ async function upload(client: LocalServerClient, attachment: LocalAttachment, to
     // When the device went away under it, it goes on by itself once the device is back.
     const isAway = getCurrentLocalServerClient() !== client || !selectIsConnected(useConnectionStore.getState());
     const isInterrupted = isThere && !entry.hasLeft && isAway;
-    const failed = { url: "", uploadStatus: "failed", uploadError, uploadProgress: undefined, isInterrupted } as const;
-    composerList.update(clientId, failed);
+    composerList.update(clientId, notSent(uploadError, isInterrupted));
     return isInterrupted ? "interrupted" : "failed";
   } finally {
     if (url) URL.revokeObjectURL(url);
