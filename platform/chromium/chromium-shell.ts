@@ -170,7 +170,7 @@ export class ChromiumShell {
         Promise.reject(new Error("its page didn't come")),
       ),
     ]);
-    window.stands(browser, helper, id, visible ? "normal" : "minimized", this.#hasOuterFrames);
+    window.stands(browser, helper, id, visible ? "normal" : "minimized");
   }
 
   #appeared(target: NewTarget): void {

@@ -88,9 +88,9 @@ export class ChromiumWindow implements WindowDriver {
     ]);
   }
 
-  stands(browser: Browser, helper: Helper, id: number, asked: SystemWindow["state"], hasOuterFrame: boolean): void {
+  stands(browser: Browser, helper: Helper, id: number, asked: SystemWindow["state"]): void {
     if (!this.#target) return;
-    const placement = new Placement(this.model, helper, id, asked, hasOuterFrame);
+    const placement = new Placement(this.model, helper, id, asked);
     this.#standing.resolve({ browser, helper, target: this.#target, placement });
   }
 

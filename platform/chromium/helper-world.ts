@@ -12,7 +12,7 @@ export type SystemWindow = {
   height: number;
   focused: boolean;
 };
-type Area = { left: number; top: number; width: number; height: number };
+export type Area = { left: number; top: number; width: number; height: number };
 export type SystemDisplay = { id: string; isPrimary: boolean; bounds: Area; workArea: Area; dpiX: number };
 export type WindowChange = Partial<Omit<SystemWindow, "id">>;
 
@@ -84,6 +84,11 @@ export function reportEvents(): void {
 
 export const openWindow = (url: string, look: WindowChange) => chrome.windows.create({ url, type: "popup", ...look });
 export const updateWindow = (id: number, change: WindowChange) => chrome.windows.update(id, change);
+/** On Linux a page may miss the last change of its window's size, so one that doesn't matter goes before. */
+export async function placeWindow(id: number, place: Area): Promise<void> {
+  await chrome.windows.update(id, { ...place, height: place.height - 1 });
+  await chrome.windows.update(id, place);
+}
 export async function zoomWindow(id: number, factor: number): Promise<void> {
   const [tab] = await chrome.tabs.query({ windowId: id });
   if (!tab) return;

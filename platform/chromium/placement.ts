@@ -1,7 +1,7 @@
 import type { WindowModel } from "../common/window-model.ts";
 import type { Bounds, WindowState } from "../shell.ts";
 import type { Helper } from "./helper.ts";
-import { updateWindow, type SystemWindow, type WindowChange } from "./helper-world.ts";
+import { type Area, placeWindow, updateWindow, type SystemWindow, type WindowChange } from "./helper-world.ts";
 
 /** The system moves windows in its own time; what it tells meanwhile is on the way and not the end. */
 const SETTLING = 300;
@@ -19,19 +19,16 @@ export class Placement {
   readonly #window: WindowModel;
   readonly #helper: Helper;
   readonly #id: number;
-  readonly #hasOuterFrame: boolean;
   #state: SystemWindow["state"];
   #wanted: WindowState | undefined;
   #moving = false;
   #settled = performance.now() + SETTLING;
 
-  /** With an outer frame the system draws its frame around the place that the window is given, not within it. */
-  constructor(window: WindowModel, helper: Helper, id: number, asked: SystemWindow["state"], hasOuterFrame = false) {
+  constructor(window: WindowModel, helper: Helper, id: number, asked: SystemWindow["state"]) {
     this.#window = window;
     this.#helper = helper;
     this.#id = id;
     this.#state = asked;
-    this.#hasOuterFrame = hasOuterFrame;
   }
 
   get id(): number {
@@ -68,10 +65,6 @@ export class Placement {
       this.#window.reported({ focused: false, mode: visible ? "minimized" : mode });
       return;
     }
-    if (visible && now.state === "maximized" && this.#fillsDisplay(this.#window.state)) {
-      this.#window.reported({ focused: now.focused });
-      return;
-    }
     const shown = { visible: true, focused: now.focused, mode: modes[now.state] };
     if (visible) return this.#window.reported({ ...shown, bounds: boundsOf(now) });
     // The system gives a window that begins hidden a place of its own, and may not be able to hide it at all.
@@ -79,21 +72,11 @@ export class Placement {
     await this.place(this.#window.state);
   }
 
-  async #move(wanted: WindowState): Promise<void> {
-    const { visible, mode, bounds } = wanted;
-    const state = !visible ? "minimized" : this.#fillsDisplay(wanted) ? "maximized" : systemStates[mode];
-    const wasMaximized = this.#state === "maximized";
+  async #move({ visible, mode, bounds }: WindowState): Promise<void> {
+    const state = visible ? systemStates[mode] : "minimized";
     if (state !== this.#state) await this.#update({ state });
     this.#state = state;
-    if (state !== "normal") return;
-    // The browser takes the window to have its maximised size still, and keeps a wish for the same size to itself.
-    if (wasMaximized && this.#hasOuterFrame) await this.#update(placeOf({ ...bounds, height: bounds.height - 1 }));
-    await this.#update(placeOf(bounds));
-  }
-
-  /** The title bar would lie beyond the screen, so the system has to fit it in. */
-  #fillsDisplay({ mode, bounds }: WindowState): boolean {
-    return this.#hasOuterFrame && mode === "normal" && this.#window.fillsDisplay(bounds);
+    if (state === "normal") await this.#helper.call(placeWindow, this.#id, placeOf(bounds));
   }
 
   async #update(change: WindowChange): Promise<void> {
@@ -101,7 +84,7 @@ export class Placement {
   }
 }
 
-export const placeOf = ({ x, y, width, height }: Bounds): WindowChange => ({
+export const placeOf = ({ x, y, width, height }: Bounds): Area => ({
   left: Math.round(x),
   top: Math.round(y),
   width: Math.round(width),

@@ -150,11 +150,6 @@ export class WindowModel implements ShellWindow {
     this.setBounds(centredIn(displayOf(this.#displays(), normalBounds).workArea, normalBounds));
   }
 
-  /** Whether these bounds leave no room for other windows on their display. */
-  fillsDisplay(bounds: Bounds): boolean {
-    return this.#displays().some(({ workArea }) => sameBounds(workArea, bounds));
-  }
-
   change(looks: Partial<WindowLooks>): void {
     if (this.closed) return;
     this.looks = { ...this.looks, ...looks };
