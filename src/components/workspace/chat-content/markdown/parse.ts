@@ -1,5 +1,5 @@
 import type { Element, ElementContent, Root } from "hast";
-import type { FootnoteDefinition, FootnoteReference, Html, RootContent, Text } from "mdast";
+import type { Definition, FootnoteDefinition, FootnoteReference, Html, Parents, RootContent, Text } from "mdast";
 import type { State } from "mdast-util-to-hast";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
@@ -24,6 +24,17 @@ const handlers = {
   html: (_: State, { value }: Html): ElementContent | undefined => {
     if (/^<br\s*\/?>$/i.test(value)) return element("br", "", []);
     return value.startsWith("<!--") ? undefined : { type: "text", value };
+  },
+  // An address in a list of sources is there to be read. One that stands alone only tells where links lead.
+  definition: (
+    _: State,
+    { label, identifier, url, title }: Definition,
+    parent?: Parents,
+  ): ElementContent | undefined => {
+    if (!parent || parent.type === "root") return undefined;
+    const link: Element = { ...element("a", "", [{ type: "text", value: url }]), properties: { href: url } };
+    const name: Text = { type: "text", value: `[${label ?? identifier}]: ` };
+    return element("p", "", [name, link, ...(title ? [{ type: "text" as const, value: ` ${title}` }] : [])]);
   },
   // Notes stay where they were written: a list of all of them would have to wait for the end of the reply.
   footnoteReference: (_: State, { label, identifier }: FootnoteReference): ElementContent =>

@@ -27,6 +27,10 @@ test.each([
   ["one\ntwo", "<p>onetwo</p>"],
   ["a<br>b <b>c</b> <!-- d -->", "<p>a<br>b &lt;b&gt;c&lt;/b&gt; </p>"],
   ["~5 to ~10 ~~no~~", "<p>~5 to ~10 <del>no</del></p>"],
+  [
+    '- [1]: https://example.com "A log"\n\n[2]: https://example.com',
+    '<ul dir="auto"><li>[1]: <a href="https://example.com">https://example.com</a> A log</li></ul>',
+  ],
   ["3. a\n4. b", '<ol dir="auto" start="3"><li>a</li><li>b</li></ol>'],
   ["- a **b**\n  - c\n\n- d", '<ul dir="auto"><li>a <strong>b</strong><ul><li>c</li></ul></li><li>d</li></ul>'],
   ["-\n  **a**\n- b", '<ul dir="auto"><li><strong>a</strong></li><li>b</li></ul>'],
