@@ -4,12 +4,14 @@
  */
 
 /** The beginning of a line that may become a list, a heading, a rule, a fence, a table or part of the text. */
-const UNDECIDED_LINE =
-  /^\s*(?:[-*_+=#>|~`\\$:[ \t]{1,20}|\d{1,9}[.)]?[ \t]*|(?:`{3,}|~{3,})[^`\n]*|\[(?!\^)[^\]\n]+\]:.*)$/;
+const UNDECIDED_LINE = /^\s*(?:[-*_+=#>|~`\\$:[ \t]{1,20}|\d{1,9}[.)]?[ \t]*|(?:`{3,}|~{3,})[^`\n]*)$/;
+/** Where a link leads that is used elsewhere. In code it is a line like others. */
+const DEFINITION = /^\s*\[(?!\^)[^\]\n]+\]:/;
 
 export function withoutUndecidedLine(text: string): string {
   const start = text.lastIndexOf("\n") + 1;
-  if (text.length - start > 200 || !UNDECIDED_LINE.test(text.slice(start))) return text;
+  const line = text.slice(start);
+  if (line.length > 200 || !(UNDECIDED_LINE.test(line) || (DEFINITION.test(line) && !endsInCode(text)))) return text;
   return text.slice(0, Math.max(0, start - 1));
 }
 
@@ -139,10 +141,10 @@ export function closeOpenMarks(block: string): string {
     text = text.slice(0, last.start).trimEnd();
     open.pop();
   }
-  // A box without words isn't one yet.
+  // A mark without words isn't one yet: a single "-" would make a heading of the line above.
   const before = whole.slice(0, runStart);
   return (
-    (text ? before : before.replace(/\[[ xX]\][ \t]+$/, "")) +
+    (text ? before : before.replace(/\n[^\n]*$|\[[ xX]\][ \t]+$/, "")) +
     text +
     open
       .map(({ mark }) => mark)

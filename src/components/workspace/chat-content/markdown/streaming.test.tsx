@@ -22,6 +22,7 @@ test.each([
   "12 things:\n\n1. First\n2. Second *one*\n\n10. Tenth\n\n42 is a number.",
   "| Name | Value |\n| --- | ---: |\n| **a** | `b` |\n| c | d |\n\nAfter the table.",
   "Name | Value\n--- | ---:\n**a** | `b`\nc | d\n\nEither this | or that, as in `a | b`.\n\nx | y\n- z",
+  "| a | b |\n|---|---|\n| www.example.com | https://example.com |\n\n```js\nconst a = {\n  [key]: value,\n};\n```",
   "Run:\n\n```sh\n# install\nnpm install --save\n\n- not a list\n```\n\nThen `npm start`.",
   "1. Run:\n\n   ```sh\n   npm `pwd` **x\n   ```\n\n   Then **go**.\n\n   | a | b |\n   |---|---|\n   | c | d |\n2. Next\n\n> ~~~\n> a_b *c\n> ~~~\n> done",
   "The file /data/agents/main/output/Heat.pdf is there, `/data/agents/main/output/a b.csv` too, and output/c.txt as well.",
@@ -37,6 +38,16 @@ test.each([
     if (next !== undefined && !next.startsWith(stage)) expect([reply.slice(0, at + 2), next]).toEqual(["", stage]);
   }
   expect(stages.at(-1)).not.toBe("");
+});
+
+test("the line above a growing item stays what it is", () => {
+  const list =
+    "- See\n  - [the log](https://example.com)\n  - https://example.com\n  1. output/c.txt\n  - [ ] **to do**";
+  const { container, rerender } = render(<RichText content="" streaming agentId="main" />);
+  for (let end = 1; end <= list.length; end++) {
+    rerender(<RichText content={list.slice(0, end)} streaming agentId="main" />);
+    expect([list.slice(0, end), container.querySelector("h1, h2")]).toEqual([list.slice(0, end), null]);
+  }
 });
 
 test("the headings of a table stay where they are while it grows", () => {

@@ -2,6 +2,7 @@ import { type ComponentType, memo, type ReactNode, useMemo } from "react";
 import { splitTableCells } from "#src/utils/chat-text/markdown-tables.ts";
 import { type Piece, useDrawing } from "./drawing.tsx";
 import { isLongText } from "../long-text.tsx";
+import { closeOpenMarks } from "./open-end.ts";
 import { runningText } from "./long-paragraph.tsx";
 import { inParts, useNearView } from "./near-view.tsx";
 import { SoftRevealText } from "./soft-reveal.tsx";
@@ -13,8 +14,9 @@ const DrawnCell = (piece: Piece): ReactNode => useDrawing(piece, { isInline: tru
 
 /** Most cells hold a word or a number, which needs no parser. */
 function CellText(piece: Piece) {
-  const { text, revealScope, isRevealing = false } = piece;
-  if (MARKS.test(text)) return <DrawnCell {...piece} />;
+  const { isOpen, revealScope, isRevealing = false } = piece;
+  if (MARKS.test(piece.text)) return <DrawnCell {...piece} />;
+  const text = isOpen ? closeOpenMarks(piece.text) : piece.text;
   if (revealScope === undefined) return text;
   return <SoftRevealText text={text} scope={revealScope} structure="" active={isRevealing} />;
 }
