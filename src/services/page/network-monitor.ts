@@ -29,7 +29,8 @@ export function startConnectionNetworkMonitor(recheck: (reason: NetworkChange) =
   let inFrame = false;
   listen(scope, window, "online", () => schedule("online"));
   listen(scope, window, "offline", () => schedule("offline"));
-  listen(scope, window, "pageshow", () => schedule("pageshow"));
+  // A page that has just been loaded connects anyway.
+  listen(scope, window, "pageshow", ({ persisted }) => persisted && schedule("pageshow"));
   listen(scope, document, "visibilitychange", () => {
     inFrame = false;
     if (document.visibilityState === "visible") schedule("visible");

@@ -25,7 +25,10 @@ test("the network monitor asks once for what happens at once, and not for a retu
   startConnectionNetworkMonitor((reason) => reasons.push(reason));
   startConnectionNetworkMonitor((reason) => reasons.push(`second ${reason}`));
   expect(happens("offline")).toEqual(["offline"]);
-  expect(happens("online", "pageshow", "focus")).toEqual(["focus"]);
+  expect(happens("online", "focus")).toEqual(["focus"]);
+  expect(happens("pageshow")).toEqual([]);
+  window.dispatchEvent(Object.assign(new Event("pageshow"), { persisted: true }));
+  expect(happens()).toEqual(["pageshow"]);
   const inFrame = vi.spyOn(document, "activeElement", "get").mockReturnValue(document.createElement("iframe"));
   const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
   expect(happens("blur", "focus")).toEqual([]);
