@@ -8,8 +8,23 @@ import { mergeOwnedCloudHostRecords } from "./owned-cloud-hosts.ts";
 const DEVICES = "/api/vorn/v1/devices";
 const devicePath = (key: string) => `${DEVICES}/${encodeURIComponent(key)}`;
 
+let underWay: Promise<DeviceBinding[]> | undefined;
+
 /** The account's devices, each under the name that was given last in any window. */
-export async function listBindings({ suppressSessionExpiry = false } = {}): Promise<DeviceBinding[]> {
+export function listBindings(options: { suppressSessionExpiry?: boolean } = {}): Promise<DeviceBinding[]> {
+  const list = readBindings(options);
+  const end = () => {
+    if (underWay === list) underWay = undefined;
+  };
+  underWay = list;
+  list.then(end, end);
+  return list;
+}
+
+/** For those to whom a list is new enough that was asked for a moment ago. */
+export const nextBindings = (): Promise<DeviceBinding[]> => underWay ?? listBindings();
+
+async function readBindings({ suppressSessionExpiry = false }): Promise<DeviceBinding[]> {
   if (!tokenStorage.hasSession()) return [];
   const names = captureDeviceNameCache();
   const epoch = getSessionEpoch();

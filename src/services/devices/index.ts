@@ -26,6 +26,7 @@ export {
   getDeviceTunnelAddress,
   listBindings,
   mintDeviceTunnelGrant,
+  nextBindings,
   readVornEnvelopeError,
   type DeviceTunnelGrant,
 } from "./bindings.ts";

@@ -1,6 +1,7 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { isRecord, readJson, type Reader } from "#shared/readers.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
 
 const KEPT_MS = 60_000;
@@ -8,6 +9,7 @@ const KEPT_MS = 60_000;
 type Known = { at: number; entry: unknown };
 
 const known = new BoundedMap<string, Known>(64);
+const asking = new OneForAll<unknown>();
 const keyOf = ({ deviceSn, baseUrl }: ClientAddress) => JSON.stringify([deviceSn, baseUrl]);
 
 const payload: Reader<Record<string, unknown>> = (value) => {
@@ -21,6 +23,10 @@ export async function gatewayCapability(client: ClientAddress): Promise<unknown>
   const key = keyOf(client);
   const before = known.get(key);
   if (before && Date.now() - before.at < KEPT_MS) return before.entry;
+  return asking.run(key, () => ask(client, key));
+}
+
+async function ask(client: ClientAddress, key: string): Promise<unknown> {
   const result = await localHttp({
     ...routed(client, "/gateway/v1/capabilities"),
     timeoutMs: 3000,
