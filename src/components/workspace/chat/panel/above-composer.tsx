@@ -1,20 +1,17 @@
 import { CircleHelp, Info } from "lucide-react";
-import { lazy, type ReactNode, Suspense } from "react";
+import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { DelegationBanner } from "../attachments/delegation/delegation-banner.tsx";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
 import { ChosenQuotes } from "../quotes/chosen-quotes.tsx";
 import { useComposerState, useIsReadOnly } from "../composer/modes.ts";
 import { WaitingMessages } from "../composer/queue/waiting-messages.tsx";
 import { ActiveTodoPill } from "../turn-panels/active-todo-pill.tsx";
 import { GoalBanner } from "../turn-panels/goal-banner.tsx";
-
-const DelegationBanner = lazy(async () => ({
-  default: (await import("../attachments/delegation/delegation-banner.tsx")).DelegationBanner,
-}));
 
 type AboveComposerProps = {
   agent: { id: string; name: string };
@@ -47,11 +44,7 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
     <>
       <ActiveTodoPill />
       {conversationId && <GoalBanner agentId={agent.id} conversationId={conversationId} />}
-      {conversationId && (
-        <Suspense>
-          <DelegationBanner key={conversationId} agentId={agent.id} conversationId={conversationId} />
-        </Suspense>
-      )}
+      {conversationId && <DelegationBanner key={conversationId} agentId={agent.id} conversationId={conversationId} />}
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {conversationId && waiting.length > 0 && (
