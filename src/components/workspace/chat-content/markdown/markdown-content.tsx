@@ -1,7 +1,6 @@
 import { laterModule } from "#src/hooks/later-module.ts";
 import { PlainText } from "./plain-text.tsx";
 import { stayPlain } from "./stay-plain.ts";
-import "./markdown.css";
 
 export type MarkdownContentProps = {
   content: string;

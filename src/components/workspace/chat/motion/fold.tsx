@@ -3,7 +3,6 @@ import { flushSync } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import { transitionFoldHeight } from "./fold-transition.ts";
-import "./motion.css";
 
 type FoldPresenceProps = {
   open: boolean;

@@ -1,7 +1,6 @@
 import { type ComponentProps, useEffect, useImperativeHandle, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useInSight } from "./use-in-sight.ts";
-import "./motion.css";
 
 type ChatShimmerTextProps = ComponentProps<"span"> & {
   active: boolean;

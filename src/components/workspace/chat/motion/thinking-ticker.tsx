@@ -4,7 +4,6 @@ import { useReducedMotion } from "#src/utils/reduced-motion.ts";
 import { SoftRevealText } from "../../chat-content/markdown/soft-reveal.tsx";
 import { promote, receive } from "./thinking-playback.ts";
 import { useInSight } from "./use-in-sight.ts";
-import "./motion.css";
 
 type ThinkingSnippetTickerProps = {
   snippet: string;
