@@ -27,7 +27,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     // Up to the moment at which a new chat can be written.
-    firstLoad({ most: 326_000, screens: /\/(workspace-shell|chat-layout)\./, never: laterPackages }),
+    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterPackages }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   // The development server prepares the packages of all pages before the first; one found later reloads the page.

@@ -1,2 +1,3 @@
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
+export { startFollowing } from "./stores/chat/following.ts";

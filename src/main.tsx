@@ -83,8 +83,10 @@ if (root) {
 }
 // The first screen does without these. Should it fail or be slow, they don't wait for it for ever.
 await Promise.race([firstScreen, pause(3000)]);
-await Promise.all([startChat(), loadNotices()]);
-const { installChatUxSessionLifecycle, refuseStrayFiles } = await import("./after-first-screen.ts");
+startChat();
+void loadNotices();
+const { installChatUxSessionLifecycle, refuseStrayFiles, startFollowing } = await import("./after-first-screen.ts");
+startFollowing();
 installChatUxSessionLifecycle(router.history);
 refuseStrayFiles();
 // A session may have ended before its device took everything back.

@@ -7,15 +7,10 @@ type Needs = Record<keyof typeof starts, Set<string>>;
 /** What is loaded at once for each, below `src/`. */
 const starts = {
   page: ["main.tsx"],
-  workspace: ["components/workspace/layout/workspace-shell.tsx", "routes/workspace/chat/chat-layout.tsx"],
+  workspace: ["routes/workspace/first-screen.ts"],
   welcome: ["components/onboarding/welcome/welcome.tsx"],
   viewer: ["preview.tsx"],
-  chat: [
-    "stores/chat/following.ts",
-    "stores/chat/kept-composers.ts",
-    "components/workspace/rest.ts",
-    "after-first-screen.ts",
-  ],
+  chat: ["components/workspace/rest.ts", "after-first-screen.ts"],
 };
 const file = (path: string) => fileURLToPath(new URL(`../src/${path}`, import.meta.url));
 /** These wait for others while they run, which would wait for the whole chunk in return. */
@@ -23,8 +18,8 @@ const entries = new Set([...starts.page, ...starts.viewer].map(file));
 
 /**
  * Puts what the first screen needs into few chunks, which makes it a tenth smaller than in a hundred. What other pages
- * and screens need as well has chunks of its own, so that none of them loads or runs the rest. All other modules are
- * left to the bundler.
+ * need as well has chunks of its own, so that none of them loads or runs the rest. All other modules are left to the
+ * bundler.
  */
 export function screenChunks(): { name: (id: string, modules: ModuleInfos) => string | null }[] {
   let needs: Needs | undefined;
@@ -37,11 +32,10 @@ export function screenChunks(): { name: (id: string, modules: ModuleInfos) => st
   });
   // Each imports from those before it only.
   return [
-    chunk("page-and-viewer", ({ page, viewer }, id) => page.has(id) && viewer.has(id)),
-    chunk("page", ({ page }, id) => page.has(id)),
-    chunk("workspace-and-viewer", ({ workspace, viewer }, id) => workspace.has(id) && viewer.has(id)),
-    chunk("workspace-and-welcome", ({ workspace, welcome }, id) => workspace.has(id) && welcome.has(id)),
+    chunk("shared", ({ page, workspace, viewer }, id) => viewer.has(id) && (page.has(id) || workspace.has(id))),
+    chunk("page", ({ page, workspace, welcome }, id) => page.has(id) || (workspace.has(id) && welcome.has(id))),
     chunk("workspace", ({ workspace }, id) => workspace.has(id)),
+    chunk("chat-and-viewer", ({ chat, viewer }, id) => chat.has(id) && viewer.has(id)),
     chunk("chat", ({ chat }, id) => chat.has(id)),
   ];
 }

@@ -17,7 +17,7 @@ export const chatRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/chat",
   validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
-  component: lazyRouteComponent(() => import("./workspace/chat/chat-layout.tsx"), "ChatLayout"),
+  component: lazyRouteComponent(() => import("./workspace/first-screen.ts"), "ChatLayout"),
   onLeave: forgetWorkspaces,
 });
 export const newChatRoute = createRoute({ getParentRoute: () => chatRoute, path: "/" });

@@ -9,7 +9,7 @@ export const workspaceRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/workspace",
   beforeLoad: guardWorkspace,
-  component: lazyRouteComponent(() => import("#src/components/workspace/layout/workspace-shell.tsx"), "WorkspaceShell"),
+  component: lazyRouteComponent(() => import("./workspace/first-screen.ts"), "WorkspaceShell"),
   pendingComponent: CloudAccessPending,
   errorComponent: EntryFailed,
 });

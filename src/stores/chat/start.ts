@@ -4,8 +4,8 @@ import { chatFlowsFilled } from "./flows.ts";
 import { currentChatPrincipalNamespace } from "./principal.ts";
 import { useChatStore } from "./store.ts";
 
-/** Runs once in every page, when its first screen stands. */
-export async function startChat(): Promise<void> {
+/** Runs once in every page, when its first screen stands and the rest is on its way. */
+export function startChat(): void {
   signOutSteps.fill("scrubChat", async () => {
     // A moment later nobody knows any more who is leaving.
     const owner = currentChatPrincipalNamespace();
@@ -20,6 +20,4 @@ export async function startChat(): Promise<void> {
   busySources.set("sendQueue", () =>
     Object.values(useChatStore.getState().messageQueue).some((waiting) => waiting.length > 0),
   );
-  const { startFollowing } = await import("./following.ts");
-  startFollowing();
 }
