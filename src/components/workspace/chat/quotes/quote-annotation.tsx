@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
+import { quotedLines } from "./quote-preview.ts";
 
 type QuoteAnnotationProps = {
   quote: QuotedRef;
@@ -26,7 +27,7 @@ export function QuoteAnnotation({ quote, index, onJump, onRemove, focusAfterRemo
         className="grid min-h-11 w-full cursor-pointer gap-0.5 rounded-control py-2 pr-12 pl-3 text-left hover:bg-fill-hover"
       >
         <span className="text-caption text-tertiary">{role}</span>
-        <span className="line-clamp-6 text-footnote wrap-anywhere whitespace-pre-wrap">{quote.text}</span>
+        <span className="line-clamp-6 text-footnote wrap-anywhere whitespace-pre-wrap">{quotedLines(quote.text)}</span>
       </button>
       {onRemove && (
         <button

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { quotePreview } from "./quote-preview.ts";
+import { quotedLines, quotePreview } from "./quote-preview.ts";
 
 test.each([
   [
@@ -12,4 +12,10 @@ test.each([
   ["my_file_name.txt costs 5*3", "my_file_name.txt costs 5*3"],
 ])("%j is quoted as %j", (text, shown) => {
   expect(quotePreview(text)).toBe(shown);
+});
+
+test("a list of quotes keeps their lines", () => {
+  expect(quotedLines("1. **11:00** Cake\n2. [Guests](https://a.example)\n\n- `a.md`")).toBe(
+    "1. 11:00 Cake\n2. Guests\n\n- a.md",
+  );
 });
