@@ -34,7 +34,7 @@ export function ActiveTodoPill() {
           aria-hidden
         />
       </button>
-      {isOpen && <TodoSteps id={list} items={items} className="mt-2 max-h-45 overflow-y-auto" />}
+      {isOpen && <TodoSteps id={list} items={items} className="mt-2 max-h-45 overflow-y-auto [&>li]:gap-2" />}
     </ComposerStatusBanner>
   );
 }
