@@ -104,6 +104,12 @@ test("the steps of the last answer open where they are", async () => {
         filler: 20,
         turns: [{ user: "Is it warm?", steps: [...look, helpers, { say: "It is." }] }],
       },
+      {
+        agent: "main",
+        id: "morvane:u1:main:roof",
+        title: "The roof",
+        turns: [{ user: "Is it dry?", steps: [...look, ...look, { say: "It is." }] }],
+      },
     ],
   });
   await page.getByRole("button", { name: "The boiler", exact: true }).click();
@@ -119,6 +125,13 @@ test("the steps of the last answer open where they are", async () => {
   // Nothing in the list stands outside of it, or a click could push the whole panel away.
   const panel = page.locator("[data-chat-panel]");
   expect(await panel.evaluate(({ parentElement: sheet }) => sheet!.scrollHeight - sheet!.clientHeight)).toBe(0);
+
+  // All of it was in view until then, so nothing has scrolled.
+  await page.getByRole("button", { name: "The roof", exact: true }).click();
+  await page.getByText("Is it dry?").waitFor();
+  await heading.click();
+  await page.getByRole("button", { name: "To the newest message" }).click();
+  await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 });
 
 test("a message to a device that isn't ready for it stays in sight, and leaves once", async () => {

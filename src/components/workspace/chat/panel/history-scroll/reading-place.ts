@@ -102,6 +102,8 @@ export class ReadingPlace {
       this.#top = scrollTop;
       this.#capture();
     }
+    // What opens or arrives below the view makes an end to come back to, though nothing scrolls.
+    if (!this.#isFollowing) this.#tell();
   }
 
   /** Goes to the end and stays there. */
