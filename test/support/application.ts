@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, onTestFailed, onTestFinished } from "vitest";
 import { launchApplication, type Launched } from "./launch-application.ts";
+import { PATIENCE } from "./pages.ts";
 
 export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
   /** The page of the main window. */
@@ -12,6 +13,7 @@ export type Application = Pick<Launched, "log" | "ended" | "end" | "pid"> & {
 /** The application, which ends with the test. */
 export async function startApplication(folder: string, settings: Record<string, string> = {}): Promise<Application> {
   const { browser, pages, ...launched } = await launchApplication(folder, settings);
+  for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE);
   onTestFailed(() => console.error(`The application said:\n${launched.log()}`));
   onTestFinished(() => void launched.end());
   onTestFinished(() => browser.close());

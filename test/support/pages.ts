@@ -16,6 +16,9 @@ export const componentPage = (script: string): string => pageOf(inject("componen
  */
 export const modulePage = (module: string): string => pageOf(inject("modulePages"), module);
 
+/** A page can be slow where many tests share few processors. */
+export const PATIENCE = 60_000;
+
 let browser: Promise<Browser> | undefined;
 
 /**
@@ -27,6 +30,7 @@ export async function openProfile(options: BrowserContextOptions = {}, scope?: S
   const profile = await (
     await browser
   ).newContext({ baseURL: inject("pagesAddress"), reducedMotion: "reduce", ...options });
+  profile.setDefaultTimeout(PATIENCE);
   if (scope) scope.add(() => void profile.close());
   else onTestFinished(() => profile.close());
   return profile;
