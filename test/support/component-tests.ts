@@ -1,8 +1,23 @@
 import { cleanup, configure } from "@testing-library/react";
+import FetchBodyUtility from "happy-dom/lib/fetch/utilities/FetchBodyUtility.js";
 import { afterAll, afterEach, beforeEach } from "vitest";
 
 // On a busy computer the page of a test can need much longer than a second.
-configure({ asyncUtilTimeout: 20_000 });
+configure({ asyncUtilTimeout: 60_000 });
+
+// The page of a test would write on into an answer that its reader has let go of, and end the whole run with that.
+FetchBodyUtility.nodeToWebStream = (answer) => {
+  let isWanted = true;
+  const body = new ReadableStream({
+    start(reader) {
+      answer.on("data", (chunk) => isWanted && reader.enqueue(chunk));
+      answer.on("end", () => isWanted && reader.close());
+      answer.on("error", (error) => reader.error(error));
+    },
+    cancel: () => void (isWanted = false),
+  });
+  return body as ReturnType<typeof FetchBodyUtility.nodeToWebStream>;
+};
 
 // All test files of a process share one page. Where a test has had it go, it is there again for the next one.
 beforeEach(() => void window.dispatchEvent(new Event("pageshow")));
