@@ -35,7 +35,7 @@ async function hostWithUpdates() {
     const window = host.main.open();
     await host.bundles.check();
     const shown = async (path = "/index.html") => {
-      await vi.waitFor(() => started.pageOf(window));
+      await expect.poll(() => started.pageOf(window)).toBeDefined();
       return (await started.pageOf(window).fetch(path)).text();
     };
     return { ...started, bundles: host.bundles, pages, window, shown };
@@ -87,7 +87,7 @@ test("a version that fails is taken back, twice and it never returns; a silent o
     if (!pending) continue;
     expect(await failing.shown()).toBe("broken");
     failing.system.pageLost(failing.window);
-    await vi.waitFor(async () => expect(await failing.shown()).toBe("good"));
+    await expect.poll(() => failing.shown()).toBe("good");
   }
 
   server.offer("1.4.0", bundle("silent"));
@@ -115,7 +115,7 @@ test("a revoked version goes at once, and an older list doesn't bring it back", 
   await run.bundles.check();
   expect(run.bundles.isRevoked).toBe(true);
   await run.bundles.reload(run.window);
-  await vi.waitFor(async () => expect(await run.shown()).toBe("installed"));
+  await expect.poll(() => run.shown()).toBe("installed");
 
   server.revoke(3, []);
   await run.bundles.check();

@@ -31,7 +31,8 @@ export async function openChat(scenario: Partial<Scenario> = {}) {
   onTestFinished(chatFlows.startBackgroundLines());
   onTestFinished(chatFlows.sendQueuesOnConnection());
   onTestFinished(chatFlows.startChatConnection());
-  await until(() => chatFlows.getChatClient().isConnected());
+  // Before the device has said what one may do there, some of it isn't done.
+  await until(() => chatFlows.getChatClient().isConnected() && useChatStore.getState().capabilitiesByConv[A]);
   const frames = (type: string) => home.world.journal.entries.filter(({ frame }) => frame?.type === type);
   /** What the messages that reached the device held. */
   const sent = (field: string, type = "chat.send") =>

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
+import { until } from "#test/support/until.ts";
 import { BackgroundLine, withTransientChatConnection } from "./chat-outbound.ts";
 import { TransientSlots } from "./transient-slots.ts";
 
@@ -82,12 +83,13 @@ test("a turn out of sight is sent and followed to its end, through a lost connec
   await line.open(() => false);
   const turnId = line.client.sendChat({ content: "tides", clientMsgId: "m-1" });
   await home.world.holds.held("mid");
+  await until(() => frames.some(({ type }) => type === "chat.send.ack"));
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   home.device.drop({ how: "cut" });
-  await vi.waitUntil(() => vi.getTimerCount() > 0);
+  await until(() => vi.getTimerCount() > 0);
   vi.advanceTimersByTime(1000);
   vi.useRealTimers();
-  await vi.waitUntil(() => frames.some(({ type }) => type === "turn.resume.ack"), { timeout: 20_000 });
+  await until(() => frames.some(({ type }) => type === "turn.resume.ack"));
   home.world.holds.release("mid");
   await ended;
   line.life.end();

@@ -61,7 +61,7 @@ test("an older socket has no say any more, and a closed client stays closed", as
   first.send('"old"');
   second.send('"new"');
   first.close(4426);
-  await vi.waitFor(() => expect(frames).toEqual(["new"]));
+  await expect.poll(() => frames).toEqual(["new"]);
   expect([client.isConnected(), client.send({})]).toEqual([true, true]);
 
   const lost = becomes("disconnected");

@@ -211,13 +211,19 @@ test("the device's web service carries requests, and repeats only what it refuse
   const { device, client, asked } = await connected();
   device.bridge = true;
   const rejections: string[] = [];
+  // Both requests hear of their refusal before either has a new token.
+  const bothRefused = Promise.withResolvers<void>();
+  let refusals = 0;
   onTestFinished(
     offerWebService({
       admits: () => Promise.resolve(true),
       carry: async ({ client: { baseUrl }, path, method, headers, body, onDispatch }) => {
         onDispatch();
         const response = await fetch(`${baseUrl}/bridge${path}`, { method, headers, ...(body && { body }) });
-        return { response, authRejectedBeforeExecution: response.headers.has("x-morvane-auth-rejection") };
+        const authRejectedBeforeExecution = response.headers.has("x-morvane-auth-rejection");
+        if (authRejectedBeforeExecution && ++refusals === 2) bothRefused.resolve();
+        if (authRejectedBeforeExecution) await bothRefused.promise;
+        return { response, authRejectedBeforeExecution };
       },
     }),
   );

@@ -111,14 +111,14 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   chat().setActiveConversation(B);
   await until(() => chatFlows.getChatConnectionBinding().sessionId === B && chatFlows.getChatClient().isConnected());
   const opened = () => world.journal.entries.filter(({ path, status }) => path === "/ws/chat" && status === 101).length;
+  // One for each conversation that was shown, and one for all that goes on in the first.
+  await until(() => opened() === 3);
   const closed = vi.fn();
   onTestFinished(chatFlows.getChatClient().onClose(closed));
   world.holds.release("mid");
-  await until(() => isIdle());
+  await until(() => isIdle() && replyIn()?.content === "You said: three");
   expect([texts("chat.send"), chatFlows.getChatConnectionBinding().sessionId]).toEqual([["tides", "two", "three"], B]);
-  // One for each conversation that was shown, and one for all that goes on in the first.
   expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
-  expect(replyIn()?.content).toBe("You said: three");
 });
 
 test("what never arrived of an answer is there once the turn is over", async () => {
@@ -161,7 +161,9 @@ test.each(["approval", "clarify"] as const)(
     const { turnId = "" } = replyIn() ?? {};
     const active_turn = { turn_id: turnId, awaiting_question_item_id: "i1" };
     const json = { code: 200, data: { session_id: A, messages: [], activities: [], active_turn } };
-    device.fail(`GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(A)}/history`, { status: 200, json });
+    const path = `/api/v1/chat/agents/main/sessions/${encodeURIComponent(A)}/history`;
+    // The page may look there for another reason as well, and only its last look counts.
+    for (let look = 0; look < 3; look++) device.fail(`GET ${path}`, { status: 200, json });
     const event = { type, turn_id: turnId, data: { [`${type}_id`]: "q", state: "pending" } };
     chatFlows.applyChatEvent(event, { sessionId: A, by: "server" });
     await until(() => replyIn()?.awaitingQuestionItemId === "i1");

@@ -29,6 +29,8 @@ afterEach(() => void vi.useRealTimers());
 async function connectedPage() {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const page = await signedInPage({ world: newWorld(() => Date.now()) });
+  // With a second way to the device, the page might begin on one and go over to the other.
+  page.home.peers.turn(page.device.sn, false);
   onTestFinished(destroyRelayStore);
   onTestFinished(startBoundDevices());
   await initRelayStore();
@@ -49,10 +51,9 @@ async function look(times: number) {
 }
 
 test("a device that is away for a while is met again where it was left", async () => {
-  const { device, home } = await connectedPage();
+  const { device } = await connectedPage();
   const { result } = state();
   const isOver = makeConnectionGuard(device.sn);
-  home.peers.turn(device.sn, false);
   device.lan = false;
   await expect.poll(() => state().phase).toBe("failed");
   expect(requestConnectionRetry()).toBe(true);

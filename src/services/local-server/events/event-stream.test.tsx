@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { clientForTest } from "#test/support/device-client.ts";
+import { until } from "#test/support/until.ts";
 
 const DELETE = "DELETE /api/v1/file/delete";
 
@@ -48,7 +49,7 @@ test("a device that falls silent isn't waited for longer than its heartbeat allo
   onTestFinished(() => void vi.useRealTimers());
   device.fail(DELETE, { silentAfter: 40 });
   const removal = expect(remove()).rejects.toMatchObject({ transportCode: "timeout", stage: "response_body" });
-  await vi.waitFor(() => expect(heard).toHaveLength(1));
+  await until(() => heard.length === 1);
   await vi.advanceTimersByTimeAsync(45_000);
   await removal;
 });

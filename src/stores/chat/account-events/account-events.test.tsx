@@ -80,7 +80,9 @@ test("after an absence the list and the open conversation are right again with o
   const reads = asked()
     .slice(known)
     .filter((request) => request.startsWith("GET /api/v1/chat"));
-  expect(reads.map((request) => /sessions$|history\?since/.exec(request)?.[0])).toEqual(["sessions", "history?since"]);
+  // They are asked for at the same time.
+  const what = reads.map((request) => /sessions$|history\?since/.exec(request)?.[0]);
+  expect(what.toSorted()).toEqual(["history?since", "sessions"]);
 });
 
 test("a chat that was begun before anybody listened is there, and called by its title", async () => {

@@ -126,8 +126,8 @@ test("links into the application stay in it", async () => {
   );
   const before = router.state.location.pathname;
   fireEvent.click(screen.getByRole("link", { name: "IM" }));
-  await vi.waitFor(() => expect(router.state.location.search).toEqual({ settings: "im", imConnect: "lark" }));
+  await expect.poll(() => router.state.location.search).toEqual({ settings: "im", imConnect: "lark" });
   expect(router.state.location.pathname).toBe(before);
   fireEvent.click(screen.getByRole("link", { name: "notes" }));
-  await vi.waitFor(() => expect(router.state.location.href).toBe("/workspace/meetings?day=7"));
+  await expect.poll(() => router.state.location.href).toBe("/workspace/meetings?day=7");
 });

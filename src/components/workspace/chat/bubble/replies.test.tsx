@@ -139,6 +139,8 @@ test("a card that asks takes the place of the buttons, and stands between questi
   ]);
   void chat().sendMessage("Tidy up", "main");
   const confirm = await view.findByRole("button", { name: "Delete file" });
+  // The card can come before the question that it belongs to.
+  await until(() => !confirm.hasAttribute("disabled"));
   expect(view.queryByTestId("approval-prompt")).toBeNull();
   await userEvent.dblClick(confirm);
   await view.findByText("Gone.");
