@@ -81,7 +81,7 @@ test("after an absence the list and the open conversation are right again with o
     .slice(known)
     .filter((request) => request.startsWith("GET /api/v1/chat"));
   // They are asked for at the same time.
-  const what = reads.map((request) => /sessions$|history\?since/.exec(request)?.[0]);
+  const what = reads.map((request) => /sessions$|history\?since/.exec(request)?.[0] ?? request);
   expect(what.toSorted()).toEqual(["history?since", "sessions"]);
 });
 
