@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { compareTexts } from "./texts.ts";
+import { compareTexts, notBrought } from "./texts.ts";
 
 const tables = {
   common: { retry: "Try again", old: "Old", unread_one: "One", unread_other: "More" },
@@ -16,4 +16,14 @@ test("texts that are used and missing, and texts that nothing uses", () => {
     missing: ["chat:gone", "chat:nowhere.${step}"],
     unused: ["common:old"],
   });
+});
+
+test.each([
+  [`import { t } from "#src/i18n/index.ts"; t("photos:title");`, ["photos"]],
+  [`import { useTranslation } from "#src/i18n/index.ts"; useTranslation(["common", "photos"]);`, ["photos"]],
+  [`import { t } from "#src/i18n/photos.ts"; t("photos:title"); t(\`files:\${name}\`);`, ["files"]],
+  [`import "#src/i18n/photos.ts"; import { t } from "#src/i18n/files.ts"; t("photos:a"); t("files:b");`, []],
+  [`const kind = "photos";`, []],
+])("texts that a file uses and nobody brings: %s", (source, expected) => {
+  expect(notBrought(["photos", "files"], source)).toEqual(expected);
 });

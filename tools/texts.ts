@@ -1,5 +1,6 @@
 import { globSync, readFileSync } from "node:fs";
 import { pathToFileURL } from "node:url";
+import { i18n } from "#src/i18n/index.ts";
 import en from "#src/i18n/locales/en/index.ts";
 
 type Finding = { missing: string[]; unused: string[] };
@@ -51,14 +52,27 @@ export function compareTexts(tables: Record<string, object>, sources: string[]):
   };
 }
 
+/** Namespaces that a file uses without bringing them, of those that don't come with the first screen. */
+export function notBrought(later: string[], source: string): string[] {
+  return later.filter(
+    (namespace) =>
+      new RegExp(`useTranslation\\([^)]*"${namespace}"|["\`]${namespace}:[\\w$]`).test(source) &&
+      !source.includes(`"#src/i18n/${namespace}.ts"`),
+  );
+}
+
 if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
   const files = globSync("src/**/*.{ts,tsx}").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
-  const { missing, unused } = compareTexts(
-    en,
-    files.map((file) => readFileSync(file, "utf8")),
+  const sources = files.map((file) => readFileSync(file, "utf8"));
+  const { missing, unused } = compareTexts(en, sources);
+  const first = i18n.options.resources?.["en"] ?? {};
+  const later = Object.keys(en).filter((namespace) => !Object.hasOwn(first, namespace));
+  const without = files.flatMap((file, at) =>
+    notBrought(later, sources[at] ?? "").map((namespace) => `${file} needs src/i18n/${namespace}.ts`),
   );
   for (const key of missing) process.stdout.write(`missing  ${key}\n`);
+  for (const file of without) process.stdout.write(`without  ${file}\n`);
   for (const key of unused) process.stdout.write(`unused   ${key}\n`);
   process.stdout.write(`${keysOf(en).length} texts, ${missing.length} missing, ${unused.length} unused\n`);
-  process.exitCode = missing.length ? 1 : 0;
+  process.exitCode = missing.length + without.length ? 1 : 0;
 }

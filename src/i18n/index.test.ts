@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formattingLocale } from "./languages.ts";
+import { formattingLocale, languages } from "./languages.ts";
 import de from "./locales/de/index.ts";
 import en from "./locales/en/index.ts";
 import es from "./locales/es/index.ts";
@@ -9,6 +9,7 @@ import ja from "./locales/ja/index.ts";
 import ko from "./locales/ko/index.ts";
 import zhCN from "./locales/zh-CN/index.ts";
 import zhTW from "./locales/zh-TW/index.ts";
+import { ensureLocaleLoaded, i18n } from "./schedule.ts";
 import { withEnglishMeetingFallback } from "./tables.ts";
 
 /** Every key with the parameters that its text takes. */
@@ -28,6 +29,12 @@ test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that
   const known = new Set(keysOf(en));
   expect(Object.keys(table)).toEqual(Object.keys(en));
   expect(keysOf(table).filter((key) => !known.has(key))).toEqual([]);
+});
+
+test("texts that come with their screens are there in every language", async () => {
+  await Promise.all(languages.map(ensureLocaleLoaded));
+  const shown = languages.map((language) => i18n.t("schedule:title", { lng: language }));
+  expect(shown).toEqual(languages.map((language) => (language === "zh-CN" ? zhCN : en).schedule.title));
 });
 
 test("meeting texts that a language lacks are English, whole groups stay its own", () => {

@@ -2,7 +2,15 @@ import i18n from "i18next";
 import { initReactI18next } from "react-i18next";
 import { createLanguageSwitch } from "./language-switch.ts";
 import { formattingLocale, type Language } from "./languages.ts";
-import en from "./locales/en/index.ts";
+import agent from "./locales/en/agent.json" with { type: "json" };
+import auth from "./locales/en/auth.json" with { type: "json" };
+import chat from "./locales/en/chat.json" with { type: "json" };
+import common from "./locales/en/common.json" with { type: "json" };
+import device from "./locales/en/device.json" with { type: "json" };
+import error from "./locales/en/error.json" with { type: "json" };
+import type en from "./locales/en/index.ts";
+import notice from "./locales/en/notice.json" with { type: "json" };
+import profile from "./locales/en/profile.json" with { type: "json" };
 
 declare module "i18next" {
   interface CustomTypeOptions {
@@ -20,7 +28,8 @@ void i18n.use(initReactI18next).init({
   lng: "en",
   fallbackLng: "en",
   defaultNS: "common",
-  resources: { en },
+  // What the first screen needs. A module beside this one brings each further namespace with the screens that use it.
+  resources: { en: { agent, auth, chat, common, device, error, notice, profile } },
   interpolation: { escapeValue: false },
   initAsync: false,
 });

@@ -6,7 +6,7 @@ import {
   type LanguagePreference,
   resolveLanguagePreference,
 } from "./languages.ts";
-import { type LanguageTable, translationNamespaces, withEnglishMeetingFallback } from "./tables.ts";
+import type { LanguageTable } from "./tables.ts";
 
 export type LocaleLoaders = Partial<Record<Language, () => Promise<LanguageTable>>>;
 
@@ -24,7 +24,10 @@ export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoader
   async function load(language: Language): Promise<void> {
     const loader = localeLoaders[language];
     if (!loader) throw new Error(`There are no texts in "${language}"`);
-    const table = withEnglishMeetingFallback(await loader());
+    // It holds all English texts, which only a page in another language needs at once.
+    const [tables, written] = await Promise.all([import("./tables.ts"), loader()]);
+    const { translationNamespaces, withEnglishMeetingFallback } = tables;
+    const table = withEnglishMeetingFallback(written);
     for (const namespace of translationNamespaces) {
       if (table[namespace]) instance.addResourceBundle(language, namespace, table[namespace], true, true);
     }

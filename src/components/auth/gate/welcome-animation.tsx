@@ -1,4 +1,4 @@
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/onboarding.ts";
 import { ParticleFigure } from "#src/components/onboarding/figure/particle-figure.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 

@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/onboarding.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { CodeField } from "./code-field.tsx";

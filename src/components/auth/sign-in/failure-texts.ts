@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/onboarding.ts";
 import {
   AuthProxyError,
   isRateLimitedError,

@@ -5,7 +5,7 @@ import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/comp
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
 import { createCronJobsClient, type CronJob } from "#src/services/local-server/domains/cron-jobs.ts";
 import { httpStatusOf } from "#src/services/local-server/index.ts";
 import type { ScheduledTaskTarget } from "#src/stores/chat/scheduled-task-detail.ts";

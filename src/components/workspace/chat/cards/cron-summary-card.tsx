@@ -1,5 +1,5 @@
 import { Clock } from "lucide-react";
-import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
 import type { CronSummary } from "#src/utils/chat-text/cron-fences.ts";
 import { formatScheduleFrequency } from "#src/utils/schedule-frequency.ts";
 import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule-time.ts";

@@ -1,4 +1,4 @@
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/content.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { formatProducedFileDisplayFolder } from "#src/utils/chat-text/device-display-path.ts";
 import { usePrivateAgentPath } from "../private-agent-path.tsx";

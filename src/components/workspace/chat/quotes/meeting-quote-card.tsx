@@ -1,6 +1,6 @@
 import { ChevronRight, FileHeadphone, X } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/meeting.ts";
 
 /** Makes a recording's title read like the name of a file. */
 export const TOLV_FILE_SUFFIX = ".tolv";

@@ -4,7 +4,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { getNextEnabledIndex } from "#src/components/ui/next-enabled-index.ts";
 import { SearchField } from "#src/components/ui/search-field.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
