@@ -41,9 +41,11 @@ test("a signed-in page gets to its first device by itself, and begins with it th
   const { study, home } = await openPage();
   expect(remembersDevice()).toBe(false);
   const end = startBoundDevices();
+  onTestFinished(end);
   await initRelayStore();
   expect([connectedSn(), relay().devices.map(deviceBindingName)]).toEqual([study.sn, ["Study", "Cabin"]]);
-  expect(connection().routesBySn[study.sn]).toMatchObject({ kind: "lan" });
+  // Another way may have been found first; the best one takes its place.
+  await expect.poll(() => connection().routesBySn[study.sn]).toMatchObject({ kind: "lan" });
   end();
   destroyRelayStore();
   expect([connection().phase, relay().devices, remembersDevice()]).toEqual(["idle", [], true]);
