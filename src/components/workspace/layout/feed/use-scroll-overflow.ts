@@ -13,23 +13,19 @@ export function useRailScrollOverflow(enabled: boolean) {
       setOverflowing(isOverflowing);
       setScrolled(isOverflowing && region.scrollTop > 0);
     };
-    measure();
     region.addEventListener("scroll", measure, { passive: true });
     const ends = [() => region.removeEventListener("scroll", measure)];
     if (typeof ResizeObserver === "undefined") {
+      measure();
       window.addEventListener("resize", measure);
       ends.push(() => window.removeEventListener("resize", measure));
     } else {
-      // The region keeps its size while its content grows, so the children are watched, too.
+      // The region keeps its size while its content grows, so the children are watched, too. Whatever is watched anew is
+      // measured with the next frame; at once, the browser would have to lay out a page that is still being built.
       const sizes = new ResizeObserver(measure);
-      const watched = new Set<Element>();
       const watch = () => {
-        const now = new Set<Element>([region, ...region.children]);
-        for (const element of watched) if (!now.has(element)) sizes.unobserve(element);
-        for (const element of now) if (!watched.has(element)) sizes.observe(element);
-        watched.clear();
-        for (const element of now) watched.add(element);
-        measure();
+        sizes.disconnect();
+        for (const element of [region, ...region.children]) sizes.observe(element);
       };
       const children = new MutationObserver(watch);
       watch();
