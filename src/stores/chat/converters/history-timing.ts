@@ -1,5 +1,4 @@
 import { validTime } from "#shared/chat-protocol.ts";
-import { uiLocale } from "#src/i18n/index.ts";
 import type { Message } from "../timeline/records.ts";
 import { isItemRow, type StoredRow } from "./history-row.ts";
 
@@ -25,19 +24,8 @@ export function historyTurnTiming(
   };
 }
 
-/** Formatting is dear, and a question mostly has its reply within the minute. */
-let last: { language: string; format: Intl.DateTimeFormat; minute: number; text: string } | undefined;
-
+/** A text that any language reads as the same moment. */
 export function historyCreatedAt(value: unknown): string | undefined {
   const time = typeof value === "string" ? Date.parse(value) : value;
-  if (!validTime(time)) return undefined;
-  const language = uiLocale();
-  const minute = Math.floor(time / 60_000);
-  if (last?.language === language && last.minute === minute) return last.text;
-  const format =
-    last?.language === language
-      ? last.format
-      : new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" });
-  last = { language, format, minute, text: format.format(time) };
-  return last.text;
+  return validTime(time) ? new Date(time).toISOString() : undefined;
 }

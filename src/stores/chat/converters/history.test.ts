@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { ensureLocaleLoaded, i18n } from "#src/i18n/index.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
 import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
@@ -63,6 +64,15 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     ["hist-row-105", "?", ""],
     ["hist-row-106", "", "thinking"],
   ]);
+});
+
+test("a question keeps its moment, whatever language the page speaks", async () => {
+  onTestFinished(async () => void (await i18n.changeLanguage("en")));
+  await ensureLocaleLoaded("zh-CN");
+  await i18n.changeLanguage("zh-CN");
+  const at = Date.UTC(2026, 10, 5, 8, 30, 5);
+  const [question] = toAppMessages([{ role: "user", content: "?", created_at: at }]);
+  expect(Date.parse(question?.createdAt ?? "")).toBe(at);
 });
 
 test("the report of a scheduled task is a message, whatever the device calls it", () => {
