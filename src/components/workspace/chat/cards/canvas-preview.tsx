@@ -13,8 +13,9 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
   const { t } = useTranslation(["chat", "profile", "common"]);
   const [isFull, setFull] = useState(false);
   const heading = [title, t("chat:preview")].filter(Boolean).join(" ");
-  const frame = (className: string) => (
+  const frame = (className: string, tabIndex?: number) => (
     <iframe
+      tabIndex={tabIndex}
       title={title ?? "Canvas preview"}
       srcDoc={safePage(htmlContent)}
       sandbox="allow-scripts"
@@ -27,7 +28,7 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
     <>
       {/* The box and its button stay: nothing moves behind the full page, and the focus has a place to return to. */}
       <div className="relative aspect-4/3 w-full max-w-[420px] overflow-hidden rounded-card border border-line-strong">
-        {!isFull && frame("pointer-events-none h-full")}
+        {!isFull && frame("pointer-events-none h-full", -1)}
         <IconTooltip label={label}>
           <button
             type="button"
