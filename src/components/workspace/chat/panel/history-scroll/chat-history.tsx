@@ -157,8 +157,9 @@ export function ChatHistory(props: ChatHistoryProps) {
         // The keyboard scrolls what has the focus.
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}
-        // At the end the view follows; elsewhere the browser keeps what is read where it is.
-        className="h-full overflow-x-hidden overflow-y-auto px-[calc(1.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] outline-none data-following:[overflow-anchor:none]"
+        // At the end the view follows; elsewhere the browser keeps what is read where it is. What the keyboard comes to
+        // stands clear of the edges, where words fade out.
+        className="h-full scroll-py-6 overflow-x-hidden overflow-y-auto px-[calc(1.5rem-var(--scrollbar,0px))] [scrollbar-gutter:stable_both-edges] outline-none data-following:[overflow-anchor:none]"
       >
         <div ref={column} className="relative mx-auto max-w-(--column) pt-4 pb-2">
           <div data-undrawn="" className="[overflow-anchor:none]" style={{ height: above }} />
