@@ -96,10 +96,10 @@ test("a task can't be ticked in a reply", () => {
   render(<RichText content={"- [x] done\n- [ ] to do"} />);
   const boxes = screen
     .getAllByRole("checkbox")
-    .map((box) => [box.getAttribute("aria-checked"), box.getAttribute("aria-disabled")]);
+    .map((box) => ["aria-label", "aria-checked", "aria-disabled"].map((name) => box.getAttribute(name)));
   expect(boxes).toEqual([
-    ["true", "true"],
-    ["false", "true"],
+    ["Done", "true", "true"],
+    ["Open", "false", "true"],
   ]);
 });
 

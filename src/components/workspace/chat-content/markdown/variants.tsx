@@ -2,6 +2,7 @@ import type { Components } from "hast-util-to-jsx-runtime";
 import { Check } from "lucide-react";
 import { type ComponentProps, useContext } from "react";
 import { CARD_FENCE } from "#shared/chat-wire.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { agentFilePathOfLink, extractAgentFilePath } from "#src/utils/chat-text/agent-file-link.ts";
 import { CodeBlock, extractText } from "./code-block.tsx";
 import { InlineFilePathLink, ProducedInlineCode } from "./file-links.tsx";
@@ -43,9 +44,16 @@ const Emphasis = ({ children }: ComponentProps<"em">) => (
 );
 
 function MarkdownInput({ type, checked }: ComponentProps<"input">) {
+  const { t } = useTranslation("chat");
   if (type !== "checkbox") return <input type={type} checked={checked} readOnly />;
   return (
-    <span role="checkbox" aria-checked={checked === true} aria-disabled="true" className="task-box">
+    <span
+      role="checkbox"
+      aria-label={t(checked ? "todoList.done" : "todoList.open")}
+      aria-checked={checked === true}
+      aria-disabled="true"
+      className="task-box"
+    >
       {checked && <Check size={12} strokeWidth={2.5} aria-hidden />}
     </span>
   );
