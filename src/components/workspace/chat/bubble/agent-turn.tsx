@@ -128,7 +128,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
                 <StreamingBodyMarkdown
                   messageId={messageId}
                   fallback={hostText}
-                  streaming={!terminal}
+                  streaming={!terminal && !isWaiting}
                   agentId={agentId}
                   softReveal={softReveal}
                   paintMarker={

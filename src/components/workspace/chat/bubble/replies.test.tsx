@@ -30,8 +30,12 @@ function Conversation() {
   );
 }
 
-async function open(turns: Scenario["turns"], before?: (home: Awaited<ReturnType<typeof chatForTest>>) => unknown) {
-  const home = await chatForTest({ sessions: [{ agent: "main", id: CONV }], turns });
+async function open(
+  turns: Scenario["turns"],
+  before?: (home: Awaited<ReturnType<typeof chatForTest>>) => unknown,
+  device: Scenario["device"] = {},
+) {
+  const home = await chatForTest({ sessions: [{ agent: "main", id: CONV }], turns, device });
   await before?.(home);
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
@@ -67,6 +71,14 @@ test("an approval is given once, however often its button is pressed, and stands
   await userEvent.click(await view.findByRole("button", { name: "Approve" }));
   await view.findByText("All gone.");
   expect(sent("chat.answer")).toEqual(["Approve", "Approve"]);
+});
+
+test("a question of an older device is whole while it waits for its answer", async () => {
+  const ask = { ask: "Which way: fast | slow", on: { fast: [{ say: "Fast it is." }] } };
+  const { view } = await open([{ steps: [ask] }], undefined, { plainText: true });
+  void chat().sendMessage("Tidy up", "main");
+  const drawn = () => view.container.querySelector(".markdown-group")?.textContent;
+  await vi.waitFor(() => expect(drawn()).toBe("Which way: fast | slow"), 20_000);
 });
 
 test("an answer that can't leave says so, and can be given again", async () => {
