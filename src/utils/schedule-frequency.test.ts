@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { i18n } from "#src/i18n/index.ts";
+import { i18n } from "#src/i18n/schedule.ts";
 import { formatScheduleFrequency } from "./schedule-frequency.ts";
 
 test.for([

@@ -67,7 +67,9 @@ test("rows of a turn are one reply, also those of a device that names no turns",
 });
 
 test("a question keeps its moment, whatever language the page speaks", async () => {
-  onTestFinished(async () => void (await i18n.changeLanguage("en")));
+  onTestFinished(async () => {
+    await i18n.changeLanguage("en");
+  });
   await ensureLocaleLoaded("zh-CN");
   await i18n.changeLanguage("zh-CN");
   const at = Date.UTC(2026, 10, 5, 8, 30, 5);
