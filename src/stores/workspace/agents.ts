@@ -1,4 +1,5 @@
 import type { StoreApi } from "zustand";
+import { sameData } from "../chat/timeline/changes.ts";
 import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
 import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
@@ -63,10 +64,13 @@ export class AgentList {
     if (!isNewest()) return this.#newest ?? false;
     this.#store.setState({ loadingAgents: false });
     if (!rows || isOver()) return false;
-    const agents = rows
+    const { agents: before, currentAgentId: wished } = this.#store.getState();
+    const told = rows
       .filter((row) => !isOnboardingSystemAgent(row))
       .map((row) => toAgentFromLocal(row, client, deviceSn));
-    const currentAgentId = currentAmong(agents, this.#store.getState().currentAgentId);
+    // Mostly they are as they were last seen, and nothing has to be drawn anew.
+    const agents = sameData(before, told) ? before : told;
+    const currentAgentId = currentAmong(agents, wished);
     this.#store.setState({ agents, currentAgentId, agentsLoadedDeviceSn: deviceSn });
     this.#remember();
     return true;
