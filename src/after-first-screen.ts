@@ -1,3 +1,4 @@
+/** What every page has running, and its first screen does without. */
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startFollowing } from "./stores/chat/following.ts";

@@ -36,6 +36,7 @@ export function ChatLayout() {
 
   const around = useRest();
   const [neighbour, setNeighbour] = useState<ChatNeighbour>();
+  // The chat gets the same functions whatever stands beside it, or each change there would draw all of it anew.
   const latestNeighbour = useRef(neighbour);
   useLayoutEffect(() => {
     latestNeighbour.current = neighbour;
