@@ -28,9 +28,10 @@ export async function timeToDevice(scope: Scope, { addressIsDead = false } = {})
   if (addressIsDead)
     home.clouds.Global.reportDevice({ sn: device.sn, name: device.name, ...(await silentAddress(scope)) });
 
-  const pages = await buildModulePage("test/connection/connection-page.ts");
+  const pages = await mkdtemp(join(tmpdir(), "page-"));
   const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
   scope.add(() => void remove(pages));
+  await buildModulePage("test/connection/connection-page.ts", pages);
   // Each time everything is new: nobody has signed in on this computer, and nothing is known of the device.
   return async () => {
     const folder = await mkdtemp(join(tmpdir(), "application-"));

@@ -6,7 +6,8 @@ import { oneAtATime } from "./one-at-a-time.mjs";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-type Part = { name: string; from: string[]; build: () => Promise<unknown> };
+/** Something that is made of the files of some rooms and stands in `out/`, below its name. */
+export type Part = { name: string; from: string[]; build: () => Promise<unknown> };
 
 const hostEntries = () => globSync(["main/main.ts", "main/**/*.worker.ts"], { cwd: root });
 
@@ -76,21 +77,21 @@ function sweep(part: Part): void {
   }
 }
 
-/** Builds into `out/` what changed since the last time. */
-export async function build(): Promise<void> {
+async function renew(part: Part): Promise<void> {
+  const mark = join(root, `out/${part.name}.built`);
+  const state = stateOf(filesOf(part));
+  const isThere = existsSync(join(root, `out/${part.name}`)) && existsSync(mark);
+  if (isThere && readFileSync(mark, "utf8") === state) return;
+  rmSync(mark, { force: true });
+  await part.build();
+  sweep(part);
+  writeFileSync(mark, state);
+}
+
+/** Builds into `out/` what changed since the last time: the application, unless it is told what else. */
+export async function build(wanted: readonly Part[] = parts): Promise<void> {
   await oneAtATime("build", async () => {
     mkdirSync(join(root, "out"), { recursive: true });
-    await Promise.all(
-      parts.map(async (part) => {
-        const mark = join(root, `out/${part.name}.built`);
-        const state = stateOf(filesOf(part));
-        const isThere = existsSync(join(root, `out/${part.name}`)) && existsSync(mark);
-        if (isThere && readFileSync(mark, "utf8") === state) return;
-        rmSync(mark, { force: true });
-        await part.build();
-        sweep(part);
-        writeFileSync(mark, state);
-      }),
-    );
+    await Promise.all(wanted.map(renew));
   });
 }

@@ -1,17 +1,15 @@
-import { mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { rolldown } from "rolldown";
 import { root } from "#tools/build.ts";
 
-/** A new folder with a page that runs one module of the repository. */
-export async function buildModulePage(module: string): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), "page-"));
+/** Puts a page into the folder that runs one module of the repository. */
+export async function buildModulePage(module: string, folder: string): Promise<void> {
   const bundle = await rolldown({ cwd: root, input: module, platform: "browser" });
+  await mkdir(folder, { recursive: true });
   await bundle.write({ dir: folder, entryFileNames: "page.js" });
   await writeFile(
     join(folder, "index.html"),
     '<!doctype html><title>Test</title><script type=module src="page.js"></script>',
   );
-  return folder;
 }

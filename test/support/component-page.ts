@@ -7,14 +7,13 @@ import { build, preview, type Rolldown } from "vite";
 import type { Scope } from "#shared/scope.ts";
 import { root } from "#tools/build.ts";
 
+const shared = { configFile: false, root: join(root, "src"), logLevel: "warn" } as const;
+
 /**
- * Builds a page around each script, as the application's own pages are built, and answers where they are served. A
- * script may stand anywhere; it draws into the element "root".
+ * Builds a page around each script into the folder, as the application's own pages are built. A script may stand
+ * anywhere; it draws into the element "root".
  */
-export async function serveComponentPages(scripts: string[], scope: Scope): Promise<string[]> {
-  const folder = await mkdtemp(join(tmpdir(), "component-page-"));
-  scope.add(() => void rm(folder, { recursive: true, force: true }));
-  const shared = { configFile: false, root: join(root, "src"), logLevel: "warn" } as const;
+export async function buildComponentPages(scripts: string[], folder: string): Promise<void> {
   // A test run says "test" here, and would get the slow development form of the libraries.
   const mode = process.env["NODE_ENV"];
   process.env["NODE_ENV"] = "production";
@@ -47,12 +46,19 @@ export async function serveComponentPages(scripts: string[], scope: Scope): Prom
       const html = `${head}<script type="module" src="${file.fileName}"></script></html>`;
       await writeFile(join(folder, `${file.name}.html`), html);
     }
-
-  const server = await preview({ ...shared, build: { outDir: folder }, preview: { host: "127.0.0.1", port: 0 } });
-  scope.add(() => void server.close());
-  return scripts.map((_, at) => `${server.resolvedUrls?.local[0]}page-${at}.html`);
 }
 
-/** The same for one script. */
-export const serveComponentPage = async (script: string, scope: Scope): Promise<string> =>
-  (await serveComponentPages([script], scope))[0] ?? "";
+/** Answers where the pages of a folder are served, in the order of their scripts. */
+export async function serveComponentPages(folder: string, scope: Scope): Promise<(at: number) => string> {
+  const server = await preview({ ...shared, build: { outDir: folder }, preview: { host: "127.0.0.1", port: 0 } });
+  scope.add(() => void server.close());
+  return (at) => `${server.resolvedUrls?.local[0]}page-${at}.html`;
+}
+
+/** Builds and serves the page of one script. */
+export async function serveComponentPage(script: string, scope: Scope): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), "component-page-"));
+  scope.add(() => void rm(folder, { recursive: true, force: true }));
+  await buildComponentPages([script], folder);
+  return (await serveComponentPages(folder, scope))(0);
+}
