@@ -23,6 +23,7 @@ test.each([
   [`import { useTranslation } from "#src/i18n/index.ts"; useTranslation(["common", "photos"]);`, ["photos"]],
   [`import { t } from "#src/i18n/photos.ts"; t("photos:title"); t(\`files:\${name}\`);`, ["files"]],
   [`import "#src/i18n/photos.ts"; import { t } from "#src/i18n/files.ts"; t("photos:a"); t("files:b");`, []],
+  [`i18n.getFixedT("en", "photos"); <Trans ns="files" i18nKey="a" />;`, ["photos", "files"]],
   [`const kind = "photos";`, []],
 ])("texts that a file uses and nobody brings: %s", (source, expected) => {
   expect(notBrought(["photos", "files"], source)).toEqual(expected);

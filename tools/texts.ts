@@ -56,8 +56,9 @@ export function compareTexts(tables: Record<string, object>, sources: string[]):
 export function notBrought(later: string[], source: string): string[] {
   return later.filter(
     (namespace) =>
-      new RegExp(`useTranslation\\([^)]*"${namespace}"|["\`]${namespace}:[\\w$]`).test(source) &&
-      !source.includes(`"#src/i18n/${namespace}.ts"`),
+      new RegExp(`(useTranslation|getFixedT)\\([^)]*"${namespace}"|\\bns="${namespace}"|["\`]${namespace}:[\\w$]`).test(
+        source,
+      ) && !source.includes(`"#src/i18n/${namespace}.ts"`),
   );
 }
 

@@ -260,7 +260,7 @@ test("the first words of a blank chat make one conversation, however fast they c
 test("nothing of another conversation, device or account shows", async () => {
   const { world, device } = await open({ turns: [{ steps: [mid, { say: SPRING }] }] });
   await chat().sendMessage("Tides?", "main");
-  await until(() => readable().length > 5);
+  await until(() => readable() === "High tide is at 14");
   const before = chat();
   const stray = { type: "text.delta", turn_id: "t", data: { text: "?", session_id: B } } as const;
   chatFlows.applyChatEvent(stray, { sessionId: A, by: "server" });

@@ -133,6 +133,8 @@ test("of two windows that answer at once, the slower one shows what counted", as
   ]);
   void chat().sendMessage("Tidy up", "main");
   const keep = await view.findByRole("button", { name: "Keep it" });
+  // The card can come before the question that it belongs to.
+  await until(() => !keep.hasAttribute("disabled"));
   const { turnId, awaitingQuestionItemId } = chat().messagesByConv[CONV]?.at(-1) ?? {};
   const answer = { turn_id: turnId, question_item_id: awaitingQuestionItemId, text: "Approve", client_msg_id: "m2" };
   const other = socketFor("chat", { agent_id: "main", session_id: CONV });
@@ -151,7 +153,6 @@ test("a card that asks takes the place of the buttons, and stands between questi
   ]);
   void chat().sendMessage("Tidy up", "main");
   const confirm = await view.findByRole("button", { name: "Delete file" });
-  // The card can come before the question that it belongs to.
   await until(() => !confirm.hasAttribute("disabled"));
   expect(view.queryByTestId("approval-prompt")).toBeNull();
   await userEvent.dblClick(confirm);
