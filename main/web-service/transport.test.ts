@@ -37,7 +37,7 @@ async function webServicePage() {
   const { data } = (await exchanged.json()) as { data: { access_token: string } };
   const headers = { authorization: `Bearer ${data.access_token}` };
   const pool = host.devices.get(sn)!.pool;
-  await expect.poll(() => pool.routeOf("p2p")).toBeDefined();
+  await expect.poll(() => pool.routeOf("lan") && pool.routeOf("p2p")).toBeDefined();
   const journal = (path: string) =>
     home.world.journal.entries
       .filter((entry) => entry.path.endsWith(path))

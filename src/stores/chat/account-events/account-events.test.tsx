@@ -29,8 +29,10 @@ const running = () => [...useTurnStateStore.getState().turnIdToSession.values()]
 /** A window that is connected, with its list loaded and a conversation open. */
 async function windowOn(...names: string[]) {
   const home = await chatForTest({ sessions: names.map(stored) });
+  // With the first word of a connection the page catches up.
+  const snapshot = new Promise((resolve) => onTestFinished(getEventsClient().on("turn.snapshot", resolve)));
   onTestFinished(startEventsConnection());
-  await until(() => getEventsClient().getLastInboundFrameAt() > 0 && getEventsClient().isConnected());
+  await snapshot;
   await chat().fetchSessions("main");
   await chat().loadChatSessionHistory("main", id("a"));
   return home;
