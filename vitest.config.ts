@@ -3,10 +3,10 @@ import { defineConfig } from "vitest/config";
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
 // Nothing here waits for a time, only for facts. On a busy computer they can take long.
 const patient = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 60_000 } } };
-// A process lives for half a minute and runs most code a few times. The last tier of compilation and the collecting of
-// a small heap take a sixth of its processor time and give nothing back.
+// A process lives for half a minute and runs most code a few times: compiling it for long use and collecting a small heap
+// again and again take a twelfth of the processor time and give nothing back.
 const execArgv = [
-  "--max-opt=2",
+  "--no-opt",
   "--initial-heap-size=1024",
   "--min-semi-space-size=64",
   "--max-semi-space-size=64",
