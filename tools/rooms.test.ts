@@ -22,6 +22,8 @@ const forbidden: [string, string][] = [
   ["src/components/b.ts", "radix-ui"],
   ["src/components/ui/a.ts", "#src/stores/x.ts"],
   ["src/components/ui/b.ts", "../workspace/x.ts"],
+  ["src/components/ui/d.ts", "#src/components/workspace/x.ts"],
+  ["src/hooks/a.ts", "../components/profile/x.ts"],
   ["src/routes/a.ts", "#main/x.ts"],
   ["src/stores/chat/timeline/a.ts", "react"],
   ["src/stores/chat/turn-intent.ts", "#src/services/x.ts"],

@@ -49,7 +49,7 @@ const bans = {
   },
   routes: pageRoom("routes", "Routes import everything else, never the reverse."),
   components: pageRoom("components", "This room ranks below components; let the component pass in what is needed."),
-  features: pageRoom("components/([^u]|u[^i]|ui[^/])", "The kit and what ranks with it know no feature."),
+  features: pageRoom("components/([^u]|u[^i]|ui[^/])[^/]*", "The kit and what ranks with it know no feature."),
   siblings: {
     what: "features beside the kit",
     regex: "^(\\.\\./)+(auth|onboarding|profile|payments|preview|cloud-host|workspace)/",
