@@ -45,7 +45,7 @@ export async function secretsOfKeyStore(application: string, log: Log): Promise<
     return secretsWithKey(key);
   } catch (error) {
     const reason = error instanceof Error ? error.message : "unknown reason";
-    log("warning", `[shell] no key store, so credentials last only until the application ends: ${reason}`);
+    log("warning", `[shell] this computer offers no key store: ${reason}`);
     return undefined;
   }
 }
