@@ -15,6 +15,7 @@ const forbidden: [string, string][] = [
   ["sim/a.ts", "#main/x.ts"],
   ["src/utils/a.ts", "../services/x.ts"],
   ["src/utils/b.ts", "#src/utils/connection/x.ts"],
+  ["src/utils/d.ts", "../../src/hooks/x.ts"],
   ["src/services/a.ts", "#src/stores/x.ts"],
   ["src/services/b.ts", "../stores/chat/store.ts"],
   ["src/stores/a.ts", "#src/components/x.ts"],

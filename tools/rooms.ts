@@ -21,7 +21,7 @@ const folder = (name: string, message: string): Ban => ({
 /** A room of the pages, reached by alias or by a relative path. */
 const pageRoom = (name: string, message: string): Ban => ({
   what: `src/${name}`,
-  regex: `^(#src/|(\\.\\.?/)+)${name}/`,
+  regex: `^(#src/|(\\.\\.?/)+(src/)?)${name}/`,
   message,
 });
 
