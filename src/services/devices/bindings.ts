@@ -8,21 +8,22 @@ import { mergeOwnedCloudHostRecords } from "./owned-cloud-hosts.ts";
 const DEVICES = "/api/vorn/v1/devices";
 const devicePath = (key: string) => `${DEVICES}/${encodeURIComponent(key)}`;
 
-let underWay: Promise<DeviceBinding[]> | undefined;
+let underWay: { list: Promise<DeviceBinding[]>; epoch: string } | undefined;
 
 /** The account's devices, each under the name that was given last in any window. */
 export function listBindings(options: { suppressSessionExpiry?: boolean } = {}): Promise<DeviceBinding[]> {
   const list = readBindings(options);
   const end = () => {
-    if (underWay === list) underWay = undefined;
+    if (underWay?.list === list) underWay = undefined;
   };
-  underWay = list;
+  underWay = { list, epoch: getSessionEpoch() };
   list.then(end, end);
   return list;
 }
 
 /** For those to whom a list is new enough that was asked for a moment ago. */
-export const nextBindings = (): Promise<DeviceBinding[]> => underWay ?? listBindings();
+export const nextBindings = (): Promise<DeviceBinding[]> =>
+  underWay?.epoch === getSessionEpoch() ? underWay.list : listBindings();
 
 async function readBindings({ suppressSessionExpiry = false }): Promise<DeviceBinding[]> {
   if (!tokenStorage.hasSession()) return [];

@@ -13,6 +13,7 @@ import {
   listBindings,
   mergeOwnedCloudHostRecords,
   mintDeviceTunnelGrant,
+  nextBindings,
   pickPostLoginRoute,
   saveDeviceNameCache,
   withCachedDeviceName,
@@ -103,6 +104,18 @@ test("a name that was given while the list was on its way stays", async () => {
   world.holds.release("list");
   expect((await slow)[0]).toMatchObject({ device_name: "Library", basic_snapshot: { device_name: "Library" } });
   expect((await listBindings())[0]?.device_name).toBe("Study");
+});
+
+test("who signs in while a list is on its way doesn't get the one of the account before", async () => {
+  const { cloud, world } = await signedIn();
+  cloud.fail(DEVICES, { hold: "list" });
+  const before = listBindings();
+  await world.holds.held("list");
+  expect(nextBindings()).toBe(before);
+  persistVornAuthBundle(cloud.signIn(email), true);
+  expect((await nextBindings()).map(({ device_sn }) => device_sn)).toEqual(["MVT1"]);
+  world.holds.release("list");
+  await expect(before).rejects.toThrow();
 });
 
 test("the name cache keeps to its account and its bounds", async () => {
