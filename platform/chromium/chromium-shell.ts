@@ -118,13 +118,13 @@ export class ChromiumShell {
       }),
       writeHelper(helperFolder, launch.name),
     ]);
-    const helper = new Helper(browser, (event) => this.#helperTells(event));
+    const helper = new Helper(browser, helperFolder, (event) => this.#helperTells(event));
     this.#browser = browser;
     this.#helper = helper;
     void browser.ended.then((reason) => this.#lost(reason));
     await Promise.all([
       browser.watch(),
-      helper.load(helperFolder),
+      helper.load(),
       browser.send("Storage.setCookies", {
         // With the last window the browser forgets cookies that have no date.
         cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict", expires: Date.now() / 1000 + A_YEAR }],
@@ -195,6 +195,7 @@ export class ChromiumShell {
 
   #gone(target: string): void {
     this.sessions.gone(target);
+    if (!this.#ending) this.#helper?.gone(target);
     const window = this.#windowOf(target);
     if (!window) return;
     this.#windows.delete(window);

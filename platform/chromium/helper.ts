@@ -23,56 +23,85 @@ export async function writeHelper(folder: string, name: string): Promise<void> {
   ]);
 }
 
+/** One life of the extension's worker. `gone` is fulfilled when it has ended. */
+type Life = { session: string; gone: Promise<typeof GONE> };
+const GONE = Symbol("gone");
+
 /**
  * An extension does what the debugging protocol can't: windows without browser controls, their bounds and focus,
  * displays, notifications, idle state. Its code is in `helper-world.ts`.
  */
 export class Helper {
   readonly #browser: Browser;
+  readonly #folder: string;
   readonly #onEvent: (event: HelperEvent) => void;
   #address = "";
-  #session = Promise.withResolvers<string>();
+  #life = Promise.withResolvers<Life>();
+  #worker: { id: string; ends: () => void } | undefined;
 
-  constructor(browser: Browser, onEvent: (event: HelperEvent) => void) {
+  constructor(browser: Browser, folder: string, onEvent: (event: HelperEvent) => void) {
     this.#browser = browser;
+    this.#folder = folder;
     this.#onEvent = onEvent;
   }
 
-  async load(folder: string): Promise<void> {
-    await this.#browser.send("Extensions.loadUnpacked", { path: folder });
+  async load(): Promise<void> {
+    const { promise, reject } = this.#life;
+    // Whoever calls the helper hears of it.
+    promise.catch(() => {});
+    await this.#browser.send("Extensions.loadUnpacked", { path: this.#folder });
     // On a full disk the browser never runs it, without a word.
     const silence = new Error("the browser doesn't run the application's helper; is the disk full?");
-    setTimeout(this.#session.reject, PATIENCE, silence).unref();
+    setTimeout(reject, PATIENCE, silence).unref();
   }
 
-  /** Takes the worker when it is the helper's own. It can come again: the browser restarts a worker that crashed. */
+  /** Takes the worker when it is the helper's own. */
   takes(worker: NewTarget): boolean {
     if (!worker.address.startsWith("chrome-extension://")) return false;
     if (this.#address && worker.address !== this.#address) return false;
-    if (this.#address) this.#session = Promise.withResolvers();
     this.#address = worker.address;
-    const { session } = worker;
+    const { id, session } = worker;
+    const { promise: gone, resolve } = Promise.withResolvers<typeof GONE>();
+    this.#worker = { id, ends: () => resolve(GONE) };
+    const { resolve: lives, reject } = this.#life;
     this.#browser.listen(session, (method, params) => {
+      if (method === "Inspector.targetCrashed") this.gone(id);
       if (method !== "Runtime.bindingCalled") return;
       const event = JSON.parse(params["payload"] as string) as HelperEvent;
-      if (event.kind === "ready") this.#session.resolve(session);
+      if (event.kind === "ready") lives({ session, gone });
       this.#onEvent(event);
     });
     Promise.all([
       this.#browser.send("Runtime.enable", {}, session),
       this.#browser.send("Runtime.addBinding", { name: "tellHost" }, session),
       this.#browser.resume(worker),
-    ]).catch(this.#session.reject);
+    ]).catch(reject);
     return true;
   }
 
-  /** Runs one of the functions of `helper-world.ts` there. */
+  /** A system that runs out of memory may kill the worker. The browser wouldn't start it again for a call of ours. */
+  gone(target: string): void {
+    if (this.#worker?.id !== target) return;
+    const { ends } = this.#worker;
+    this.#worker = undefined;
+    this.#life = Promise.withResolvers();
+    ends();
+    this.load().catch(this.#life.reject);
+  }
+
+  /** Runs one of the functions of `helper-world.ts` there, and again if the worker ended before it answered. */
   async call<Arguments extends unknown[], Answer>(
     run: (...args: Arguments) => Answer | Promise<Answer>,
     ...args: Arguments
   ): Promise<Answer> {
-    const session = await this.#session.promise;
-    return (await this.#evaluate(session, `(${run.toString()})(...${JSON.stringify(args)})`)) as Answer;
+    for (;;) {
+      const { session, gone } = await this.#life.promise;
+      const answer = await Promise.race([
+        this.#evaluate(session, `(${run.toString()})(...${JSON.stringify(args)})`),
+        gone,
+      ]);
+      if (answer !== GONE) return answer as Answer;
+    }
   }
 
   async #evaluate(session: string, expression: string): Promise<unknown> {

@@ -10,9 +10,9 @@ beforeEach(() => {
 });
 
 /** Processes of the browser on this test's folder, the main one first. */
-function browserProcesses(): number[] {
+function browserProcesses(kind = ""): number[] {
   const rows = execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8", maxBuffer: 1e8 }).split("\n");
-  const own = rows.filter((row) => row.includes(`--user-data-dir=${folder}`));
+  const own = rows.filter((row) => row.includes(`--user-data-dir=${folder}`) && row.includes(kind));
   // Numbers of processes begin anew now and then, so they don't tell which one came first.
   const isMain = (row: string) => !row.includes("--type=");
   return own.toSorted((a, b) => Number(isMain(b)) - Number(isMain(a))).map((row) => Number.parseInt(row, 10));
@@ -25,7 +25,7 @@ test("a killed host leaves no browser behind", async () => {
   await once(host.stdout, "data");
   expect(browserProcesses().length).toBeGreaterThan(0);
   host.kill("SIGKILL");
-  await expect.poll(browserProcesses).toEqual([]);
+  await expect.poll(() => browserProcesses()).toEqual([]);
 });
 
 test("a killed browser is noticed and its windows come back on the same storage", async () => {
@@ -48,4 +48,8 @@ test("a killed browser is noticed and its windows come back on the same storage"
   expect(shown).toEqual([5, "#/chat", "yes"]);
   expect((await fetch(`${shell.browser.debugging}/json/version`)).status).toBe(200);
   expect(log).toContainEqual(expect.stringContaining("the browser was lost: ended by SIGKILL"));
+
+  // A system without memory may end the helper alone. Windows open through it.
+  process.kill(browserProcesses("--extension-process")[0]!, "SIGKILL");
+  await desk.open();
 });
