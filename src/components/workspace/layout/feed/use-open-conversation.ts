@@ -11,11 +11,12 @@ export function useOpenConversation() {
   return useCallback(
     async (agentId: string, conversationId: string, anchorMessageId?: number) => {
       useWorkspaceStore.getState().switchAgent(agentId);
-      useChatStore.setState((state) => ({
-        ...conversationActivationPatch(state, conversationId),
-        loadingHistory: true,
-        isTyping: false,
-      }));
+      useChatStore.setState((state) =>
+        // What is open already isn't loaded again, so nobody would ever say that it has come.
+        state.activeConversationId === conversationId
+          ? {}
+          : { ...conversationActivationPatch(state, conversationId), loadingHistory: true, isTyping: false },
+      );
       useChatStore.getState().rememberAgentConversation(agentId, conversationId);
       await navigate({
         to: "/workspace/chat/$agentId",

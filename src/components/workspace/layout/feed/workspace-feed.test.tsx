@@ -117,6 +117,10 @@ test("opening one keeps the rest of the address, and waits for no upload", async
     "second",
     { activeConversationId: "new", loadingHistory: true, lastConversationIdByAgent: { second: "new" } },
   ]);
+  // It couldn't be loaded, and nobody loads it once more because it is clicked again.
+  useChatStore.setState({ loadingHistory: false });
+  await userEvent.click(row("Same id"));
+  expect(useChatStore.getState().loadingHistory).toBe(false);
 });
 
 test("renames and pins", async () => {
