@@ -14,7 +14,9 @@ export function moveAlongConversations(event: KeyboardEvent): void {
   if (!step) return;
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-conversation]")];
   const at = rows.findIndex((row) => row === from);
-  if (at < 0 && !(event.target instanceof HTMLInputElement && step > 0)) return;
+  // A title that is being written is in the list as well, and the keys are its own.
+  const isInSearch = event.target instanceof HTMLInputElement && !item;
+  if (at < 0 && !(isInSearch && step > 0)) return;
   event.preventDefault();
   const next = rows[at + step];
   if (next) next.focus();

@@ -71,6 +71,12 @@ test("Tab passes a list of conversations in one step, and the arrow keys go thro
   expect(visited).toEqual(["c", "More actions for c", "c", "More actions for b", "b"]);
   await press("{Shift>}{Tab}{/Shift}");
   expect(["a", "More actions for a"]).not.toContain(visited.at(-1));
+
+  fireEvent.contextMenu(screen.getByRole("button", { name: "b" }));
+  await userEvent.click(await screen.findByRole("menuitem", { name: "Rename" }));
+  // Here it chooses the word that an input method offers.
+  await press("{ArrowDown}");
+  expect(visited.at(-1)).toBe("Rename");
 });
 
 test("guides belong to the device, and wait for the rail", async () => {
