@@ -1,6 +1,7 @@
 import { cleanup, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { connectedPage } from "#test/support/connected-page.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
@@ -34,6 +35,13 @@ test("finds words in conversations that the rail never loaded, and opens them at
   });
   await userEvent.keyboard("{ArrowDown}{Enter}");
   expect(router.state.location.href).toMatch(/^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/);
+  // Whoever has read on meanwhile wants to get back to it.
+  const { loadAroundMessage } = useChatStore.getState();
+  const gone: string[] = [];
+  useChatStore.setState({ loadAroundMessage: async (...to) => gone.push(to.join(" ")) > 0 });
+  await userEvent.keyboard("{Enter}");
+  await waitFor(() => expect(gone).toHaveLength(1));
+  useChatStore.setState({ loadAroundMessage });
   await userEvent.keyboard("{Escape}");
   expect(useConversationSearchStore.getState()).toMatchObject({ open: false, query: "" });
   await waitFor(() => expect(document.activeElement?.textContent).toBe("The chat on show"));

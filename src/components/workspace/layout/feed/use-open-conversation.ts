@@ -1,13 +1,13 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useRouter } from "@tanstack/react-router";
 import { useCallback } from "react";
 import { conversationActivationPatch } from "#src/stores/chat/activation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 
-/** Shows a conversation in the chat, at one of its messages when that is given. */
-export function useOpenConversation() {
-  const navigate = useNavigate();
+/** Shows a conversation in the chat, at one of its messages when that is given. `rest` says what else stays of the address. */
+export function useOpenConversation(rest = withoutChatPlace) {
+  const router = useRouter();
   return useCallback(
     async (agentId: string, conversationId: string, anchorMessageId?: number) => {
       useWorkspaceStore.getState().switchAgent(agentId);
@@ -18,16 +18,20 @@ export function useOpenConversation() {
           : { ...conversationActivationPatch(state, conversationId), loadingHistory: true, isTyping: false },
       );
       useChatStore.getState().rememberAgentConversation(agentId, conversationId);
-      await navigate({
+      const { href } = router.state.location;
+      await router.navigate({
         to: "/workspace/chat/$agentId",
         params: { agentId },
-        search: (current) => ({
-          ...withoutChatPlace(current),
+        search: (current: object) => ({
+          ...rest(current),
           conversationId,
           ...(anchorMessageId !== undefined && { anchorMessageId }),
         }),
       });
+      // The chat goes to a message when the address names it anew.
+      if (anchorMessageId !== undefined && router.state.location.href === href)
+        await useChatStore.getState().loadAroundMessage(conversationId, String(anchorMessageId));
     },
-    [navigate],
+    [router, rest],
   );
 }

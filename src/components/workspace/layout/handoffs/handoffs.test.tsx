@@ -1,6 +1,7 @@
 import { act, cleanup, screen } from "@testing-library/react";
 import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
+import type { TrayOpenRequest } from "#shared/tray.ts";
 import {
   photoContextActions,
   type PhotoContextRequest,
@@ -14,6 +15,7 @@ import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { useIntegrationSettingsHandoff } from "./use-integration-settings-handoff.ts";
 import { useNewChat } from "./use-new-chat.ts";
+import { useTrayRequests } from "./use-tray-requests.ts";
 import { usePhotoContextNavigation } from "./use-photo-context-navigation.ts";
 
 afterEach(() => {
@@ -47,6 +49,23 @@ test("a new chat clears the place in the old one and takes the focus", async () 
     "/workspace/chat?settings=account",
     screen.getByRole("textbox"),
   ]);
+});
+
+const Tray = () => {
+  useTrayRequests();
+  return null;
+};
+
+test.each<[TrayOpenRequest, string]>([
+  [{ action: "session", agentId: "main", sessionId: "new" }, "/workspace/chat/main?conversationId=new"],
+  [{ action: "new-task" }, "/workspace/chat"],
+  [{ action: "more" }, "/workspace/chat/main?conversationId=c"],
+])("what is chosen outside of the window doesn't open behind the settings: %o", async (request, arrives) => {
+  let choose: (request: TrayOpenRequest) => void = () => {};
+  globalThis.desktop = { tray: { onOpenRequest: (hear) => ((choose = hear), () => {}) } };
+  const router = await renderInRouter(<Tray />, "/workspace/chat/main?conversationId=c&settings=devices");
+  await act(async () => choose(request));
+  expect(router.state.location.href).toBe(arrives);
 });
 
 const Photos = () => {

@@ -2,12 +2,12 @@ import { useNavigate } from "@tanstack/react-router";
 import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
 import { withoutChatPlace } from "./chat-place.ts";
 
-/** The one way to a new chat, for the rail and for the shortcut. */
-export function useNewChat() {
+/** The one way to a new chat. `rest` says what else stays of the address. */
+export function useNewChat(rest = withoutChatPlace) {
   const navigate = useNavigate();
   const openBlankChat = async () => {
     if (!selectBlankChat()) return;
-    await navigate({ to: "/workspace/chat", search: withoutChatPlace });
+    await navigate({ to: "/workspace/chat", search: rest });
     document.querySelector<HTMLElement>("[data-chat-panel] [data-chat-composer]")?.focus();
   };
   return { openBlankChat };

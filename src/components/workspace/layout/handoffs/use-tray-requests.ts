@@ -1,3 +1,4 @@
+import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import type { TrayOpenRequest } from "#shared/tray.ts";
@@ -7,7 +8,9 @@ import { useConversationSearchStore } from "#src/stores/conversation-search/inde
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { searchWithoutSettings } from "#src/utils/settings/search.ts";
 import { useOpenConversation } from "../feed/use-open-conversation.ts";
+import { onlyPage } from "./chat-place.ts";
 import { useNewChat } from "./use-new-chat.ts";
 
 /** A notification can be about a device that isn't the one in use. */
@@ -20,14 +23,16 @@ async function reachDevice(deviceSn: string | undefined): Promise<boolean> {
 
 /** Shows what was chosen in the system's menus and notifications. */
 export function useTrayRequests(): void {
-  const openConversation = useOpenConversation();
-  const { openBlankChat } = useNewChat();
+  const navigate = useNavigate();
+  const openConversation = useOpenConversation(onlyPage);
+  const { openBlankChat } = useNewChat(onlyPage);
   const open = useEffectEvent(async (request: TrayOpenRequest) => {
     if (request.action === "new-task") return openBlankChat();
     if (request.action === "session") {
       if (await reachDevice(request.deviceSn)) await openConversation(request.agentId, request.sessionId);
       return;
     }
+    void navigate({ to: ".", search: searchWithoutSettings });
     useConversationSearchStore.getState().hide();
     useWorkspaceStore.getState().setRailExpanded(true);
     requestAnimationFrame(() => document.querySelector<HTMLElement>("[data-conversation]")?.focus());
