@@ -1,6 +1,15 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
-import { definitionOf, formatBinding, matchesBinding, type ShortcutAction, validateBinding } from "./index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import {
+  definitionOf,
+  followShortcutsOfOtherWindows,
+  formatBinding,
+  matchesBinding,
+  type ShortcutAction,
+  useShortcutStore,
+  validateBinding,
+} from "./index.ts";
 
 afterEach(() => {
   globalThis.desktop = undefined;
@@ -17,6 +26,14 @@ test.each([
   on(platform);
   const none = { ctrlKey: false, metaKey: false, altKey: false, shiftKey: false };
   expect(matchesBinding({ code: "Enter", ...none, ...held }, { code: "Enter", primary: true })).toBe(expected);
+});
+
+test("what another window changes leaves those keys alone that the host keeps", () => {
+  onTestFinished(followShortcutsOfOtherWindows());
+  onTestFinished(() => useShortcutStore.setState({ chosen: {} }));
+  useShortcutStore.setState({ chosen: { "toggle-main-window": { code: "F9" }, "new-session": { code: "F8" } } });
+  dispatchEvent(new StorageEvent("storage", { key: STORAGE_KEYS.shortcuts }));
+  expect(useShortcutStore.getState().chosen).toEqual({ "toggle-main-window": { code: "F9" } });
 });
 
 test("combinations are shown as the keyboard has them", () => {

@@ -24,10 +24,10 @@ const readChosen = dictionary(shortcutOrNone, 100);
 const stored = (): Chosen => readChosen(storage.getObject(STORAGE_KEYS.shortcuts)) ?? {};
 
 /** The host and the collector keep theirs themselves. */
-function keep(chosen: Chosen): void {
-  const ofPages = Object.entries(chosen).filter(([id]) => definitionOf(id as ShortcutAction).scope === "page");
-  storage.setObject(STORAGE_KEYS.shortcuts, Object.fromEntries(ofPages));
-}
+const isKeptHere = (id: string) => definitionOf(id as ShortcutAction).scope === "page";
+const only = (chosen: Chosen, isWanted: (id: string) => boolean): Chosen =>
+  Object.fromEntries(Object.entries(chosen).filter(([id]) => isWanted(id)));
+const keep = (chosen: Chosen): void => storage.setObject(STORAGE_KEYS.shortcuts, only(chosen, isKeptHere));
 
 /** The keys of every action. */
 export const useShortcutStore = create<ShortcutState>((set, get) => ({
@@ -56,7 +56,7 @@ export const useShortcutStore = create<ShortcutState>((set, get) => ({
 export function followShortcutsOfOtherWindows(): () => void {
   const hear = ({ key }: StorageEvent) => {
     if (key !== STORAGE_KEYS.shortcuts) return;
-    useShortcutStore.setState({ chosen: stored() });
+    useShortcutStore.setState(({ chosen }) => ({ chosen: { ...only(chosen, (id) => !isKeptHere(id)), ...stored() } }));
   };
   addEventListener("storage", hear);
   return () => removeEventListener("storage", hear);
