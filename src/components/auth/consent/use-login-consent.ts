@@ -25,9 +25,13 @@ export function useDesktopLoginConsent(region: Region) {
   useEffect(() => () => pending.current?.resolve(false), []);
 
   const changeTerms = (checked: boolean) => {
-    if (checked) storage.setString(key, "1");
-    else storage.delete(key);
     setTermsChecked(checked);
+    try {
+      if (checked) storage.setString(key, "1");
+      else storage.delete(key);
+    } catch {
+      // The storage is full: the next sign-in asks again.
+    }
   };
   return {
     termsChecked,

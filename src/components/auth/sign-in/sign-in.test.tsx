@@ -6,7 +6,8 @@ import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { getRegion, setRegion } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
-import type { LoginConsent } from "../consent/use-login-consent.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
+import { type LoginConsent, useDesktopLoginConsent } from "../consent/use-login-consent.ts";
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
 import { CodeStep } from "./code-step.tsx";
@@ -149,6 +150,18 @@ test.each([
   await act(() => result.current.sendCode());
   expect(getRegion()).toBe(region);
   expect(result.current.fault).toEqual({ at: "identifier", text: expect.stringContaining(text) });
+});
+
+test("a full storage keeps nobody from agreeing", async () => {
+  const { result } = renderHook(() => useDesktopLoginConsent("Global"));
+  const makeRoom = fillStorage();
+  const answer = await act(async () => {
+    const agreed = result.current.requestConsent();
+    result.current.accept();
+    return agreed;
+  });
+  makeRoom();
+  expect([answer, result.current.termsChecked, result.current.dialogOpen]).toEqual([true, true, false]);
 });
 
 test("a code that was guessed at too often isn't offered after a reload", async () => {
