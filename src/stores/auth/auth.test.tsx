@@ -57,6 +57,10 @@ test("signing out leaves nothing of the account on this computer and ends its se
   expect(JSON.stringify(Object.entries(localStorage))).not.toMatch(/demo@|MVT1|rt_/);
   expect(asked()).toContain(LOGOUT);
   expect([consumeExplicitSignOut(), consumeExplicitSignOut()]).toEqual([true, false]);
+
+  await useAuthStore.getState().logout();
+  useAuthStore.getState().login("password");
+  expect(consumeExplicitSignOut()).toBe(false);
 });
 
 test.each(["the cloud", "the device"])("nobody waits long for %s to sign out", async (silent) => {

@@ -9,7 +9,7 @@ import {
   type SessionEpoch,
   type UserInfo,
 } from "#src/utils/session/index.ts";
-import { signOut } from "./sign-out.ts";
+import { consumeExplicitSignOut, signOut } from "./sign-out.ts";
 import { otherWindows } from "./other-windows.ts";
 
 export type LoginMethod = "password" | "email_code" | "sms_code" | "google" | "wechat";
@@ -41,6 +41,7 @@ export const useAuthStore = create<AuthState>((set, get) => ({
     // Nothing waits for the profile: it shows once it comes, and every look at the window asks again.
     get().refreshUserInfo().catch(ignoreFailure);
     if (!method) return;
+    consumeExplicitSignOut();
     otherWindows.tell("signed-in");
     ingestLoginRecord({ login_method: method }).catch(ignoreFailure);
   },
