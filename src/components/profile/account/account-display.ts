@@ -1,6 +1,7 @@
 import { useState, useSyncExternalStore } from "react";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { formatCnPhone } from "#src/utils/account-identifiers.ts";
+import { firstCharacter } from "#src/utils/characters.ts";
 import { getRegion, subscribeRegion, type UserInfo } from "#src/utils/session/index.ts";
 
 /** What the account is called in the interface. */
@@ -24,7 +25,7 @@ export function useAccountDisplay() {
     avatar: {
       avatarUrl: picture === missing ? undefined : picture,
       onAvatarError: () => setMissing(picture),
-      initial: (Array.from(name)[0] ?? "").toUpperCase(),
+      initial: firstCharacter(name.trim()).toUpperCase(),
     },
   };
 }
