@@ -4,6 +4,7 @@ import { Input } from "#src/components/ui/input.tsx";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { detachChatHandle } from "../../detach-chat.ts";
+import { keepTitle, keptTitle } from "./renaming.ts";
 
 export const ROW_HEIGHT = 34;
 
@@ -132,9 +133,13 @@ export function TitleInput({ title, label, onDone }: TitleInputProps) {
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the user has just asked for it
         autoFocus
         aria-label={label}
-        defaultValue={title}
+        defaultValue={keptTitle() ?? title}
         className="px-2.75"
-        onFocus={(event) => event.currentTarget.select()}
+        onFocus={({ currentTarget: field }) => {
+          const { length } = field.value;
+          field.setSelectionRange(field.value === title ? 0 : length, length);
+        }}
+        onChange={({ currentTarget }) => keepTitle(currentTarget.value)}
         onBlur={(event) => end(event.currentTarget.value, false)}
         onKeyDown={onKeyDown}
       />

@@ -9,6 +9,7 @@ import { CONVERSATION_GROUP } from "../rail/group-animation.ts";
 import { conversationKey } from "./conversation-groups.ts";
 import { ConversationMenu } from "./conversation-menu.tsx";
 import { ConversationRow, type MenuAnchor, ROW_HEIGHT, TitleInput } from "./conversation-row.tsx";
+import { beginRenaming, endRenaming, useRenaming } from "./renaming.ts";
 import { useWindowOfRows } from "./use-window-of-rows.ts";
 
 type RailConversationGroupProps = {
@@ -95,7 +96,7 @@ function ConversationList({
   const { from, to } = useWindowOfRows(rows, conversations.length, ROW_HEIGHT);
   const running = useTurnStateStore((state) => state.turnStateBySession);
   const [menu, setMenu] = useState<{ conversation: Conversation; anchor: MenuAnchor; open: boolean }>();
-  const [renaming, setRenaming] = useState<string>();
+  const renaming = useRenaming(({ key }) => key);
   const labels = useMemo(
     () => ({
       untitled: newConversationLabel,
@@ -126,7 +127,7 @@ function ConversationList({
           const key = conversationKey(conversation);
           if (key === renaming) {
             const finish = (name: string | null, byKey: boolean) => {
-              flushSync(() => setRenaming(undefined));
+              flushSync(endRenaming);
               if (byKey) takeFocus(rows.current?.children[place]?.querySelector("[data-conversation]"));
               const next = name?.trim();
               if (next && next !== conversation.title) onRename(conversation, next);
@@ -156,7 +157,7 @@ function ConversationList({
           {...menu}
           hasButton={actionsEnabled}
           onClose={() => setMenu({ ...menu, open: false })}
-          onRename={(conversation) => setRenaming(conversationKey(conversation))}
+          onRename={(conversation) => beginRenaming(conversationKey(conversation))}
           onTogglePin={onTogglePin}
           onDelete={onDelete}
         />

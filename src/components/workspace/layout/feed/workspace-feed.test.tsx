@@ -137,6 +137,15 @@ test("renames and pins", async () => {
   ]);
 });
 
+test("a title that is being written comes along when an answer moves its conversation up", async () => {
+  await renderInRouter(<RailWorkspaceFeed />);
+  await choose("About old", "Rename");
+  await userEvent.keyboard("Hou");
+  act(() => useChatStore.setState({ conversationsByAgent: { main: [conversation("old", 0)] } }));
+  await userEvent.keyboard("se{Enter}");
+  expect(asked).toEqual([["renameChatSession", "main", "old", "House"]]);
+});
+
 test("who works with the keys stays in the list", async () => {
   const remove = (agentId: string, id: string) => {
     const left = useChatStore.getState().conversationsByAgent;

@@ -1,5 +1,5 @@
 import { useRouter } from "@tanstack/react-router";
-import { useCallback, useMemo } from "react";
+import { useCallback, useEffect, useMemo } from "react";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
@@ -13,6 +13,7 @@ import { ConversationPreview } from "./conversation-preview.tsx";
 import { leavingFocus } from "./move-along.ts";
 import { NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
+import { endRenaming } from "./renaming.ts";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";
 import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
 import { useOpenConversation } from "./use-open-conversation.ts";
@@ -32,6 +33,7 @@ export function RailWorkspaceFeed() {
   const groups = useMemo(() => groupConversations(byAgent, today), [byAgent, today]);
   const { target, open, show, scheduleHide, dismiss } = useRailConversationPreview();
   const actions = useConversationActions(dismiss);
+  useEffect(() => endRenaming, []);
   useWorkspaceConversationRefresh(agents, currentAgentId, isConnected);
 
   const filled = GROUPS.filter((name) => groups[name].length > 0);
