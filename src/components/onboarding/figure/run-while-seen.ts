@@ -44,8 +44,8 @@ export function runWhileSeen(element: Element, { move, redraw }: Picture): { run
     redraw();
   };
 
-  const view = new IntersectionObserver(([entry]) => {
-    seen = entry?.isIntersecting ?? false;
+  const view = new IntersectionObserver((changes) => {
+    seen = changes.at(-1)?.isIntersecting ?? false;
     follow();
   });
   view.observe(element);
