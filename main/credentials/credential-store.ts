@@ -1,10 +1,8 @@
-import { readFileSync } from "node:fs";
 import type { Secrets } from "#platform/services.ts";
 import type { Log } from "#platform/shell.ts";
+import { type StateFile, stateFile } from "#platform/state-file.ts";
 import type { CredentialKey } from "#shared/bridge/credential-calls.ts";
 import { constant, dictionary, readJson, record, text } from "#shared/readers.ts";
-import { writeAtomicNow } from "../files/atomic-file.ts";
-import { setAside } from "../files/state-file.ts";
 
 const credentialFile = record({ version: constant(1), values: dictionary(text()) });
 
@@ -13,14 +11,14 @@ const credentialFile = record({ version: constant(1), values: dictionary(text())
  * they are kept only locked, so not at all on a computer without a key store.
  */
 export class CredentialStore {
-  readonly #path: string;
+  readonly #file: StateFile<{ values: Record<string, string> }>;
   readonly #secrets: Secrets | undefined;
   readonly #log: Log;
   /** What is known to be in force; null after a deletion. */
   readonly #clear = new Map<CredentialKey, string | null>();
 
   constructor(path: string, secrets: Secrets | undefined, log: Log) {
-    this.#path = path;
+    this.#file = stateFile(path, (stored) => readJson(stored, credentialFile), log);
     this.#secrets = secrets;
     this.#log = log;
   }
@@ -28,7 +26,7 @@ export class CredentialStore {
   get(key: CredentialKey): string | null {
     const known = this.#clear.get(key);
     if (known !== undefined) return known;
-    const locked = this.#read()[key];
+    const locked = this.#file.read()?.values[key];
     if (locked === undefined || !this.#secrets) return null;
     const value = this.#unlock(key, locked, this.#secrets);
     // What can't be unlocked now stays in the file: the key store may open later.
@@ -41,13 +39,16 @@ export class CredentialStore {
   set(key: CredentialKey, value: string): boolean {
     this.#clear.set(key, value);
     const locked = this.#lock(key, value);
-    return locked !== undefined && this.#write({ ...this.#read(), [key]: locked });
+    return locked !== undefined && this.#write({ ...this.#file.read()?.values, [key]: locked });
   }
 
   delete(key: CredentialKey): boolean {
     this.#clear.set(key, null);
-    const { [key]: locked, ...others } = this.#read();
-    return locked === undefined || this.#write(others);
+    const stored = this.#file.read();
+    // In a file that can't be read now it may come to light with the next start.
+    if (stored ? !Object.hasOwn(stored.values, key) : !this.#file.exists()) return true;
+    const { [key]: _gone, ...others } = stored?.values ?? {};
+    return this.#write(others);
   }
 
   #lock(key: CredentialKey, value: string): string | undefined {
@@ -71,20 +72,9 @@ export class CredentialStore {
     return undefined;
   }
 
-  /** A missing or damaged file holds nothing; what was in a damaged one is kept beside it. */
-  #read(): Record<string, string> {
-    try {
-      const stored = readJson(readFileSync(this.#path, "utf8"), credentialFile);
-      if (!stored) setAside(this.#path, this.#log);
-      return stored?.values ?? {};
-    } catch {
-      return {};
-    }
-  }
-
   #write(values: Record<string, string>): boolean {
     try {
-      writeAtomicNow(this.#path, JSON.stringify({ version: 1, values }));
+      this.#file.write(JSON.stringify({ version: 1, values }));
       return true;
     } catch (error) {
       this.#log("error", "[auth-credentials] failed to persist encrypted credentials", error);

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { readdir, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { Secrets } from "#platform/services.ts";
@@ -82,6 +82,22 @@ test("what a closed key store can't unlock stays for a later run", async () => {
   expect(page.get("accessToken")).toBe("at_secret");
   expect(later.logged.join()).not.toContain("_secret");
   expect((await run({ folder }).open()).get("refreshToken")).toBe("rt_secret");
+});
+
+test("what can't be read is neither lost with the next sign-in nor back after a sign-out", async () => {
+  const { folder } = run();
+  (await run({ folder }).open()).set("refreshToken", "rt_secret");
+  const file = join(folder, "credentials.json");
+  await rename(file, join(folder, "elsewhere"));
+  await symlink("for a while nowhere", file);
+  await symlink("for a while nowhere", join(folder, "for a while nowhere"));
+  const page = await run({ folder }).open();
+  expect(page.get("refreshToken")).toBeNull();
+  expect(page.delete("refreshToken")).toBe(true);
+  await rm(join(folder, "for a while nowhere"));
+  await rename(join(folder, "elsewhere"), join(folder, "for a while nowhere"));
+  expect((await run({ folder }).open()).get("refreshToken")).toBeNull();
+  expect(await readdir(folder)).toContainEqual(expect.stringMatching(/^credentials\.json\.damaged-/));
 });
 
 test("a newer token that can't be written holds for the run", async () => {

@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { InTurn } from "#shared/in-turn.ts";
@@ -33,25 +32,6 @@ export function writeAtomic(path: string, content: string | Uint8Array, tag?: st
       throw error;
     }
   });
-}
-
-/** For small files whose writer can't wait. Don't mix both ways for one path. */
-export function writeAtomicNow(path: string, content: string): void {
-  mkdirSync(dirname(path), { recursive: true });
-  const temporary = siblingTemporaryPath(path);
-  try {
-    const file = openSync(temporary, "wx", 0o600);
-    try {
-      writeFileSync(file, content);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    renameSync(temporary, path);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
 }
 
 /** Where to build up a file that will replace `path`: on the same volume, so that the last step is a plain rename. */

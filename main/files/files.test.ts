@@ -1,11 +1,9 @@
-import { readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { count, record } from "#shared/readers.ts";
 import { writeAtomic, writeJsonAtomic } from "./atomic-file.ts";
 import { probeMachineId } from "./machine-id.ts";
 import { sniffMediaMimeFromBytes } from "./media-type.ts";
-import { stateFile } from "./state-file.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 let folder = "";
@@ -32,22 +30,6 @@ test("a write that fails leaves the old file and no rest", async () => {
   await expect(writeAtomic(folder, "a folder stands here")).rejects.toThrow();
   expect(await readFile(path, "utf8")).toBe('{"old":true}');
   expect(await readdir(folder)).toEqual(["state.json"]);
-});
-
-test("a damaged state file is set aside and named, not overwritten", async () => {
-  const path = join(folder, "state.json");
-  const logged: string[] = [];
-  const state = stateFile(path, record({ size: count }), (_, message) => logged.push(message));
-  expect(await state.read()).toBeUndefined();
-  await state.write({ size: 3 });
-  expect(await state.read()).toEqual({ size: 3 });
-
-  await writeFile(path, '{"size": 3');
-  expect(await state.read()).toBeUndefined();
-  await state.write({ size: 4 });
-  const kept = (await readdir(folder)).find((name) => name !== "state.json") ?? "";
-  expect(await readFile(join(folder, kept), "utf8")).toBe('{"size": 3');
-  expect(logged.join()).toContain(kept);
 });
 
 const box = (...brands: string[]) => {

@@ -1,9 +1,8 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Log } from "#platform/shell.ts";
+import { type StateFile, stateFile } from "#platform/state-file.ts";
 import { count, dictionary, nullable, type ReadBy, type Reader, readJson, record, text } from "#shared/readers.ts";
-import { writeAtomicNow } from "../files/atomic-file.ts";
-import { setAside } from "../files/state-file.ts";
 import {
   isRevoked,
   type RendererOtaManifest,
@@ -35,20 +34,26 @@ export class BundleStore {
   revocation: RendererRevocationList | undefined;
   readonly #shellVersion: string;
   readonly #log: Log;
+  readonly #stateFile: StateFile<State>;
+  readonly #revocationFile: StateFile<RendererRevocationList>;
   #state: State;
 
   constructor({ folder, shellVersion, log }: { folder: string; shellVersion: string; log: Log }) {
     this.folder = folder;
     this.#shellVersion = shellVersion;
     this.#log = log;
-    this.#state = this.#read("state.json", state) ?? {
+    const file = <T>(name: string, reader: Reader<T>) =>
+      stateFile(join(folder, name), (stored) => readJson(stored, reader), log);
+    this.#stateFile = file("state.json", state);
+    this.#revocationFile = file("revocation.json", rendererRevocation);
+    this.#state = this.#stateFile.read() ?? {
       active: null,
       good: null,
       landed: {},
       hardFailures: {},
       silentStarts: {},
     };
-    this.revocation = this.#read("revocation.json", rendererRevocation);
+    this.revocation = this.#revocationFile.read();
   }
 
   get active(): string | undefined {
@@ -96,14 +101,14 @@ export class BundleStore {
     const kept = Object.entries(this.#state.landed).filter(([landed]) => existsSync(this.entryFile(landed)));
     const landed = { ...Object.fromEntries(kept), [active]: { minShell, sha256: sha256.toLowerCase() } };
     const next = { ...this.#state, active, landed };
-    this.#write("state.json", next);
+    this.#stateFile.write(JSON.stringify(next));
     this.#state = next;
   }
 
   revoke(revocation: RendererRevocationList): void {
     if (this.revocation && revocation.seq <= this.revocation.seq) return;
     this.revocation = revocation;
-    this.#write("revocation.json", revocation);
+    this.#revocationFile.write(JSON.stringify(revocation));
   }
 
   /** Counted before the page had a chance: whoever ends a window that stays empty ends the proof of it, too. */
@@ -138,27 +143,9 @@ export class BundleStore {
   #remember(change: Partial<State>): void {
     this.#state = { ...this.#state, ...change };
     try {
-      this.#write("state.json", this.#state);
+      this.#stateFile.write(JSON.stringify(this.#state));
     } catch (error) {
       this.#log("error", "[renderer-ota] what became of an update holds for this run only", error);
-    }
-  }
-
-  #write(name: string, value: unknown): void {
-    writeAtomicNow(join(this.folder, name), JSON.stringify(value));
-  }
-
-  /** Never fails: without it there are still the installed pages. */
-  #read<T>(name: string, reader: Reader<T>): T | undefined {
-    const path = join(this.folder, name);
-    try {
-      if (!existsSync(path)) return undefined;
-      const value = readJson(readFileSync(path, "utf8"), reader);
-      if (value === undefined) setAside(path, this.#log);
-      return value;
-    } catch (error) {
-      this.#log("error", `[renderer-ota] ${name} can't be read`, error);
-      return undefined;
     }
   }
 }

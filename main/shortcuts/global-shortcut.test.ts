@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
@@ -26,10 +26,11 @@ test("one shortcut is registered at a time, and it is the last one that could be
   const both = await Promise.all([set({ code: "KeyA", alt: true }), set({ code: "KeyB", alt: true })]);
   const refused = [await set("KeyC"), await set({ code: "KeyC" })];
   const kept = readFileSync(path, "utf8");
-  rmSync(path);
-  mkdirSync(path);
+  renameSync(folder, `${folder} away`);
+  writeFileSync(folder, "no folder");
   const unsaved = await set({ code: "KeyC", alt: true });
-  rmSync(path, { recursive: true });
+  rmSync(folder);
+  renameSync(`${folder} away`, folder);
   const registered = new Set<unknown>();
   for (const { what, value } of asked) {
     if (what === "register shortcut") registered.add((value as { accelerator: string }).accelerator);

@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import type { Shortcuts } from "#platform/services.ts";
 import type { Off } from "#platform/shell.ts";
+import { type StateFile, stateFile } from "#platform/state-file.ts";
 import { shortcutCalls } from "#shared/bridge/shortcut-calls.ts";
 import { InTurn } from "#shared/in-turn.ts";
-import { record } from "#shared/readers.ts";
+import { type ReadBy, readJson, record } from "#shared/readers.ts";
 import {
   MODIFIERS,
   sameBinding,
@@ -11,7 +12,6 @@ import {
   shortcutOrNone,
   TOGGLE_WINDOW_BINDING,
 } from "#shared/shortcut-binding.ts";
-import { type StateFile, stateFile } from "../files/state-file.ts";
 import type { Feature } from "../host.ts";
 
 /** What the application once came with. */
@@ -29,7 +29,8 @@ export function toAccelerator(binding: ShortcutBinding): string | null {
   return modifiers.length > 0 && key ? [...modifiers, key].join("+") : null;
 }
 
-type Stored = { binding: ShortcutBinding | null };
+const storedBinding = record({ binding: shortcutOrNone });
+type Stored = ReadBy<typeof storedBinding>;
 type Replaced = {
   success: boolean;
   binding: ShortcutBinding | null;
@@ -55,7 +56,7 @@ export class GlobalShortcut {
   start(): Promise<unknown> {
     return this.#inTurn.run("", async () => {
       // Nothing usable stored means the default; a stored null was the user's own wish.
-      const { binding } = (await this.#file.read().catch(() => undefined)) ?? { binding: TOGGLE_WINDOW_BINDING };
+      const { binding } = this.#file.read() ?? { binding: TOGGLE_WINDOW_BINDING };
       return this.#replaceBinding(sameBinding(binding, OLDER_DEFAULT) ? TOGGLE_WINDOW_BINDING : binding);
     });
   }
@@ -85,7 +86,7 @@ export class GlobalShortcut {
     const release = accelerator ? await this.#shortcuts.register(accelerator, this.#onPressed) : undefined;
     if (accelerator && !release) return this.#refused("occupied");
     try {
-      await this.#file.write({ binding });
+      this.#file.write(JSON.stringify({ binding }));
     } catch {
       release?.();
       return this.#refused("persist-failed");
@@ -104,7 +105,7 @@ export class GlobalShortcut {
 
 export const globalShortcut: Feature = ({ serve, shell, main, folder, quit, log }) => {
   const { shortcuts } = shell.native;
-  const file = stateFile(join(folder, "global-shortcut.json"), record({ binding: shortcutOrNone }), log);
+  const file = stateFile(join(folder, "global-shortcut.json"), (json) => readJson(json, storedBinding), log);
   const shortcut = shortcuts && new GlobalShortcut(shortcuts, file, () => main.toggle());
   serve(shortcutCalls, {
     isGlobalShortcutSupported: () => shortcut !== undefined,

@@ -1,6 +1,6 @@
-import { readFileSync, writeFileSync } from "node:fs";
 import { flag, readJson, record } from "#shared/readers.ts";
-import type { Appearance } from "../shell.ts";
+import type { Appearance, Log } from "../shell.ts";
+import { type StateFile, stateFile } from "../state-file.ts";
 
 const readAppearance = record({ dark: flag, highContrast: flag, reducedTransparency: flag });
 const light: Appearance = { dark: false, highContrast: false, reducedTransparency: false };
@@ -11,17 +11,12 @@ const light: Appearance = { dark: false, highContrast: false, reducedTransparenc
  */
 export class SystemAppearance {
   theme: "dark" | "light" | "system" = "system";
-  readonly #file: string;
+  readonly #file: StateFile<Appearance>;
   #system: Appearance;
 
-  constructor(file: string) {
-    this.#file = file;
-    this.#system = light;
-    try {
-      this.#system = readJson(readFileSync(file, "utf8"), readAppearance) ?? light;
-    } catch {
-      // The first start.
-    }
+  constructor(path: string, log: Log) {
+    this.#file = stateFile(path, (stored) => readJson(stored, readAppearance), log);
+    this.#system = this.#file.read() ?? light;
   }
 
   get now(): Appearance {
@@ -34,7 +29,7 @@ export class SystemAppearance {
     if (JSON.stringify(next) === JSON.stringify(this.#system)) return false;
     this.#system = next;
     try {
-      writeFileSync(this.#file, JSON.stringify(next));
+      this.#file.write(JSON.stringify(next));
     } catch {
       // Then the next start begins light.
     }

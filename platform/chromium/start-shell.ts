@@ -63,7 +63,7 @@ export const startShell: StartShell = async (options) => {
   if (program === undefined) throw new Error("no Chromium, Chrome or Edge is installed");
   mkdirSync(folder, { recursive: true });
 
-  const appearance = new SystemAppearance(join(folder, "appearance.json"));
+  const appearance = new SystemAppearance(join(folder, "appearance.json"), log);
   const server = await PageServer.start({
     origin: ORIGIN,
     log,

@@ -1,0 +1,95 @@
+import { randomBytes } from "node:crypto";
+import {
+  closeSync,
+  fsyncSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname } from "node:path";
+import type { Log } from "./shell.ts";
+
+/** Small state in a file of its own, read and written at once: its users can't wait. */
+export type StateFile<T> = {
+  /** Undefined when nothing usable is there. Never fails. */
+  read(): T | undefined;
+  /** Whether anything is there, readable or not. */
+  exists(): boolean;
+  /** Whoever reads later, also after a crash, sees the old or the new content and never a part of one. */
+  write(content: string): void;
+};
+
+const DAMAGED = new Error("it is damaged");
+
+/** What can't be read isn't overwritten: it keeps its content under another name. */
+export function stateFile<T>(path: string, reads: (stored: string) => T | undefined, log: Log): StateFile<T> {
+  /** Throws when something is there that can't be read. */
+  const look = (): T | undefined => {
+    let stored: string;
+    try {
+      stored = readFileSync(path, "utf8");
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+      throw error;
+    }
+    const value = reads(stored);
+    if (value === undefined) throw DAMAGED;
+    return value;
+  };
+  const setAside = (reason: unknown) => {
+    const aside = `${path}.damaged-${Date.now()}-${randomBytes(2).toString("hex")}`;
+    renameSync(path, aside);
+    log("error", `[files] a state file that can't be read was set aside as ${aside}`, reason);
+  };
+
+  return {
+    read() {
+      try {
+        return look();
+      } catch (error) {
+        try {
+          // Without rights, or while the disk fails, it may be whole, and readable the next time.
+          if (error === DAMAGED) setAside(error);
+          else log("error", `[files] ${path} can't be read`, error);
+        } catch (failure) {
+          log("error", `[files] ${path} is damaged`, failure);
+        }
+        return undefined;
+      }
+    },
+    exists() {
+      try {
+        return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+      } catch {
+        return true;
+      }
+    },
+    write(content) {
+      mkdirSync(dirname(path), { recursive: true });
+      const temporary = `${path}.${process.pid}.${randomBytes(4).toString("hex")}.tmp`;
+      try {
+        const file = openSync(temporary, "wx", 0o600);
+        try {
+          writeFileSync(file, content);
+          // Without this a power failure after the rename can leave an empty file under the final name.
+          fsyncSync(file);
+        } finally {
+          closeSync(file);
+        }
+        try {
+          look();
+        } catch (error) {
+          setAside(error);
+        }
+        renameSync(temporary, path);
+      } catch (error) {
+        rmSync(temporary, { force: true });
+        throw error;
+      }
+    },
+  };
+}
