@@ -1,4 +1,7 @@
+import { execFile } from "node:child_process";
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { createRequire } from "node:module";
+import { promisify } from "node:util";
 import type { Secrets } from "./services.ts";
 import type { Log } from "./shell.ts";
 
@@ -30,21 +33,43 @@ export function secretsWithKey(key: Uint8Array): Secrets {
   };
 }
 
-/** Locks with a key that the system's key store keeps; undefined on a computer without one. */
-export async function secretsOfKeyStore(application: string, log: Log): Promise<Secrets | undefined> {
+/** Runs alone in a process of its own, which travels as text, and tells the key there. */
+function tellKey(library: string, application: string, length: string): void {
+  const { createRequire } = process.getBuiltinModule("node:module");
+  const { Entry } = createRequire(library)(library) as typeof import("@napi-rs/keyring");
+  // The other store of Linux forgets everything when the computer goes off.
+  const entry = new Entry(application, "storage key", { linux: { store: "secret-service" } });
+  // Only a store that says that it has no key gets a new one: the old one opens what is locked already.
+  if (entry.getPassword() === null) {
+    const { randomBytes } = process.getBuiltinModule("node:crypto");
+    entry.setPassword(randomBytes(Number(length)).toString("base64"));
+  }
+  process.stdout.write(entry.getPassword() ?? "");
+}
+
+/**
+ * Locks with a key that the system's key store keeps; undefined on a computer without one. Whoever asks the store stands
+ * still until it answers, and on some systems it never does. So that isn't this process.
+ */
+export async function secretsOfKeyStore(
+  application: string,
+  log: Log,
+  patienceMs = PATIENCE,
+): Promise<Secrets | undefined> {
   try {
-    const { AsyncEntry } = await import("@napi-rs/keyring");
-    // The other store of Linux forgets everything when the computer goes off.
-    const entry = new AsyncEntry(application, "storage key", { linux: { store: "secret-service" } });
-    const late = AbortSignal.timeout(PATIENCE);
-    // Only a store that says that it has no key gets a new one: the old one opens what is locked already.
-    const kept = await entry.getPassword(late);
-    if (kept === null) await entry.setPassword(randomBytes(KEY_BYTES).toString("base64"), late);
-    const key = Buffer.from(kept ?? (await entry.getPassword(late)) ?? "", "base64");
-    if (key.length !== KEY_BYTES) throw new Error("the key store doesn't give back what it got");
+    const library = createRequire(import.meta.url).resolve("@napi-rs/keyring");
+    const script = `try { (${tellKey.toString()})(...process.argv.slice(1)) } catch (error) { console.error(error.message); process.exit(1) }`;
+    const asked = promisify(execFile)(process.execPath, ["-e", script, library, application, String(KEY_BYTES)], {
+      timeout: patienceMs,
+      killSignal: "SIGKILL",
+      windowsHide: true,
+    });
+    const key = Buffer.from((await asked).stdout, "base64");
+    if (key.length !== KEY_BYTES) throw new Error("it doesn't give back what it got");
     return secretsWithKey(key);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : "unknown reason";
+    const { killed, stderr, message } = error as Error & { killed?: boolean; stderr?: string };
+    const reason = killed ? "it doesn't answer" : stderr?.trim() || message;
     log("warning", `[shell] this computer offers no key store: ${reason}`);
     return undefined;
   }
