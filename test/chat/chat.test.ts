@@ -13,10 +13,18 @@ test("an address that leads nowhere leads on: an unknown agent, a conversation t
   await page.getByRole("button", { name: "Back" }).click();
   await page.getByRole("heading", { name: "What needs doing?" }).waitFor();
 
-  await page.goto("/#/workspace/chat/main?conversationId=morvane%3Au1%3Amain%3Agone");
-  await page.waitForURL(/conversationId=morvane%3Au1%3Amain%3Aboiler/);
-  await page.getByRole("heading", { name: "The boiler" }).waitFor();
-  await composer.waitFor();
+  await page.evaluate(() => {
+    const look = () => document.body.innerText.includes("Couldn’t load") && (document.body.dataset["failed"] = "yes");
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  });
+  // An old link is often tried once more.
+  for (let time = 0; time < 2; time++) {
+    await page.goto("/#/workspace/chat/main?conversationId=morvane%3Au1%3Amain%3Agone");
+    await page.waitForURL(/conversationId=morvane%3Au1%3Amain%3Aboiler/);
+    await page.getByRole("heading", { name: "The boiler" }).waitFor();
+    await composer.waitFor();
+  }
+  expect(await page.locator("[data-failed]").count()).toBe(0);
 });
 
 test("a device of another version can be read, and the way to write again is offered", async () => {

@@ -1,5 +1,6 @@
 import { conversationActivationPatch } from "../activation.ts";
 import { chatFlows } from "../flows.ts";
+import { isChatSessionUnavailable, leadAwayFrom } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import { windowGaps } from "../timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
@@ -13,6 +14,10 @@ export async function loadChatSessionHistory(
   convId: string,
   options: LoadOptions = {},
 ): Promise<boolean> {
+  if (isChatSessionUnavailable(convId)) {
+    leadAwayFrom(convId);
+    return false;
+  }
   const { messagesByConv, historyDeltaCursorByConv } = useChatStore.getState();
   const messages = messagesByConv[convId];
   // Who reads in the past stays there.

@@ -35,6 +35,12 @@ export const isChatSessionUnavailable = (sessionId: string): boolean =>
 export const withRouteRecovery = (ids: readonly string[], sessionId: string): readonly string[] =>
   [...ids.filter((id) => id !== sessionId), sessionId].slice(-MOST_RECOVERIES);
 
+/** Who comes upon a conversation that is known to be gone, such as by an old link, is led away each time. */
+export const leadAwayFrom = (sessionId: string): void =>
+  useChatStore.setState(({ sessionRouteRecoveryIds }) => ({
+    sessionRouteRecoveryIds: withRouteRecovery(sessionRouteRecoveryIds, sessionId),
+  }));
+
 /** The device has proven that it doesn't have the conversation. */
 export const markConversationUnavailable = (sessionId: string): void =>
   useChatStore.setState((state) => {

@@ -51,7 +51,8 @@ export function ConversationView(props: ConversationViewProps) {
   // What was never sent is kept here. Alone it would look as if the rest were gone.
   if (isLoading && rows.every(({ userStatus }) => userStatus === "failed")) return <ChatConversationSkeleton />;
   if (rows.length === 0) {
-    if (failure)
+    // From a conversation that is gone the page leads away.
+    if (failure && !failure.unavailable)
       return (
         <DataUnavailableState
           availability="failed"
