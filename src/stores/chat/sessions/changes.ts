@@ -37,8 +37,11 @@ async function changeSession({ agentId, sessionId, shown, send }: Change): Promi
     isTaken = true;
   } finally {
     end();
-    // A list that is being loaded may tell how it was before; after a failure only the device knows how it is.
-    if (!isTaken || useChatStore.getState().sessionsLoadingByAgent[agentId]) void chatFlows.fetchSessions(agentId);
+    // After a failure only the device knows how it is. But each list marks what is seen as read: where that fails,
+    // asking for another one would never end.
+    const isUnclear = !isTaken && !shown.isRead;
+    // A list that is being loaded may tell how it was before.
+    if (isUnclear || useChatStore.getState().sessionsLoadingByAgent[agentId]) void chatFlows.fetchSessions(agentId);
   }
 }
 

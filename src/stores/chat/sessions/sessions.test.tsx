@@ -95,6 +95,10 @@ test("what the device refuses goes back to how it was", async () => {
     await until(() => !chat().loadingSessions);
     expect(rows()).toEqual(before);
   }
+  // Each list marks what is seen as read, so a refusal of that doesn't ask for one.
+  device.fail(`PATCH ${path("a")}`, { status: 403, json: { code: 403, msg: "no" } });
+  await chat().markConversationRead("main", id("a"));
+  expect(chat().loadingSessions).toBe(false);
 });
 
 test("a deleted conversation stays away, also when another client was faster", async () => {
