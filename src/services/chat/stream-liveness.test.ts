@@ -56,6 +56,15 @@ test("a silent socket is replaced, at most every half minute, and only while som
   expect([await idle.pass(600), vi.getTimerCount()]).toEqual([[], 0]);
 });
 
+test("after a sleep the running turns aren't blamed for their silence", async () => {
+  const { liveness, pass } = page({ isGenerating: false });
+  liveness.setForeground(true);
+  expect(await pass(30, { events: true })).toEqual(["back"]);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  expect(await pass(10)).toEqual(["back", "events rebuilt"]);
+  expect(await pass(20, { events: true })).toEqual([]);
+});
+
 test("the chat's socket counts as dead sooner, but only while it should bring an answer", async () => {
   const { liveness, pass, state } = page();
   liveness.setForeground(true);

@@ -6,6 +6,8 @@ import { Scope } from "#shared/scope.ts";
  */
 const CHECK_EVERY_MS = 10_000;
 const FIRST_CHECK_MS = 1500;
+/** Only a computer that sleeps leaves out so many checks. */
+const ASLEEP_MS = 3 * CHECK_EVERY_MS;
 const EVENTS_SILENCE_MS = 75_000;
 const CHAT_SILENCE_MS = 45_000;
 const REBUILD_PAUSE_MS = 30_000;
@@ -22,7 +24,7 @@ export type LivenessPorts = {
   chat: Watched & { getLastInboundFrameAt: () => number; sendResume: () => boolean };
   getGeneratingChatBinding: () => GeneratingBinding | null;
   reconnectChat: (binding: GeneratingBinding) => Promise<void>;
-  /** The page was away: what was silent meanwhile isn't to blame. */
+  /** The page was away, or the computer slept: what was silent meanwhile isn't to blame. */
   onReturn: () => void;
   /** Turns can be silent on sockets that live. */
   onCheck: () => void;
@@ -48,7 +50,12 @@ export class StreamLiveness {
     if (!isForeground) return;
     this.#watch = new Scope();
     this.#ports.onReturn();
-    const checks = setInterval(() => this.check(), CHECK_EVERY_MS);
+    let lookedAt = Date.now();
+    const checks = setInterval(() => {
+      if (Date.now() - lookedAt > ASLEEP_MS) this.#ports.onReturn();
+      lookedAt = Date.now();
+      this.check();
+    }, CHECK_EVERY_MS);
     const first = setTimeout(() => {
       this.check();
       this.#confirmTurn();
