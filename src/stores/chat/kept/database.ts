@@ -1,15 +1,16 @@
 const ENTRIES = "files";
 
-const settled = <T>(request: IDBRequest<T>) =>
-  new Promise<T>((resolve, reject) => {
-    request.addEventListener("success", () => resolve(request.result));
-    request.addEventListener("error", () => reject(request.error ?? new Error("the browser's database failed")));
+const settled = (work: EventTarget & { error: DOMException | null }, good: string, bad: string) =>
+  new Promise<void>((resolve, reject) => {
+    work.addEventListener(good, () => resolve());
+    work.addEventListener(bad, () => reject(work.error ?? new Error("the browser's database failed")));
   });
 
-function openDatabase(): Promise<IDBDatabase> {
+async function openDatabase(): Promise<IDBDatabase> {
   const request = indexedDB.open("morvane_uploads", 1);
   request.addEventListener("upgradeneeded", () => request.result.createObjectStore(ENTRIES, { keyPath: "id" }));
-  return settled(request);
+  await settled(request, "success", "error");
+  return request.result;
 }
 let database: Promise<IDBDatabase> | undefined;
 
@@ -21,9 +22,15 @@ export async function inDatabase<T>(act: (entries: IDBObjectStore) => IDBRequest
   if (!("indexedDB" in globalThis)) return undefined;
   try {
     database ??= openDatabase();
-    return await settled(act((await database).transaction(ENTRIES, "readwrite").objectStore(ENTRIES)));
+    const transaction = (await database).transaction(ENTRIES, "readwrite");
+    const request = act(transaction.objectStore(ENTRIES));
+    // The request succeeds also where the disk then has no room for it.
+    await settled(transaction, "complete", "abort");
+    return request.result;
   } catch (error) {
     console.warn("[chat] the browser's database can't be used:", error);
+    // It may have been closed, and opens again.
+    database = undefined;
     return undefined;
   }
 }
