@@ -41,7 +41,7 @@ test("an answer outlives a reload and a cut socket, and another window takes ove
 });
 
 test("what was written last outlives a browser that was ended by force", async () => {
-  const { page, composer } = await chatPage({});
+  const { page, composer, frames } = await chatPage({});
   await composer.fill("An older text");
   const onDisk = await page.evaluate(() => Object.fromEntries(Object.entries(localStorage)));
   await composer.fill("Written just now");
@@ -66,4 +66,28 @@ test("what was written last outlives a browser that was ended by force", async (
   }, onDisk);
   await page.reload();
   await expect.poll(() => composer.inputValue()).toBe("Written just now");
+
+  // Once the text leaves for the device it has to be a message on the disk, and no draft any more.
+  await page.evaluate(() => {
+    const { dataset } = document.body;
+    const spy = <Of extends object>(prototype: Of, name: string, look: (owner: Of, given: unknown) => void) => {
+      const act = Reflect.get(prototype, name) as (given: unknown) => unknown;
+      Reflect.set(prototype, name, function (this: Of, given: unknown) {
+        look(this, given);
+        return act.call(this, given);
+      });
+    };
+    spy(IDBObjectStore.prototype, "put", ({ transaction }, entry) =>
+      transaction.addEventListener("complete", () => (dataset["onDisk"] = JSON.stringify(entry))),
+    );
+    spy(WebSocket.prototype, "send", (_socket, frame) => {
+      if (String(frame).includes("chat.send")) dataset["whenSent"] = dataset["onDisk"] ?? "";
+    });
+  });
+  await composer.press("Enter");
+  await expect.poll(() => frames("chat.send").length).toBe(1);
+  const { values } = JSON.parse((await page.locator("body").getAttribute("data-when-sent")) || "{}");
+  expect(Object.entries(values).filter(([, kept]) => String(kept).includes("Written just now"))).toEqual([
+    ["morvane_unsent_messages", expect.any(String)],
+  ]);
 });

@@ -1,5 +1,5 @@
 import { count, dictionary, nullable, record, text } from "#shared/readers.ts";
-import { oneAtATime } from "#src/utils/one-at-a-time.ts";
+import { withinTime } from "#shared/within-time.ts";
 import { pause } from "#src/utils/pause.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { captureDraftScope, joinTexts, useDraftStore } from "../drafts/index.ts";
@@ -16,6 +16,7 @@ const ID = "texts";
 const CHARS_PER_MS = 5000;
 /** What another window has written may need so long to get here. */
 const OTHERS_MS = 200;
+const MOST_WAITED_MS = 1000;
 
 const copied = record({ edition: count, values: dictionary(nullable(text(Infinity))) });
 
@@ -24,23 +25,43 @@ const editionHere = (): number => Number(storage.getString(STORAGE_KEYS.textsEdi
 
 /** The copy of the last page isn't written over before it has been read. */
 let restored: Promise<void> | undefined;
+const restoreOnce = () =>
+  (restored ??= restoreTexts().catch((error: unknown) =>
+    console.warn("[chat] what was written can't be put back:", error),
+  ));
 
+let last = Promise.resolve();
+/** A copy that hasn't looked at the texts yet. */
+let next: Promise<void> | undefined;
 let lastLength = 0;
-const copyTexts = oneAtATime(async () => {
-  await restored;
+
+async function copyTexts(): Promise<void> {
+  await restoreOnce();
   // In the same moment a text leaves its draft and becomes a message. Half of that would show it twice.
   await pause(lastLength / CHARS_PER_MS);
-  const edition = editionHere() + 1;
-  storage.setString(STORAGE_KEYS.textsEdition, String(edition));
-  const values = Object.fromEntries(KEYS.map((key) => [key, storage.getString(key)]));
-  lastLength = Object.values(values).join("").length;
-  await inDatabase((entries) => entries.put({ id: ID, edition, values }));
-});
+  next = undefined;
+  try {
+    const edition = editionHere() + 1;
+    storage.setString(STORAGE_KEYS.textsEdition, String(edition));
+    const values = Object.fromEntries(KEYS.map((key) => [key, storage.getString(key)]));
+    lastLength = Object.values(values).join("").length;
+    await inDatabase((entries) => entries.put({ id: ID, edition, values }));
+  } catch (error) {
+    console.warn("[chat] what was written can't be copied:", error);
+  }
+}
 
 /** To be called when one of the texts has changed. */
 export function copyTextsNow(): void {
-  if ("indexedDB" in globalThis) copyTexts(ID);
+  if ("indexedDB" in globalThis) next ??= last = last.then(copyTexts);
 }
+
+/**
+ * Settles when the copy has all that was changed by now. What leaves for the device has to be a message there, too: who
+ * ends the browser right then would else find it in the composer as well. A slow disk holds nothing up.
+ */
+export const textsAreCopied = (): Promise<void> =>
+  withinTime(MOST_WAITED_MS, next ?? last, () => new Error("late")).catch(() => {});
 
 /** Puts back what local storage has lost. To all who share it, it looks as if another window had written it. */
 async function restoreTexts(): Promise<void> {
@@ -68,9 +89,6 @@ async function restoreTexts(): Promise<void> {
 
 /** Runs once in every page. */
 export function keepTexts(): () => void {
-  restored = restoreTexts().catch((error: unknown) =>
-    console.warn("[chat] what was written can't be put back:", error),
-  );
   // Something may have been typed already.
   copyTextsNow();
   return useDraftStore.subscribe(({ buckets }, before) => {

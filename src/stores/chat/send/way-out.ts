@@ -1,6 +1,7 @@
 import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { chatFlows } from "../flows.ts";
+import { textsAreCopied } from "../kept/texts.ts";
 import { useChatStore } from "../store.ts";
 
 /** A device whose services start anew, or that has lost its network for a moment, is mostly back by then. */
@@ -22,6 +23,7 @@ type WayOut = {
  * now, or its services may be starting: what the user has sent waits for that, and goes by itself.
  */
 export async function wayOut(agentId: string, convId: string, { isWanted, onWait }: WayOut): Promise<ChatClient> {
+  await textsAreCopied();
   const lastTryAt = Date.now() + LONGEST_WAIT_MS;
   for (;;) {
     const shown = useChatStore.getState().activeConversationId;
