@@ -51,6 +51,33 @@ test("the view follows the answer, holds still for who scrolls back, and each co
   await atEnd(page);
   await heights(700);
 
+  // An answer has ended: its steps fold away while its last part comes. The view doesn't go there and back.
+  const places = await page.evaluate(async () => {
+    const scroller = document.querySelector("[data-chat-history]")!;
+    const place = async () => {
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+      return scroller.scrollTop;
+    };
+    const box = (height: string) => {
+      const made = document.createElement("div");
+      made.style.height = height;
+      scroller.firstElementChild!.append(made);
+      return made;
+    };
+    const steps = box("200px");
+    const before = await place();
+    steps.className = "chat-fold-presence";
+    steps.inert = true;
+    const last = box("50px");
+    const meanwhile = await place();
+    steps.remove();
+    const after = await place();
+    last.remove();
+    return [meanwhile - before, after - before];
+  });
+  expect(places).toEqual([0, -150]);
+  await atEnd(page);
+
   await page.mouse.move(500, 300);
   await page.mouse.wheel(0, -900);
   await expect.poll(async () => (await view(page)).toEnd).toBeGreaterThan(800);

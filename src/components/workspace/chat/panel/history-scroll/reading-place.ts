@@ -15,6 +15,13 @@ const INPUT_END_MS = 150;
 /** What the reader opens or closes has moved to its place by then. */
 const FOLDED_MS = 400;
 
+/** How much room is still taken by what folds away. */
+const heightOfFolding = (scroller: HTMLElement): number =>
+  [...scroller.querySelectorAll(".chat-fold-presence[inert]:not([inert] *)")].reduce(
+    (height, fold) => height + fold.getBoundingClientRect().height,
+    0,
+  );
+
 const INPUTS = ["wheel", "keydown", "pointerdown", "touchstart", "touchmove"] as const;
 
 /**
@@ -226,7 +233,10 @@ export class ReadingPlace {
   }
 
   #goToEnd(): void {
-    this.#scroller.scrollTop = this.#scroller.scrollHeight;
+    const { scrollTop, scrollHeight, clientHeight } = this.#scroller;
+    const folding = heightOfFolding(this.#scroller);
+    // Further than to where the end will be the view would only go to come back.
+    this.#scroller.scrollTop = folding > 0 ? Math.max(scrollTop, scrollHeight - folding - clientHeight) : scrollHeight;
     this.#top = this.#scroller.scrollTop;
   }
 
