@@ -51,18 +51,37 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   expect(frames("chat.send")).toMatchObject([{}, { response_mode: "plan" }]);
 });
 
-test("messages that are chosen and written faster than their chat can be made go into one, in their order", async () => {
-  const { page, frames } = await chatPage({});
+test("messages that are chosen and written faster than their chat can be made go into one, each in its own mode", async () => {
+  const { page, composer, frames } = await chatPage({});
   const start = page.getByRole("button", { name: /^Sum up the letters/ });
   const chosen = await start.innerText();
+  const asked = Promise.withResolvers<Route>();
+  await page.route(/agents\/main\/sessions$/, (route) =>
+    route.request().method() === "POST" ? asked.resolve(route) : route.continue(),
+  );
   await start.press("Enter");
-  await page.keyboard.type("one");
-  await page.keyboard.press("Enter");
-  await page.keyboard.type("two");
-  await page.keyboard.press("Enter");
+  for (const text of ["/plan one", "two"]) {
+    await page.keyboard.type(text);
+    await page.keyboard.press("Enter");
+  }
+  await page.keyboard.type("/goal three");
+  await (await asked.promise).continue();
   await page.getByText("You said: two").waitFor();
-  const sent = frames("chat.send").map((data) => (data as { content: string }).content);
-  expect([sent, await page.locator("[data-conversation]").count()]).toEqual([[chosen, "one", "two"], 1]);
+  const sent = frames("chat.send").map((data) => {
+    const { content, response_mode: mode } = data as { content: string; response_mode?: string };
+    return [content, mode];
+  });
+  expect([sent, await page.locator("[data-conversation]").count()]).toEqual([
+    [
+      [chosen, undefined],
+      ["one", "plan"],
+      ["two", undefined],
+    ],
+    1,
+  ]);
+  // What was begun meanwhile goes on in the chat that was made.
+  expect(await composer.inputValue()).toBe("three");
+  await page.getByText("Goal", { exact: true }).waitFor();
 });
 
 test("what waits changes places by keys and by mouse; Stop stops, and the next one leaves", async () => {

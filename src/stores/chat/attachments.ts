@@ -24,6 +24,10 @@ export const notifyChatAttachmentLimit = (added: number): void =>
 /** Whether the composer still sends the file to the device. */
 export const isAttachmentUploading = ({ uploadStatus }: MessageAttachment): boolean => uploadStatus === "uploading";
 
+/** Whether the device has all of it. */
+export const isAttachmentComplete = ({ uploadStatus }: MessageAttachment): boolean =>
+  uploadStatus === undefined || uploadStatus === "uploaded";
+
 const THUMBNAIL = 250;
 
 export const isShownAttachment = (type: string): boolean => type === "image" || type === "video";

@@ -20,6 +20,17 @@ const NONE: Attachments = [];
 export const composerAttachmentsOf = (state: Composers, key: string | null): Attachments =>
   key === state.composerAttachmentKey ? state.pendingAttachments : (state.composerAttachmentsByKey[key ?? ""] ?? NONE);
 
+/** Whether both records stand for one choice. What another window has changed comes back as new records. */
+export const isSameAttachment = (one: MessageAttachment, other: MessageAttachment): boolean =>
+  one === other ||
+  (one.clientId === other.clientId && one.path === other.path && (one.clientId ?? one.path) !== undefined);
+
+/** The composer that holds some of the files, wherever the user is by now. */
+export const composerHolding = (state: Composers, files: Attachments): string | null | undefined =>
+  [state.composerAttachmentKey, ...Object.keys(state.composerAttachmentsByKey)].find((key) =>
+    composerAttachmentsOf(state, key).some((held) => files.some((one) => isSameAttachment(one, held))),
+  );
+
 /** What a composer has to show, also in the moment before it takes the place of another one. */
 export function attachmentsShownIn(state: Composers, key: string | undefined): Attachments {
   const isAnyones = key === undefined || state.composerAttachmentKey === null;

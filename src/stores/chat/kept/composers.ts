@@ -15,6 +15,7 @@ import { listen } from "#src/services/page/listen.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { isAttachmentComplete } from "../attachments.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "../composer-attachments.ts";
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
 import { captureDraftScope, useDraftStore } from "../drafts/index.ts";
@@ -65,9 +66,6 @@ const stored = dictionary(dictionary(composer));
 /** By composer: what it holds, as a text that can be compared. Empty ones are left out. */
 type Composers = ReadonlyMap<string, string>;
 
-/** What is still on its way to the device has no place there yet. */
-const isComplete = ({ uploadStatus }: MessageAttachment) => uploadStatus === undefined || uploadStatus === "uploaded";
-
 /** Addresses of pictures hold tokens, and another page has other ones. */
 const toKeep = (attachment: MessageAttachment) => ({
   ...attachment,
@@ -84,7 +82,7 @@ function composersOf(state: ChatState): Composers {
   ]);
   return new Map(
     [...keys].flatMap((key) => {
-      const files = composerAttachmentsOf(state, key).filter(isComplete).map(toKeep);
+      const files = composerAttachmentsOf(state, key).filter(isAttachmentComplete).map(toKeep);
       const quotes = pendingQuotesByConv[key] ?? [];
       return files.length + quotes.length > 0 ? [[key, JSON.stringify({ files, quotes })]] : [];
     }),
@@ -111,7 +109,11 @@ function store(owner: string, keys: readonly string[], now: Composers): void {
 }
 
 /** Puts back what was kept, with what of the composer's own `stays`. */
-function show(key: string, kept: string | undefined, stays: { files: typeof isComplete; quotes: boolean }): void {
+function show(
+  key: string,
+  kept: string | undefined,
+  stays: { files: typeof isAttachmentComplete; quotes: boolean },
+): void {
   const { files = [], quotes = [] } = readJson(kept ?? "", composer) ?? {};
   const attachments = files.map(({ textBefore, ...attachment }): MessageAttachment => {
     if (textBefore !== undefined) referencePlaces.set(attachment, textBefore);
@@ -190,7 +192,7 @@ export function keepComposers(): () => void {
     keep();
     const now = storedBy(owner, newValue);
     for (const key of changedKeys(storedBy(owner, oldValue), now))
-      show(key, now.get(key), { files: (one) => !isComplete(one), quotes: false });
+      show(key, now.get(key), { files: (one) => !isAttachmentComplete(one), quotes: false });
     known = composersOf(useChatStore.getState());
   });
   restore();

@@ -9,8 +9,8 @@ export type SendOptions = {
   /** The conversation that gets the message; the shown one when absent, a new one when null. */
   targetConversationId?: string | null;
   preserveActiveConversation?: boolean;
-  /** Whether the files are those of the composer, which then gives them away. */
-  includePendingAttachments?: boolean;
+  /** Files of a composer that go along. It gives them away when the message stands in its conversation. */
+  includePendingAttachments?: readonly MessageAttachment[] | false;
   /** Absent sends what the composer holds, null none. */
   quotes?: readonly QuotedRef[] | null;
   /** A message that is sent again goes by the id that it had, so that it never runs twice. */

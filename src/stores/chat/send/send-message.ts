@@ -1,9 +1,11 @@
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
+import { composerAttachmentsOf, composerHolding, isSameAttachment } from "../composer-attachments.ts";
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
 import { chatFlows } from "../flows.ts";
 import { registerPendingTurnObserver } from "../observers.ts";
+import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { turnFeedback } from "../turn-feedback.ts";
@@ -31,14 +33,15 @@ export async function sendMessage(
   options: SendOptions = {},
 ): Promise<SendResult | undefined> {
   if (isContractMismatchActive()) return undefined;
-  const { activeConversationId, pendingAttachments, composerAttachmentKey, pendingQuotesByConv } =
-    useChatStore.getState();
-  const { includePendingAttachments, preserveActiveConversation: preserveActive = false, sourceIsCurrent } = options;
+  const state = useChatStore.getState();
+  const { activeConversationId, pendingQuotesByConv } = state;
+  const { preserveActiveConversation: preserveActive = false, sourceIsCurrent } = options;
   const { targetConversationId: known = activeConversationId } = options;
+  const chosen = options.includePendingAttachments || [];
   const message = composeMessage(
     {
       text,
-      attachments: [...(given ?? []), ...(includePendingAttachments ? pendingAttachments : [])],
+      attachments: [...(given ?? []), ...heldFiles(state, chosen)],
       quotes: normalizeQuotedRefs(
         options.quotes === undefined ? pendingQuotesByConv[known ?? ""] : (options.quotes ?? []),
       ),
@@ -49,7 +52,7 @@ export async function sendMessage(
 
   const convId = known ?? (await newConversation(agentId, message, preserveActive));
   if (sourceIsCurrent?.() === false) return known === null ? { convId, userMsgId: "" } : undefined;
-  const sourceKey = includePendingAttachments ? composerAttachmentKey : undefined;
+  const sourceKey = composerHolding(useChatStore.getState(), chosen);
   // A new conversation is shown already, unless the user has gone elsewhere.
   const admitted = admitMessage({ convId, message, sourceKey, preserveActive: preserveActive || known === null });
   if (!admitted) return undefined;
@@ -63,6 +66,13 @@ export async function sendMessage(
   else if (admitted.userStatus === "queued") chatFlows.drainNextQueued(convId);
   else await dispatch(convId, agentId, admitted);
   return result;
+}
+
+/** What is left of the files in their composer. The user may have taken some out since. */
+function heldFiles(state: ChatState, files: readonly MessageAttachment[]): readonly MessageAttachment[] {
+  const key = composerHolding(state, files);
+  const held = key === undefined ? [] : composerAttachmentsOf(state, key);
+  return held.filter((one) => files.some((file) => isSameAttachment(file, one)));
 }
 
 async function dispatch(convId: string, agentId: string, message: Message): Promise<void> {

@@ -9,7 +9,6 @@ import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { CapabilityButton } from "./capabilities/capability-button.tsx";
 import { SkillChips } from "./capabilities/skill-chips.tsx";
-import { composerSkills, useChosenSkills, withSkills } from "./capabilities/use-composer-skills.ts";
 import { getComposerText, setComposerText, useComposerText } from "./composer-text.ts";
 import { DeviceFilesButton } from "./device-files/device-files-button.tsx";
 import { Editor } from "./editor.tsx";
@@ -24,7 +23,7 @@ import { typedMode } from "./slash-commands.ts";
 import { SlashSuggestions } from "./slash-suggestions.tsx";
 import { ToolButton } from "./tool-button.tsx";
 import { PendingAttachments } from "./uploads/pending-attachments.tsx";
-import { removeFromComposer, retryUpload } from "./uploads/uploads.ts";
+import { retryUpload } from "./uploads/uploads.ts";
 import { useComposerFiles } from "./uploads/use-composer-files.ts";
 import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
 import { VoiceButton } from "./voice/voice-button.tsx";
@@ -76,22 +75,18 @@ export function ChatInput(props: ChatInputProps) {
   const isReadOnly = useIsReadOnly();
   const state = useComposerState(conversationId);
   const canChooseMode = !isReadOnly && state.mode !== "answer";
-  const { mode, selectComposerMode, clearMode } = useChosenMode(draftKey, canChooseMode);
+  const { mode, selectComposerMode } = useChosenMode(draftKey, canChooseMode);
   useComposerFocusRequest(draftKey, editor);
 
-  const skills = useChosenSkills(draftKey);
   const blankChat = useChatStore(({ blankChats }) => blankChats);
   const send = useSending({
     draftKey,
     place: `${currentAgent.id} ${conversationId ?? blankChat}`,
     state,
     mode,
-    onSend: (words, options) => onSend(isReply(options.intent) ? words : withSkills(words, skills), options),
+    onSend,
     onArrived: (sentTo, options) => {
-      if (!isReply(options.intent)) {
-        clearMode();
-        composerSkills.clear(draftKey);
-      } else if (useChatStore.getState().pendingAttachments.length > 0)
+      if (isReply(options.intent) && useChatStore.getState().pendingAttachments.length > 0)
         notify.info(t("composer.filesStay"), { id: "chat-files-stay" });
       // Who has gone elsewhere meanwhile stays there, with what they have written since.
       if (sentTo && useChatStore.getState().activeConversationId !== sentTo) return;
@@ -207,7 +202,7 @@ export function ChatInput(props: ChatInputProps) {
       )}
       <PendingAttachments
         attachments={files.attachments}
-        onRemove={removeFromComposer}
+        onRemove={files.remove}
         onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
       />
       <SkillChips draftKey={draftKey} />

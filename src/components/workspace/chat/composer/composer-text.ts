@@ -45,18 +45,23 @@ export function setComposerText(key = NOWHERE, text: string): void {
   else if (before !== undefined) useComposerTexts.setState({ loose: others });
 }
 
-/** The text goes out of sight, but not out of the draft. The result says whether it has become a message. */
-export function sendFromComposer(key: string, text: string, isWritten: boolean): (arrived: boolean) => void {
+/**
+ * The text goes out of sight, but not out of the draft. The result says whether it has become a message, and which
+ * composer gets it back if it hasn't.
+ */
+export function sendFromComposer(key: string, text: string, isWritten: boolean) {
   const change = (leaving: readonly string[], typed: string) => {
     useComposerTexts.setState((texts) => ({ leaving: { ...texts.leaving, [key]: leaving } }));
     setComposerText(key, typed);
   };
   const leavingNow = () => useComposerTexts.getState().leaving[key] ?? NONE;
   change([...leavingNow(), text], isWritten ? "" : getComposerText(key));
-  return (arrived) => {
+  return (arrived: boolean, home = key): void => {
+    if (!arrived && home !== key) setComposerText(home, withLeaving([text], getComposerText(home)));
     const typed = getComposerText(key);
     const leaving = leavingNow();
-    change(leaving.toSpliced(leaving.indexOf(text), 1), arrived ? typed : withLeaving([text], typed));
+    const isBack = !arrived && home === key;
+    change(leaving.toSpliced(leaving.indexOf(text), 1), isBack ? withLeaving([text], typed) : typed);
   };
 }
 

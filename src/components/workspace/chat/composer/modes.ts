@@ -46,6 +46,18 @@ function setMode(composerKey: string, mode: ChosenMode | undefined): void {
   }
 }
 
+/** Gives a composer the mode, unless another one was chosen there since. */
+export function restoreMode(composerKey: string, mode: ChosenMode | undefined): void {
+  if (mode && !useModes.getState().modes[composerKey]) setMode(composerKey, mode);
+}
+
+/** What a composer has chosen, which it gives away. */
+export function takeMode(composerKey: string): ChosenMode | undefined {
+  const mode = useModes.getState().modes[composerKey];
+  if (mode) setMode(composerKey, undefined);
+  return mode;
+}
+
 export function useChosenMode(composerKey: string | undefined, canChoose: boolean) {
   const chosen = useModes(({ modes }) => modes[composerKey ?? ""]);
   const mode = canChoose ? chosen : undefined;
@@ -55,7 +67,7 @@ export function useChosenMode(composerKey: string | undefined, canChoose: boolea
     else if (mode === next) setMode(composerKey, undefined);
     return true;
   };
-  return { mode, selectComposerMode, clearMode: () => composerKey && chosen && setMode(composerKey, undefined) };
+  return { mode, selectComposerMode };
 }
 
 /** Whether the device lets a text change the course of a running turn. */

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { moveComposerText } from "./composer-text.ts";
+import { moveChosen } from "./taken-along.ts";
 
 /**
  * The draft that the composer shows. When the first message has made a chat, what was typed and chosen since goes on in that
@@ -17,7 +18,7 @@ export function useDraftKey(given: string | undefined) {
   }, [draftKey]);
   const carryOnIn = (key: string) => {
     moveComposerText(draftKey, key);
-    if (draftKey) useChatStore.getState().moveComposerAttachments(draftKey, key);
+    if (draftKey) moveChosen(draftKey, key);
     setSuccessor({ of: given, key });
   };
   return { draftKey, carryOnIn };

@@ -1,6 +1,9 @@
 import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { getComposerText, moveComposerText, setComposerText } from "./composer-text.ts";
+import { useChosenMode } from "./modes.ts";
+import { useStayingFiles } from "./taken-along.ts";
 import { useSending } from "./use-sending.ts";
 
 type Shown = { draftKey?: string; place: string };
@@ -47,4 +50,39 @@ test("a message behind the first one of a blank chat goes to where that went, wh
     ["two", { targetConversationId: "c" }],
     ["another", {}],
   ]);
+});
+
+test("a message takes along what is there when it leaves, and gives it back where no message was made of it", async () => {
+  const chat = useChatStore.getState();
+  const file = (name: string, uploadStatus = "uploaded") => ({ type: "file", name, clientId: name, uploadStatus });
+  const [first, late, next] = [file("first"), file("late", "uploading"), file("next")];
+  chat.addPendingAttachments([first, late]);
+  const answer = Promise.withResolvers<boolean>();
+  const onSend = vi.fn(() => answer.promise);
+  const { result } = renderHook(() => {
+    const { mode, selectComposerMode } = useChosenMode("c", true);
+    const send = useSending({
+      draftKey: "c",
+      place: "c",
+      state: { mode: "send" },
+      mode,
+      onSend,
+      onArrived: () => {},
+    });
+    const files = useStayingFiles(useChatStore(({ pendingAttachments }) => pendingAttachments));
+    return { mode, selectComposerMode, send, shown: files.map(({ name }) => name) };
+  });
+  act(() => void result.current.selectComposerMode("plan"));
+  await act(async () => void result.current.send("one"));
+  act(() => void chat.addPendingAttachments([next]));
+  expect(result.current).toMatchObject({ mode: undefined, shown: ["late", "next"] });
+  expect(onSend.mock.calls).toEqual([["one", { responseMode: "plan", includePendingAttachments: [first] }]]);
+  await act(async () => answer.resolve(false));
+  expect(result.current).toMatchObject({ mode: "plan", shown: ["first", "late", "next"] });
+  expect(getComposerText("c")).toBe("one");
+  act(() => {
+    result.current.selectComposerMode("plan", false);
+    useChatStore.setState({ pendingAttachments: [] });
+    setComposerText("c", "");
+  });
 });

@@ -2,13 +2,19 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { InTurn } from "#shared/in-turn.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
+import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
+import { withSkills } from "./capabilities/use-composer-skills.ts";
 import { getComposerText, sendFromComposer } from "./composer-text.ts";
 import type { ChosenMode } from "./modes.ts";
+import { takeAlong } from "./taken-along.ts";
 
-export type ComposerSendOptions = Pick<SendOptions, "intent" | "responseMode" | "goal" | "targetConversationId">;
+export type ComposerSendOptions = Pick<
+  SendOptions,
+  "intent" | "responseMode" | "goal" | "targetConversationId" | "includePendingAttachments"
+>;
 export type SendFromComposer = (text: string, options: ComposerSendOptions) => Promise<ChatInputSendResult>;
 
 /** Where Send takes a message now. */
@@ -57,14 +63,23 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
       early.current = { text, manner, place };
       return;
     }
-    const options = { ...(intent && { intent }), ...(!isReply(intent) && modeOptions(mode, text)) };
     const settle = sendFromComposer(draftKey, text, isWritten);
+    const along = isReply(intent) ? undefined : takeAlong(draftKey, mode);
+    const options = {
+      ...(intent && { intent }),
+      ...(along && modeOptions(mode, text)),
+      ...(along?.files.length && { includePendingAttachments: along.files }),
+    };
     const before = ahead.current?.place === place ? ahead.current.sentTo : undefined;
+    const resource = currentChatResourceKey();
     const sending = line
       .run("", async () => {
         // A blank chat becomes a conversation with its first message, and the user may be elsewhere by then.
         const targetConversationId = await before;
-        return onSend(text, { ...options, ...(targetConversationId && { targetConversationId }) });
+        // What waited behind another message isn't meant for another account or device.
+        if (currentChatResourceKey() !== resource) return false;
+        const words = along ? withSkills(text, along.skills) : text;
+        return onSend(words, { ...options, ...(targetConversationId && { targetConversationId }) });
       })
       .catch((cause: unknown) => {
         console.warn("[chat] send failed:", cause);
@@ -74,7 +89,9 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
       .then(parseChatInputSendResult);
     ahead.current = { place, sentTo: sending.then(({ conversationId }) => conversationId) };
     const { accepted, conversationId } = await sending;
-    settle(accepted);
+    const home = (await before) ?? draftKey;
+    settle(accepted, home);
+    along?.settle(accepted, home);
     if (accepted) onArrived(conversationId, options);
   };
   const sendEarly = useEffectEvent(() => {

@@ -216,8 +216,8 @@ function useSend(
         preserveActiveConversation: isElsewhere,
         ...(entryId && { entryId }),
         ...(context && { context: context() }),
-        // Files and quotes wait for the next message that can take them along.
-        ...(isReply(options.intent) ? { quotes: null } : { includePendingAttachments: !isElsewhere }),
+        // Quotes wait for the next message that can take them along.
+        ...(isReply(options.intent) && { quotes: null }),
         sourceIsCurrent,
         onAccepted,
       })

@@ -33,20 +33,26 @@ export const useChosenSkills = (draftKey: string | undefined): readonly ChosenSk
   useDraftStore(({ skillsByConv }) => skillsByConv[draftKey ?? ""]?.skills ?? NONE);
 
 export const composerSkills = {
-  choose: (draftKey: string | undefined, skill: ChosenSkill): boolean =>
-    SLUG.test(skill.slug) &&
-    keep(draftKey, (draft) =>
-      draft.skills.length >= MOST_SKILLS || draft.skills.some(({ slug }) => slug === skill.slug)
-        ? draft
-        : { ...draft, skills: [...draft.skills, skill] },
-    ),
+  /** Whether the next message asks for it now. */
+  choose: (draftKey: string | undefined, skill: ChosenSkill): boolean => {
+    const { skills = NONE } = useDraftStore.getState().skillsByConv[draftKey ?? ""] ?? {};
+    if (skills.some(({ slug }) => slug === skill.slug)) return true;
+    if (!SLUG.test(skill.slug) || skills.length >= MOST_SKILLS) return false;
+    return keep(draftKey, (draft) => ({ ...draft, skills: [...draft.skills, skill] }));
+  },
   remove: (draftKey: string | undefined, slug: string): boolean =>
     keep(draftKey, (draft) => ({ ...draft, skills: draft.skills.filter((one) => one.slug !== slug) })),
   /** The next message is to make a new skill. */
   create: (draftKey: string | undefined): boolean => keep(draftKey, (draft) => ({ ...draft, creation: true })),
-  clear: (draftKey: string | undefined): void => {
-    const draft = useDraftStore.getState().skillsByConv[draftKey ?? ""];
+  /** What a composer has chosen, which it gives away. */
+  take: (draftKey: string): SkillDraft | undefined => {
+    const draft = useDraftStore.getState().skillsByConv[draftKey];
     if (draft) keep(draftKey, () => ({ ...draft, creation: false, skills: [] }));
+    return draft;
+  },
+  /** Gives a composer these skills, unless others were chosen there since. */
+  restore: (draftKey: string, draft: SkillDraft | undefined): void => {
+    if (draft && !useDraftStore.getState().skillsByConv[draftKey]) keep(draftKey, () => draft);
   },
 };
 

@@ -118,7 +118,7 @@ test("what is removed on its way doesn't come back, nor stay on the device", asy
   const { trashed, notices, answer } = device();
   const uploading = uploadToComposer("main", [file("slow.txt")]);
   await expect.poll(() => useChatStore.getState().pendingAttachments[0]?.["uploadProgress"]).toBe(1);
-  removeFromComposer(0);
+  removeFromComposer(useChatStore.getState().pendingAttachments[0]!);
   answer("slow.txt");
   await uploading;
   expect([shown(), trashed, notices]).toEqual([[], [`${FOLDER}/slow.txt`], []]);

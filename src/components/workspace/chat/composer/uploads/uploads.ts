@@ -145,10 +145,10 @@ function showProgress(clientId: string, share: number): void {
 }
 
 /** Takes an attachment out of the composer that is shown, wherever its file is by now. */
-export function removeFromComposer(index: number): void {
+export function removeFromComposer(attachment: MessageAttachment): void {
   const { pendingAttachments, removePendingAttachment } = useChatStore.getState();
-  const attachment = pendingAttachments[index];
-  if (!attachment) return;
+  const index = pendingAttachments.indexOf(attachment);
+  if (index < 0) return;
   removePendingAttachment(index);
   const upload = running.get(attachment.clientId ?? "");
   // The device may have all of a file that has left; then its answer names what is to be removed there.

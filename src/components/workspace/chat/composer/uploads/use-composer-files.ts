@@ -12,7 +12,8 @@ import {
   useLocalServerClient,
 } from "#src/stores/connection/index.ts";
 import { discardComposerAttachments } from "./discard.ts";
-import { discardUploadsWhenReadOnly, retryUpload, uploadToComposer } from "./uploads.ts";
+import { useStayingFiles } from "../taken-along.ts";
+import { discardUploadsWhenReadOnly, removeFromComposer, retryUpload, uploadToComposer } from "./uploads.ts";
 import { useFileDrop } from "./use-file-drop.ts";
 
 type ComposerFiles = {
@@ -35,7 +36,7 @@ function filesIn({ items, files }: DataTransfer): File[] {
 
 /** The files of a composer, and the ways that they come into it. */
 export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady }: ComposerFiles) {
-  const chosen = useChatStore((state) => attachmentsShownIn(state, draftKey));
+  const chosen = useStayingFiles(useChatStore((state) => attachmentsShownIn(state, draftKey)));
   const client = useLocalServerClient();
   // What an earlier page has left here knows its file, but no address of a picture.
   const attachments = useMemo(
@@ -94,6 +95,10 @@ export function useComposerFiles({ composer, draftKey, agentId, canTake, onReady
     attachments,
     isOver,
     areReady,
+    remove: (index: number) => {
+      const file = chosen[index];
+      if (file) removeFromComposer(file);
+    },
     isAwaited,
     stopWaiting: () => setAwaitedIn(undefined),
     add: (files: readonly File[]) => void uploadToComposer(agentId, files),
