@@ -31,7 +31,7 @@ test("chosen files are on the device before the message, which takes a picture a
     paste({ "text/plain": "Copied.txt" }, new File(["from a folder"], "Copied.txt"));
     paste({ "text/plain": "Words", "text/html": "<b>Words</b>" }, new File(["their picture"], "image.png"));
   });
-  await composer.fill("Which lake is that?");
+  await page.keyboard.type("Which lake is that?");
   // It waits by itself for what is still on its way.
   await page.keyboard.press("Enter");
   await page.waitForURL(/conversationId=/);

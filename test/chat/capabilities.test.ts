@@ -46,11 +46,16 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
   await press("Enter");
   await page.getByRole("button", { name: "Remove Letters in short" }).waitFor();
+  // Enter means the row that is marked, also where the pointer has marked it.
+  await page.keyboard.type("/");
+  await page.getByRole("button", { name: "/goal" }).hover();
+  await press("Enter");
+  await page.getByText("Goal", { exact: true }).waitFor();
   await page.keyboard.type("for four");
   await press("Enter");
   await expect
     .poll(() => frames("chat.send"))
-    .toMatchObject([{ content: "/weekly-dinners /letters-in-short for four" }]);
+    .toMatchObject([{ content: "/weekly-dinners /letters-in-short for four", goal: { text: "for four" } }]);
   await expect.poll(() => page.getByRole("button", { name: "Remove Weekly dinners" }).count()).toBe(0);
 
   await page.waitForURL(/\/chat\//);

@@ -132,8 +132,8 @@ export function ChatInput(props: ChatInputProps) {
       void send(text, { intent: { kind: "steer", turnId: state.turnId } });
   };
   const submit = () => {
-    const [first] = commands.suggestions;
-    if (first) first.run();
+    const meant = commands.suggestions[commands.marked];
+    if (meant) meant.run();
     else if (isReadOnly) return;
     else if (text.trim() !== "") {
       if (isReply(intentOf(state)) || files.areReady()) void send(text);
@@ -195,8 +195,10 @@ export function ChatInput(props: ChatInputProps) {
         <SlashSuggestions
           suggestions={commands.suggestions}
           landing={landing}
+          marked={commands.marked}
           focused={commands.focused}
           onFocus={commands.focus}
+          onPoint={commands.point}
           onDismiss={commands.dismiss}
         />
       )}
@@ -226,7 +228,16 @@ export function ChatInput(props: ChatInputProps) {
         <Editor {...editing} onLeave={inline.leaveAt} onComposing={setComposing} waiting={inline.waiting} />
       )}
       <div className="mt-2 -ml-0.75 flex h-8 items-center gap-0.5">
-        <ToolButton label={t("composer.attach")} disabled={isReadOnly} onClick={() => openChatFilePicker(files.add)}>
+        <ToolButton
+          label={t("composer.attach")}
+          disabled={isReadOnly}
+          onClick={() =>
+            openChatFilePicker((chosen) => {
+              files.add(chosen);
+              focusEditor();
+            })
+          }
+        >
           <Plus />
         </ToolButton>
         {!isReadOnly && <DeviceFilesButton focusEditor={focusEditor} />}

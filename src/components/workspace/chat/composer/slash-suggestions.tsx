@@ -8,14 +8,18 @@ type SlashSuggestionsProps = {
   suggestions: readonly SlashEntry[];
   /** In the middle of the window there is more room below. */
   landing: boolean;
+  /** The row that Enter means. */
+  marked: number;
   /** The row with the keyboard's focus; none while the editor has it. */
   focused: number | undefined;
   onFocus: (index: number | undefined) => void;
+  onPoint: (index: number) => void;
   onDismiss: () => void;
 };
 
 /** What the word after "/" may mean, beside the composer. */
-export function SlashSuggestions({ suggestions, landing, focused, onFocus, onDismiss }: SlashSuggestionsProps) {
+export function SlashSuggestions(props: SlashSuggestionsProps) {
+  const { suggestions, landing, marked, focused, onFocus, onPoint, onDismiss } = props;
   const { t } = useTranslation("chat");
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -50,10 +54,10 @@ export function SlashSuggestions({ suggestions, landing, focused, onFocus, onDis
           type="button"
           tabIndex={-1}
           className={cn(
-            "flex h-9 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small hover:bg-fill focus:bg-fill focus:outline-none",
-            // From the text, Enter means the first one.
-            focused === undefined && "first:bg-fill",
+            "flex h-9 w-full cursor-pointer items-center gap-3 rounded-control px-3 text-left text-small focus:outline-none",
+            index === marked && "bg-fill",
           )}
+          onPointerMove={() => index !== marked && onPoint(index)}
           onKeyDown={(event) => onKeyDown(event, index)}
           onClick={run}
         >

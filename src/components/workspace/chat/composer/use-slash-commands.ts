@@ -60,13 +60,17 @@ export function useSlashCommands(composer: Commands) {
   const goal = useGoal(conversationId);
   const [isDismissed, setDismissed] = useState(false);
   const [focused, setFocused] = useState<number>();
+  /** What Enter means: the first one, unless the pointer has gone to another. */
+  const [marked, setMarked] = useState(0);
   const token = isDismissed ? undefined : slashTokenOf(text);
   const skills = useNamedSkills(canChooseMode ? token : undefined, agentId, conversationId);
 
   const focus = (index: number | undefined) => {
     setFocused(index);
+    setMarked(index ?? 0);
     if (index === undefined) focusEditor();
   };
+  const point = (index: number) => (focused === undefined ? setMarked(index) : focus(index));
   const dismiss = () => {
     setDismissed(true);
     focus(undefined);
@@ -108,6 +112,7 @@ export function useSlashCommands(composer: Commands) {
   const restart = () => {
     setDismissed(false);
     setFocused(undefined);
+    setMarked(0);
   };
-  return { suggestions, focused, focus, dismiss, restart };
+  return { suggestions, marked: Math.min(marked, suggestions.length - 1), focused, focus, point, dismiss, restart };
 }
