@@ -60,8 +60,9 @@ function without(this: Processor, names: string[]): void {
 }
 
 /** What only begins a line. A table cell has none of it. */
-const BLOCKS =
-  "blockQuote codeFenced codeIndented definition gfmFootnoteDefinition headingAtx list mathFlow setextUnderline table thematicBreak";
+const BLOCKS = "blockQuote codeFenced codeIndented headingAtx list mathFlow setextUnderline table thematicBreak";
+/** Definitions stay on, for those that a cell is given. What it says itself is none. */
+const OWN_DEFINITION = /^([ \t]*)(?=\[[^\]\n]+\]:)/gm;
 
 export type Syntax = {
   isInline?: boolean | undefined;
@@ -116,10 +117,11 @@ function isReasonable(source: string): boolean {
 }
 
 /** The tree of a block, or nothing when it can only be shown as it was written. */
-export function parseMarkdown(source: string, syntax: Syntax, definitions = ""): Root | undefined {
-  const plain = parsePlainLine(source, syntax.isInline);
+export function parseMarkdown(text: string, syntax: Syntax, definitions = ""): Root | undefined {
+  const plain = parsePlainLine(text, syntax.isInline);
   if (plain) return plain;
-  if (!isReasonable(source)) return undefined;
+  if (!isReasonable(text)) return undefined;
+  const source = syntax.isInline ? text.replace(OWN_DEFINITION, "$1\\") : text;
   // A note's number is one from the start, long before the note itself arrives.
   const notes = new Set(source.match(/\[\^\d{1,3}\](?!:)/g));
   const context = [...[...notes].map((note) => `${note}: .`), definitions].filter(Boolean).join("\n\n");

@@ -46,6 +46,10 @@ test.each([
   ],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
   ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],
+  [
+    "| a |\n|---|\n| b[^1] [c][d] |\n| [e]: f |\n\n[^1]: note\n\n[d]: https://x.test",
+    '<div><table dir="auto"><thead><tr><th style="width: 120px;">a</th></tr></thead><tbody><tr><td>b<sup>1</sup> <a href="https://x.test">c</a></td></tr><tr><td>[e]: f</td></tr></tbody></table></div><div><sup>1</sup><div><p>note</p></div></div>',
+  ],
   ["```morvane-card\n{}\n```\n\nafter", "<p>after</p>"],
   ["![](https://x.test/a.png)![alt](https://x.test/a.png)", "<p>alt</p>"],
 ])("%j", (content, html) => {
