@@ -106,6 +106,23 @@ test("an answer that can't leave says so, and can be given again", async () => {
   await view.findByText("Gone on.");
 });
 
+test("a card whose answer didn't get out is open again", async () => {
+  const card = { delete_confirm: { paths: ["/data/user/Photos/Lake.jpg"] } };
+  const { view, device } = await open([{ steps: [{ show: card }, { say: "Shall I?" }] }]);
+  void chat().sendMessage("Tidy up", "main");
+  await until(() => chat().messagesByConv[CONV]?.at(-1)?.agentStatus === "done");
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  device.services = "starting";
+  device.drop({ how: "cut" });
+  await until(() => !chatFlows.getChatClient().isConnected());
+  (await view.findByRole("button", { name: "Delete file" })).click();
+  await view.findByText("You agreed to the deletion.");
+  await vi.advanceTimersByTimeAsync(30_000);
+  await view.findByText("Not sent.");
+  await view.findByRole("button", { name: "Delete file" });
+});
+
 test("what was answered in another window can't be answered here, and the answer stands here, too", async () => {
   const dinner = [
     { show: { option_chips: ["Soup", "Rice"] } },

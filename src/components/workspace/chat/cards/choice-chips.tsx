@@ -7,8 +7,8 @@ type ChoiceChipsProps = {
   chips: readonly Chip[];
   /** The label that the conversation tells was chosen. */
   chosen?: string | undefined;
-  /** True once the choice is taken. Whoever gives this tells the user when it isn't. */
-  onSelect: (chip: Chip) => Promise<boolean>;
+  /** Ends once the conversation tells of the choice. Whoever gives this tells the user when it can't be taken. */
+  onSelect: (chip: Chip) => Promise<unknown>;
 };
 
 /** What the user may want to say next. */
@@ -20,18 +20,17 @@ export const OptionChips = (props: ChoiceChipsProps) => <Chips {...props} idle="
 type Look = { idle: string; className?: string };
 
 function Chips({ chips, chosen, onSelect, idle, className }: ChoiceChipsProps & Look) {
-  const [taken, setTaken] = useState<string>();
+  const [pending, setPending] = useState<string>();
   // A second click can come before anything is drawn.
-  const isTaken = useRef(false);
-  const picked = taken ?? chips.find(({ label }) => label === chosen)?.id;
+  const isBusy = useRef(false);
+  const picked = pending ?? chips.find(({ label }) => label === chosen)?.id;
   const choose = async (chip: Chip) => {
-    if (isTaken.current || picked !== undefined) return;
-    isTaken.current = true;
-    setTaken(chip.id);
-    const isAccepted = await onSelect(chip).catch(() => false);
-    if (isAccepted) return;
-    isTaken.current = false;
-    setTaken(undefined);
+    if (isBusy.current || picked !== undefined) return;
+    isBusy.current = true;
+    setPending(chip.id);
+    await onSelect(chip).catch(() => {});
+    isBusy.current = false;
+    setPending(undefined);
   };
   return (
     <div className={cn("flex flex-wrap gap-2", className)}>

@@ -25,7 +25,7 @@ type DecisionCardProps = {
   isDangerous?: boolean;
   /** What is said once it is decided. */
   outcomes: Record<Key, string>;
-  /** What the conversation tells of it. */
+  /** What the conversation tells of it. Nothing else counts: an answer that doesn't get out leaves it open. */
   outcome: DecisionOutcome;
   onAction: Partial<Record<Key, () => Promise<unknown>>>;
   /** Words for a failure that names its cause to the user. */
@@ -37,11 +37,9 @@ export function DecisionCard(props: DecisionCardProps) {
   const { icon, title, children, labels, isDangerous = false, outcomes, outcome, onAction, reasonOf } = props;
   const { t } = useTranslation("chat");
   const [submitting, setSubmitting] = useState<Key>();
-  const [own, setOwn] = useState<Key>();
   const [error, setError] = useState<string>();
   const isBusy = useRef(false);
-  const isOpen = (outcome.state === "open" || outcome.state === "early") && !own;
-  const decision = outcome.state === "decided" ? outcome.decision : own;
+  const isOpen = outcome.state === "open" || outcome.state === "early";
 
   const act = async (key: Key) => {
     if (isBusy.current || !isOpen) return;
@@ -50,7 +48,6 @@ export function DecisionCard(props: DecisionCardProps) {
     setError(undefined);
     try {
       await onAction[key]?.();
-      setOwn(key);
     } catch (cause) {
       console.warn("[chat] a card's action failed:", cause);
       setError(reasonOf?.(cause) ?? t("card.actionFailed"));
@@ -71,7 +68,7 @@ export function DecisionCard(props: DecisionCardProps) {
       {children}
       {!isOpen && outcome.state !== "answered" && (
         <p role="status" className="mt-2 text-tertiary">
-          {decision ? outcomes[decision] : t("card.lapsed")}
+          {outcome.state === "decided" ? outcomes[outcome.decision] : t("card.lapsed")}
         </p>
       )}
       {error && (

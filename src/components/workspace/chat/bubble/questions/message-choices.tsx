@@ -21,10 +21,9 @@ export function MessageChoices({ message, replies, belongs }: MessageChoicesProp
   const script = useMemo(() => scriptChoicesOf(message), [message]);
   const onSelect = async ({ label }: Chip) => {
     try {
-      return await replies.prepareCardReply().send(label);
+      await replies.prepareCardReply().send(label);
     } catch (error) {
       console.warn("[chat] the choice wasn't taken:", reasonOfReply(error) ?? error);
-      return false;
     }
   };
   const shared = { message, belongs, onSelect };
