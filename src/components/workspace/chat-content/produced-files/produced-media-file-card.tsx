@@ -26,7 +26,9 @@ export function ProducedMediaFileCard({ client, path, name, isVideo, onPreview }
 
   useEffect(() => {
     if (!film) return;
-    player.current?.play().catch(() => {
+    player.current?.play().catch((error: unknown) => {
+      // Somebody has paused before the film came, or it comes by another way now.
+      if (error instanceof DOMException && error.name === "AbortError") return;
       setPlaying(false);
       setBroken("film");
     });
