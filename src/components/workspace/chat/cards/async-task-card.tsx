@@ -46,10 +46,12 @@ export function AsyncTaskCard({ data }: { data: AsyncTask }) {
 
 function useElapsed(start: number, isRunning: boolean): number {
   const [elapsed, setElapsed] = useState(start);
+  const [begunAt] = useState(() => Date.now() - start);
   useEffect(() => {
     if (!isRunning) return undefined;
-    const timer = setInterval(() => setElapsed((ms) => ms + SECOND), SECOND);
+    // Hidden pages are ticked rarely, and sleeping computers not at all.
+    const timer = setInterval(() => setElapsed((ms) => Math.max(ms, Date.now() - begunAt)), SECOND);
     return () => clearInterval(timer);
-  }, [isRunning]);
+  }, [isRunning, begunAt]);
   return elapsed;
 }
