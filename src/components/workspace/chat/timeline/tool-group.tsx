@@ -26,8 +26,8 @@ export function ToolGroupRow({ group, activities }: ToolGroupRowProps) {
   const { t } = useTranslation(["common", "chat"]);
   const { terminal, scope, turnKey } = useTurn();
   const foldId = useId();
-  const names = group.items.map(({ itemId }) => itemId).join("\n");
-  const itemIds = useMemo(() => names.split("\n"), [names]);
+  const names = JSON.stringify(group.items.map(({ itemId }) => itemId));
+  const itemIds = useMemo(() => JSON.parse(names) as string[], [names]);
   const details = useToolDetails(itemIds);
   const { expanded, setExpanded } = useChatToolGroupDisclosure(scope, turnKey, itemIds, details.open.size > 0);
 
