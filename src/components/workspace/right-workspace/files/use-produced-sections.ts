@@ -1,5 +1,9 @@
 import { useEffect, useMemo, useState } from "react";
-import type { LocalServerClient, ProducedFileSection } from "#src/services/local-server/index.ts";
+import {
+  type LocalServerClient,
+  LocalTransportError,
+  type ProducedFileSection,
+} from "#src/services/local-server/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { fileMatchesLocalFilter, type FileFilter } from "./filters.ts";
 import { LiveSections, mergeSections, PAGE_LIMIT } from "./live-sections.ts";
@@ -8,8 +12,9 @@ import { type Asked, getProducedFilesCache, setProducedFilesCache } from "./prod
 type Client = Pick<LocalServerClient, "listProducedFiles"> | undefined;
 
 const SETTLED_MS = 300;
-/** Devices that keep no such list. */
-const NO_LIST = /404|not found|no such/i;
+/** Devices that keep no such list. Where none has answered, a port number isn't what it says. */
+const hasNoList = (error: unknown): boolean =>
+  !(error instanceof LocalTransportError) && /404|not found|no such/i.test(String(error));
 
 /** The text as it stands once the user has stopped typing. */
 function useSettled(text: string): string {
@@ -42,7 +47,7 @@ async function listFrom(question: Question): Promise<Listed> {
     setProducedFilesCache(client!, question, { sections, nextCursor });
     return { ...NOTHING, question, sections, nextCursor };
   } catch (error) {
-    const hasFailed = !NO_LIST.test(error instanceof Error ? error.message : String(error));
+    const hasFailed = !hasNoList(error);
     if (hasFailed) console.warn("[files] the produced files can't be listed", error);
     return { ...NOTHING, question, hasFailed };
   }
