@@ -96,6 +96,21 @@ test("a session is renewed before it ends, and replaced when the gateway has giv
   expect(asked().slice(5)).toEqual([RENEW, `${RENEW} QCAP_TOKEN_EXPIRED`, HANDSHAKE, CHALLENGE]);
 });
 
+test("a computer whose clock is set two hours on, or back again, goes on talking to the cloud", async () => {
+  const { cloud } = await cloudForTest();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const setClock = (seconds: number) => {
+    vi.setSystemTime(Date.now() + seconds * 1000);
+    // The cloud's own clock goes on as before.
+    cloud.clockOffset -= seconds;
+  };
+  await challenge();
+  setClock(7200);
+  await challenge();
+  setClock(-7200);
+  await challenge();
+});
+
 test("who gives up doesn't end the handshake that others wait for", async () => {
   const { cloud, world } = await cloudForTest();
   cloud.fail(HANDSHAKE, { hold: "handshake" });

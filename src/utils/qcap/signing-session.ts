@@ -37,8 +37,12 @@ const handshakeAnswer = record({
   server_time: finite,
 });
 
-/** The renewal failed because the gateway doesn't know the old session any more. */
+/**
+ * The renewal failed because of the old session: the gateway doesn't know it any more, or this computer's clock was set
+ * since. A new one needs neither.
+ */
 const lostSession = new Set<string>([
+  SIGNING_REFUSALS.clockSkew,
   SIGNING_REFUSALS.tokenExpired,
   SIGNING_REFUSALS.headerMissing,
   SIGNING_REFUSALS.tokenUnknown,
