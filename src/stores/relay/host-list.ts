@@ -32,9 +32,9 @@ function published(binding: DeviceBinding): BoundDevice[] {
   return [{ sn, shape: "device", addresses, peerId: peer_id || getCachedPeerId(sn) || null }];
 }
 
-/** The cloud may have no peer id for a device, and is asked for the list often. */
 const LOOK_UP_AGAIN_MS = 5 * 60_000;
-const lookedUp = new BoundedMap<string, number>(64);
+/** When the cloud last had no peer id for a device: it is asked for the list often, and needn't be asked for both. */
+const withoutPeerId = new BoundedMap<string, number>(64);
 
 /**
  * Tells the host which devices there are, so that it keeps ways to them. Peer ids that are still unknown follow while
@@ -52,11 +52,12 @@ export function syncDesktopBindings(
   );
 
   const lookUp = async (sn: string) => {
-    if (performance.now() - (lookedUp.get(sn) ?? -Infinity) < LOOK_UP_AGAIN_MS) return;
-    lookedUp.set(sn, performance.now());
+    const key = `${epoch} ${sn}`;
+    if (performance.now() - (withoutPeerId.get(key) ?? -Infinity) < LOOK_UP_AGAIN_MS) return;
     try {
       const peerId = await fetchPeerIdBySn(sn);
-      if (!peerId || !isNewest()) return;
+      if (!peerId) return void withoutPeerId.set(key, performance.now());
+      if (!isNewest()) return;
       setCachedPeerId(sn, peerId);
       await setPeerId?.(epoch, revision, sn, peerId);
     } catch (error) {

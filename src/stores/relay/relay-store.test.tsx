@@ -1,4 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { captureDeviceNameCache, deviceBindingName, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import { deviceLeft, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
@@ -188,6 +189,18 @@ test("a device that is away counts as away only after three tries", async () => 
     await new Promise((resolve) => void setImmediate(resolve));
   }
   expect([await probe, known()]).toMatchObject([{ outcome: "unreachable" }, "unreachable"]);
+});
+
+test("a peer id that couldn't be looked up is looked up again with the next list", async () => {
+  const { home, study, unbind, cabin } = await openPage();
+  unbind(cabin);
+  home.clouds.Global.reportDevice({ sn: study.sn, name: "Study" });
+  home.clouds.Global.fail(`POST ${PEER_DIRECTORY_PATH}`, "reset");
+  const lookUps = () => home.world.journal.entries.filter(({ path }) => path === PEER_DIRECTORY_PATH);
+  for (const expected of [1, 2]) {
+    await relay().refreshDevices();
+    await expect.poll(lookUps).toHaveLength(expected);
+  }
 });
 
 test("what a device says of its state is kept while it is the account's", async () => {
