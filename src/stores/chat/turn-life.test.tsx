@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
@@ -354,6 +356,20 @@ test("what is sent while the device's services start anew leaves with them, an a
   await until(() => isIdle());
   expect(said()).toEqual(["user: tides read", "agent: At 14:10.", "user: Sylt sent"]);
   expect(texts("chat.send")).toEqual(["tides"]);
+});
+
+test("a picture goes along although the device was away when its message was sent", async () => {
+  const { device, files, sent } = await page();
+  writeFileSync(join(files, "coast.svg"), "<svg/>");
+  const picture = { id: "p", type: "image", name: "coast.svg", path: "/coast.svg", size: 6 } as const;
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await restart(device);
+  const leaving = chat().sendMessage("Where is it?", "main", [picture]);
+  await until(() => [...chat().feedbackPhaseByTurn.values()].some(({ phase }) => phase === "recovering"));
+  device.services = "up";
+  await leaving;
+  await until(() => sent("media").length > 0);
+  expect(sent("media")).toEqual([1]);
 });
 
 test("a message that doesn't get out keeps its text, and goes out once when it is sent again", async () => {

@@ -23,10 +23,13 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   const pendingTurn = pendingTurnId(message.id);
   // Stop, a sign-out or another device ends the way at any point.
   const isWanted = () => getTurnIdForConv(convId) === pendingTurn;
+  const onWait = () => turnFeedback.setTurnFeedback(pendingTurn, convId, "recovering");
+  const way = () => wayOut(agentId, convId, { isWanted, onWait });
+  // Pictures lie on the device: while that is away, the message would leave without them.
+  if (message.attachments?.some(({ type }) => type === "image")) await way();
   const { media } = await prepareSendMedia(message.attachments);
   if (!isWanted()) return false;
-  const onWait = () => turnFeedback.setTurnFeedback(pendingTurn, convId, "recovering");
-  const client = await wayOut(agentId, convId, { isWanted, onWait });
+  const client = await way();
   if (!isWanted()) return false;
   const turnId = sendComposedChat(client, message, media);
   nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);

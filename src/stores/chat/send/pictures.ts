@@ -16,6 +16,8 @@ export async function prepareSendMedia(
 
   const uploader = attachments.length > 0 ? getCurrentLocalServerClient() : undefined;
   if (!uploader) return { media: [], failed: positionsOf(({ type }) => type === "image") };
+  // The addresses of pictures hold the device's token. Without one they fail by themselves.
+  await uploader.ensureAuth().catch(() => {});
   const { media, errors } = await prepareMessageMedia(attachments, { uploader });
   if (errors.length > 0) console.warn("[chat] media prep errors:", errors);
   const failed = new Set(errors.map(({ attachment }) => attachment));
