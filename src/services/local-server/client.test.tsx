@@ -76,13 +76,14 @@ test.each([
   await client.ensureAuth();
   device.fail(SESSIONS, { hold: "read" });
   device.fail(CREATE, { hold: "write" });
-  const calls = [client.listAllChatSessions(), client.createChatSession("main")];
-  await Promise.all([home.world.holds.held("read"), home.world.holds.held("write")]);
+  device.fail("POST /api/v1/file/list", { hold: "question" });
+  const calls = [client.listAllChatSessions(), client.getFileList("/"), client.createChatSession("main")];
+  const holds = ["read", "question", "write"];
+  await Promise.all(holds.map((name) => home.world.holds.held(name)));
   end();
-  home.world.holds.release("read");
-  home.world.holds.release("write");
-  const [read, write] = await Promise.allSettled(calls);
-  expect(read).toMatchObject({ reason: new SessionBoundaryError() });
+  for (const name of holds) home.world.holds.release(name);
+  const [read, question, write] = await Promise.allSettled(calls);
+  expect([read, question]).toMatchObject([1, 2].map(() => ({ reason: new SessionBoundaryError() })));
   expect(write).toMatchObject({
     reason: { message: "session boundary crossed after mutation dispatch", requestMayHaveReachedServer: true },
   });

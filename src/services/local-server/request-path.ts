@@ -100,15 +100,15 @@ async function send(
   scope: RequestScope,
 ): Promise<DeviceResult> {
   const deadline = Date.now() + request.timeoutMs;
+  const changesNothing = request.changesNothing || isRead(request.method);
   const once = async () => {
     const timeoutMs = Math.max(1, deadline - Date.now());
     const outcome = await sendOnce(client, { ...request, timeoutMs }, scope);
     request.signal?.throwIfAborted();
-    if (!scope.isCurrent()) throw lateFailure(request.method, outcome.result);
+    if (!scope.isCurrent()) throw lateFailure(changesNothing, outcome.result);
     return outcome;
   };
   const { result, rejected } = await once();
-  const changesNothing = request.changesNothing || isRead(request.method);
   // A device that has started anew knows none of its tokens any more.
   const isForgotten = request.withAuth && !rejected && isTokenRefused(result);
   // Where the method tells it, the host has already tried the other ways.

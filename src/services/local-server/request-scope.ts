@@ -1,5 +1,5 @@
 import { getSessionEpoch, SessionBoundaryError } from "#src/utils/session/index.ts";
-import { isRead, type LocalHttpResult } from "#shared/local-http.ts";
+import type { LocalHttpResult } from "#shared/local-http.ts";
 import { transportError } from "./answer.ts";
 import { captureDeviceSessionScope, type SessionClient } from "./device-session.ts";
 import { LocalTransportError } from "./errors.ts";
@@ -33,9 +33,9 @@ export function requestScope(client: SessionClient, callerIsCurrent: () => boole
   };
 }
 
-/** The failure of a request whose result came too late. Only reads can be forgotten; a write may have run. */
-export function lateFailure(method: string, result: LocalHttpResult): Error {
-  if (isRead(method)) return new SessionBoundaryError();
+/** The failure of a request whose result came too late. Only questions can be forgotten; a write may have run. */
+export function lateFailure(changesNothing: boolean, result: LocalHttpResult): Error {
+  if (changesNothing) return new SessionBoundaryError();
   if (!result.ok && !result.requestMayHaveReachedServer) return transportError(result);
   const message = "session boundary crossed after mutation dispatch";
   return new LocalTransportError(message, "unknown", "response_body", result.elapsedMs, true);
