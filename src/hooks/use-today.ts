@@ -7,25 +7,28 @@ const startOfDay = (daysAhead = 0): number => {
   return day.getTime();
 };
 
-const listeners = new Set<() => void>();
-let midnight: ReturnType<typeof setTimeout> | undefined;
+/** Timers stand still while the computer sleeps, so one that is to end at midnight may end hours later. */
+const LOOK_AGAIN_MS = 60_000;
 
-function turnDay(): void {
-  midnight = setTimeout(
+const listeners = new Set<() => void>();
+let nextLook: ReturnType<typeof setTimeout> | undefined;
+
+function followDay(): void {
+  nextLook = setTimeout(
     () => {
-      turnDay();
+      followDay();
       for (const listener of listeners) listener();
     },
-    startOfDay(1) - Date.now(),
+    Math.min(startOfDay(1) - Date.now(), LOOK_AGAIN_MS),
   );
 }
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);
-  if (listeners.size === 1) turnDay();
+  if (listeners.size === 1) followDay();
   return () => {
     listeners.delete(listener);
-    if (listeners.size === 0) clearTimeout(midnight);
+    if (listeners.size === 0) clearTimeout(nextLook);
   };
 }
 
