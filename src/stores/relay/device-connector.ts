@@ -41,7 +41,11 @@ export class DeviceConnector {
     const isConnected = await (desktop()?.deviceConnections
       ? this.#switch(deviceSn, hint)
       : this.#connect(deviceSn, hint));
-    if (isConnected) storage.setString(STORAGE_KEYS.preferredDeviceSn, deviceSn);
+    try {
+      if (isConnected) storage.setString(STORAGE_KEYS.preferredDeviceSn, deviceSn);
+    } catch (error) {
+      console.warn("[relay] the chosen device couldn't be kept:", error);
+    }
     return isConnected;
   };
 

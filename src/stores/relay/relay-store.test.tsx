@@ -5,6 +5,7 @@ import { captureDeviceNameCache, deviceBindingName, saveDeviceNameCache } from "
 import { deviceLeft, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import {
   applyCloudDeviceName,
@@ -94,6 +95,15 @@ test("of ten quick switches the last one counts, and no device answers in anothe
   await expect.poll(() => arrived.at(-1)).toEqual([cabin.sn, cabin.sn]);
   expect(arrived.filter(([asked, connected]) => asked !== connected)).toEqual([]);
   expect(storage.getString(STORAGE_KEYS.preferredDeviceSn)).toBe(cabin.sn);
+});
+
+test("a device is switched to although nothing more finds room in the storage", async () => {
+  const { cabin } = await openPage();
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  onTestFinished(fillStorage());
+  expect(await relay().switchToDevice(cabin.sn)).toBe(true);
+  expect(connectedSn()).toBe(cabin.sn);
 });
 
 test("a device that can't be switched to leaves the present one in its place", async () => {
