@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { fromBase64Url, toBase64Url } from "#shared/base64.ts";
 import { SIGNING_VECTORS } from "#shared/cloud-signing-vectors.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
-import { prepareTunnelMintSignature, qcapFetch, qcapJSON, resetQcapSession } from "./index.ts";
+import { cloudClockAhead, prepareTunnelMintSignature, qcapFetch, qcapJSON, resetQcapSession } from "./index.ts";
 import { canonicalQuery, signCanonical, upstreamQcapPath } from "./signature.ts";
 import { deriveSigningKey } from "./signing-session.ts";
 
@@ -64,6 +64,7 @@ test("a call whose signature was refused is signed anew and sent once more", asy
   await challenge();
   cloud.clockOffset = 300;
   await challenge();
+  expect(cloudClockAhead()).toBeGreaterThan(200);
   await challenge();
   cloud.dropSigningSessions();
   await Promise.all([challenge(), challenge()]);

@@ -5,7 +5,7 @@ import { isQcapSuccessEnvelope, parseEnvelope, QcapEnvelopeError, type Envelope 
 import { httpFetch, mergeHeaders } from "./http-fetch.ts";
 import { raceWithAbortSignal } from "./race-with-abort.ts";
 import { canonicalQuery, upstreamQcapPath } from "./signature.ts";
-import { GatewaySession, nowInSeconds, sign, signatureHeaders, type QcapSession } from "./signing-session.ts";
+import { clockAheadBy, GatewaySession, sign, signatureHeaders, type QcapSession } from "./signing-session.ts";
 
 type Query = Record<string, string | readonly string[] | null | undefined>;
 
@@ -69,7 +69,7 @@ function mendSigning(gateway: GatewaySession, session: QcapSession, refusal: Env
     case SIGNING_REFUSALS.clockSkew: {
       const serverTime = finite(refusal.meta?.["server_time"]);
       if (serverTime === undefined) gateway.forget(session);
-      else session.skewSec = Math.floor(serverTime) - nowInSeconds();
+      else session.skewSec = clockAheadBy(serverTime);
       return true;
     }
     // The gateway forgets its sessions when it starts anew.

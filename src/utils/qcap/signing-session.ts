@@ -48,11 +48,13 @@ const lostSession = new Set<string>([
   SIGNING_REFUSALS.tokenUnknown,
 ]);
 
-export const nowInSeconds = (): number => Math.floor(Date.now() / 1000);
+const nowInSeconds = () => Math.floor(Date.now() / 1000);
 
 let clockAheadSec = 0;
 /** Seconds by which the cloud's clock runs ahead of this computer's, as far as it is known. */
 export const cloudClockAhead = (): number => clockAheadSec;
+/** The same, now that the cloud has told its time. */
+export const clockAheadBy = (serverTime: number): number => (clockAheadSec = Math.floor(serverTime) - nowInSeconds());
 
 /** This window's signing session with one gateway. */
 export class GatewaySession {
@@ -122,12 +124,11 @@ export class GatewaySession {
     const serverKey = fromBase64Url(answer.server_pubkey);
     const salt = fromBase64Url(answer.salt);
     if (serverKey?.length !== 65 || serverKey[0] !== 4 || !salt) throw new Error("invalid QCAP server public key");
-    clockAheadSec = Math.floor(answer.server_time) - nowInSeconds();
     return {
       token: answer.qcap_token,
       key: await deriveSigningKey(keys.privateKey, serverKey, salt),
       expiresAt: Date.now() + answer.expires_in * 1000,
-      skewSec: clockAheadSec,
+      skewSec: clockAheadBy(answer.server_time),
     };
   }
 }
