@@ -1,3 +1,4 @@
+import { port } from "#shared/device-route.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { finite, isRecord, list, plainRecord, type Reader } from "#shared/readers.ts";
 
@@ -47,8 +48,6 @@ const filled =
     const text = typeof value === "string" ? value.trim() : "";
     return text && text.length <= cap ? text : undefined;
   };
-const port: Reader<number> = (value) =>
-  Number.isInteger(value) && Number(value) > 0 && Number(value) <= 65_535 ? Number(value) : undefined;
 const upTo =
   (most: number): Reader<number> =>
   (value) => {

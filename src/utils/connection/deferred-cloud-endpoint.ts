@@ -1,5 +1,5 @@
 import { readCloudHost } from "#shared/cloud-host-address.ts";
-import { nextBindings } from "#src/services/devices/index.ts";
+import { bindingOf, nextBindings } from "#src/services/devices/index.ts";
 import { unlessAborted } from "../unless-aborted.ts";
 import { withinTime } from "#shared/within-time.ts";
 
@@ -16,7 +16,7 @@ export async function resolveDeferredCloudEndpoint(
 ): Promise<{ cloudHost: string; cloudPort: number } | undefined> {
   const lookup = withinTime(LOOKUP_MS, nextBindings(), () => new Error("binding enrichment timed out"));
   const bindings = await unlessCancelled(lookup, signal);
-  const { cloud_host, cloud_port: cloudPort } = bindings.find(({ device_sn }) => device_sn === deviceSn) ?? {};
+  const { cloud_host, cloud_port: cloudPort } = bindingOf(bindings, deviceSn) ?? {};
   const cloudHost = readCloudHost(cloud_host);
   return cloudHost && cloudPort ? { cloudHost, cloudPort } : undefined;
 }
