@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { transcribeChatAudio } from "#src/services/speech/transcribe.ts";
 import { getSessionEpoch, session, tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
@@ -43,6 +44,14 @@ test("calls with an expired token share one refresh", async () => {
   await Promise.all([getUserInfoViaAuthProxy(), getUserInfoViaAuthProxy(), getVornDeviceAccessToken()]);
   expect(asked()).toEqual([REFRESH, ME, ME]);
   expect(expired).toEqual([]);
+});
+
+test("what was dictated is written although the cloud has ended the token before its time", async () => {
+  const { asked, cloud } = await signedIn();
+  const hear = "POST /ai/v1/audio/transcriptions";
+  cloud.fail(hear, { code: "unauthorized", reason: "AUTH_TOKEN_EXPIRED" });
+  const { text } = await transcribeChatAudio({ blob: new Blob(["milk"]) });
+  expect([text, asked()]).toEqual([expect.stringContaining("milk"), [hear, REFRESH, hear]]);
 });
 
 test("calls whose token the cloud refuses share one refresh and are repeated once", async () => {

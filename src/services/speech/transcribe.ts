@@ -1,7 +1,7 @@
 import { filledText, finite, optional, readJson, record, text } from "#shared/readers.ts";
 import { httpFetch } from "#src/utils/qcap/index.ts";
 import { resolveCloudBaseForQcap } from "#src/utils/session/index.ts";
-import { getAiAccessToken } from "../account/index.ts";
+import { getAiAccessToken, refreshAiAccessToken } from "../account/index.ts";
 
 const PATH = "/ai/v1/audio/transcriptions";
 export const MAX_AUDIO_BYTES = 16 * 1024 * 1024;
@@ -26,7 +26,6 @@ export async function transcribeChatAudio({ blob, filename = "voice-input.webm",
   if (blob.size > MAX_AUDIO_BYTES) throw new Error("Voice input audio must be 16 MB or smaller");
   const base = resolveCloudBaseForQcap();
   if (!base) throw new Error("IAM gateway is not configured");
-  const token = await getAiAccessToken();
 
   const form = new FormData();
   form.append("file", blob, filename);
@@ -34,24 +33,28 @@ export async function transcribeChatAudio({ blob, filename = "voice-input.webm",
   form.append("model", "stt-lite");
   // The browser writes the form, also for the host, which knows no forms.
   const encoded = new Response(form);
-  const limit = AbortSignal.timeout(STT_TIMEOUT_MS);
-  const answer = await httpFetch(base + PATH, {
-    method: "POST",
-    headers: {
-      Authorization: `Bearer ${token}`,
-      Accept: "application/json",
-      "Content-Type": encoded.headers.get("content-type") ?? "multipart/form-data",
-    },
-    body: new Uint8Array(await encoded.arrayBuffer()),
-    signal: signal ? AbortSignal.any([signal, limit]) : limit,
-  });
+  const contentType = encoded.headers.get("content-type") ?? "multipart/form-data";
+  const body = new Uint8Array(await encoded.arrayBuffer());
+  const ask = (token: string) => {
+    const headers = { Authorization: `Bearer ${token}`, Accept: "application/json", "Content-Type": contentType };
+    const limit = AbortSignal.timeout(STT_TIMEOUT_MS);
+    return httpFetch(base + PATH, {
+      method: "POST",
+      headers,
+      body,
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    });
+  };
+  let answer = await ask(await getAiAccessToken());
+  // The cloud can end a token before its time, and the user would try in vain until then.
+  if (answer.status === 401) answer = await ask(await refreshAiAccessToken());
 
-  const body = await answer.text().catch(() => "");
+  const said = await answer.text().catch(() => "");
   if (!answer.ok) {
-    const reason = readJson(body, refusal)?.error.message ?? body.slice(0, 200);
+    const reason = readJson(said, refusal)?.error.message ?? said.slice(0, 200);
     throw new Error(`${PATH} ${answer.status}: ${reason}`);
   }
-  const heard = readJson(body, transcript);
+  const heard = readJson(said, transcript);
   const words = heard?.text.trim();
   if (!heard || !words) throw new NothingSaidError(`${PATH} returned empty text`);
   return { ...heard, text: words };
