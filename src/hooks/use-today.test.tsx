@@ -9,7 +9,7 @@ test("a computer that slept over midnight shows the new day within a minute", ()
   expect(result.current).toBe(new Date(2026, 2, 9).getTime());
   // The clock goes on in its sleep, and the timers don't.
   vi.setSystemTime(new Date(2026, 2, 10, 8));
-  act(() => vi.advanceTimersByTime(60_000));
+  act(() => void vi.advanceTimersByTime(60_000));
   expect(result.current).toBe(new Date(2026, 2, 10).getTime());
   unmount();
   expect(vi.getTimerCount()).toBe(0);
