@@ -1,6 +1,3 @@
-import { isOneOf, isRecord } from "#shared/readers.ts";
-import { DISPLAY_CONTENT_TYPES, TOOL_SOURCE_KINDS } from "#shared/chat-history.ts";
-import { isSequence } from "#shared/chat-protocol.ts";
 import type {
   ActivityStatus,
   AppActivity,
@@ -160,7 +157,9 @@ function toolItemActivityFrom(row: StoredRow, index: number): ToolActivity | und
     ...(args !== undefined && { args }),
     ...historyActivityTiming(row),
     ...(row.label !== undefined && { label: row.label }),
-    ...toolDisplayFieldsFromHistory(row),
+    ...(row.source && { source: row.source }),
+    ...(row.display_args && { displayArgs: row.display_args }),
+    ...(row.display_result && { displayResult: row.display_result }),
     ...(row.content !== undefined && { output: row.content }),
     ...(connectorError !== undefined && { connectorError }),
     ...(provider && { provider }),
@@ -169,35 +168,6 @@ function toolItemActivityFrom(row: StoredRow, index: number): ToolActivity | und
   // A call has its times with its other facts.
   const { startedAt: _, finishedAt: __, durationMs: ___, ...place } = common(row);
   return { kind: "tool", id: `${historyIdOf(row, index)}-tool`, ...place, ...(callId && { callId }), tool };
-}
-
-/** Stored display data is as untrusted as any; a wrong shape counts as none. */
-function toolDisplayFieldsFromHistory(
-  row: Pick<StoredRow, "source" | "display_args" | "display_result">,
-): Pick<ToolRecord, "source" | "displayArgs" | "displayResult"> {
-  const { source, display_args: args, display_result: result } = row;
-  const [kind, id, label] = [source?.["kind"], source?.["id"], source?.["label"]];
-  const [summary, type, bytes] = [result?.["summary"], result?.["content_type"], result?.["bytes"]];
-  return {
-    ...(isOneOf(TOOL_SOURCE_KINDS, kind) && someText(id) && typeof label === "string"
-      ? { source: { kind, id: id as string, label } }
-      : {}),
-    ...(isRecord(args) && {
-      displayArgs: {
-        ...(typeof args["args_summary"] === "string" && { args_summary: args["args_summary"] }),
-        ...(typeof args["truncated"] === "boolean" && { truncated: args["truncated"] }),
-      },
-    }),
-    ...(typeof summary === "string" &&
-      isOneOf(DISPLAY_CONTENT_TYPES, type) && {
-        displayResult: {
-          summary,
-          content_type: type,
-          truncated: result?.["truncated"] === true,
-          ...(isSequence(bytes) && { bytes }),
-        },
-      }),
-  };
 }
 
 /** The row of the timeline that a stored item row stands for; undefined for rows that speak for a whole message. */

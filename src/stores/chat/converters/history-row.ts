@@ -13,6 +13,7 @@ import {
 } from "#shared/readers.ts";
 import { itemId } from "#shared/chat-protocol.ts";
 import { type CardFields, replyCardsFrom } from "./reply-cards.ts";
+import { displayArguments, displayResult, toolSource } from "./tool-display.ts";
 
 const filled = mapped(text(Infinity), (value) => value || undefined);
 const positive = mapped(count, (value) => value || undefined);
@@ -69,9 +70,9 @@ const ofStep = record({
   error_code: optional(filled),
   provider: optional(filled),
   connector_error: optional(anything),
-  source: optional(plainRecord),
-  display_args: optional(plainRecord),
-  display_result: optional(plainRecord),
+  source: optional(toolSource),
+  display_args: optional(displayArguments),
+  display_result: optional(displayResult),
   subagent: optional(plainRecord),
   context_compaction: optional(plainRecord),
   steer: optional(plainRecord),

@@ -1,9 +1,9 @@
-import { plainRecord } from "#shared/readers.ts";
 import { browserTakeoverActionFromToolResult } from "../timeline/card-from-wire.ts";
 import { findRow, rowsOf } from "../timeline/host-rows.ts";
 import { endOf } from "../timeline/live-rows.ts";
 import type { ToolActivity, ToolRecord } from "../timeline/records.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
+import { displayResult } from "./tool-display.ts";
 import { someText, validItemId, validItemIndex } from "./wire-items.ts";
 
 /** A result changes the row of its call. Without that row there is nothing to show it on. */
@@ -28,7 +28,7 @@ export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undef
 
 function finishedTool(tool: ToolRecord, data: Told["data"], at: number): ToolRecord {
   const [detail, provider, errorCode] = [data["detail"], data["provider"], data["error_code"]].map(someText);
-  const display = plainRecord(data["display"]) as ToolRecord["displayResult"];
+  const display = displayResult(data["display"]);
   return {
     ...tool,
     status: someText(data["status"]) ?? (errorCode ? "error" : "success"),

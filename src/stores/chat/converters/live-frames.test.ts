@@ -34,6 +34,16 @@ test.each<[string, ChatEvent[], unknown]>([
     [frame("tool.start", call), frame("tool.end", { ...call, error_code: "x" })],
     { tool: { status: "error", errorCode: "x" } },
   ],
+  [
+    "a source that has no name to show",
+    [frame("tool.start", { ...call, source: { kind: "mcp", id: "x", label: {} } })],
+    { tool: expect.not.objectContaining({ source: expect.anything() }) },
+  ],
+  [
+    "a result that can't be shown",
+    [frame("tool.start", call), frame("tool.end", { ...call, display: { summary: 5 } })],
+    { tool: expect.not.objectContaining({ displayResult: expect.anything() }) },
+  ],
   ["a result without its call", [frame("tool.end", call)], undefined],
   ["tasks with half an identity", [frame("todo.update", { item_id: "i1", index: 1, todos: [] })], undefined],
   ["a sub-agent without an item", [frame("delegation.status", { status: "running", goal: "x" })], undefined],

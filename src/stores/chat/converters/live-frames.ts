@@ -1,4 +1,3 @@
-import { plainRecord } from "#shared/readers.ts";
 import type { LiveBatch } from "../timeline/batches.ts";
 import type {
   AppActivity,
@@ -9,10 +8,10 @@ import type {
   TodoActivity,
   TodoItem,
   ToolActivity,
-  ToolRecord,
 } from "../timeline/records.ts";
 import { endOf } from "../timeline/live-rows.ts";
 import { activityIdentity } from "../timeline/row-identity.ts";
+import { displayArguments, toolSource } from "./tool-display.ts";
 import {
   normalizeSubagentStatus,
   someText,
@@ -92,8 +91,8 @@ export function toolStartActivity(data: Data, turnId?: string, startedAt?: numbe
   if (!callId) return undefined;
   const args = argumentText(data["arguments"]);
   const label = someText(data["label"]);
-  const source = plainRecord(data["source"]) as ToolRecord["source"];
-  const displayArgs = plainRecord(data["display"]) as ToolRecord["displayArgs"];
+  const source = toolSource(data["source"]);
+  const displayArgs = displayArguments(data["display"]);
   return identified({
     kind: "tool",
     id: callId,
