@@ -17,6 +17,10 @@ test("a chat's connectors are those that the device has, also when it refuses a 
   device.fail(change, { status: 503 });
   await expect(chooseConnectors("main", A, [])).rejects.toThrow();
   expect(choice()).toEqual(chosen);
+  for (let time = 0; time < 2; time++) device.fail(change, { status: 503 });
+  const atOnce = [[], [custom]].map((next) => chooseConnectors("main", A, next));
+  expect((await Promise.allSettled(atOnce)).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  expect(choice()).toEqual(chosen);
   device.fail(change, "lost-answer");
   await expect(chooseConnectors("main", A, [custom])).rejects.toThrow();
   expect(choice()).toEqual([custom]);

@@ -65,12 +65,16 @@ function selectionTargets(one: ChatConnectorOverride): ConversationConnectorPref
 }
 
 const writes = new InTurn();
+/** What counts on the device while changes are under way: of several that fail at once none may stay. */
+const underWay = new Map<string, { choice: Choice | undefined; changes: number }>();
 
 /** Shows the choice at once, and takes it back when the device doesn't. The next chat's goes there with its creation. */
 export async function chooseConnectors(agentId: string, conversationId: string | null, choice: Choice): Promise<void> {
   const key = connectorChoiceKey(agentId, conversationId);
   const { connectorOverridesByConv, setConnectorOverrides } = useChatStore.getState();
-  const before = connectorOverridesByConv[key];
+  const held = underWay.get(key) ?? { choice: connectorOverridesByConv[key], changes: 0 };
+  underWay.set(key, held);
+  held.changes++;
   setConnectorOverrides(key, choice);
   const client = getCurrentLocalServerClient();
   try {
@@ -79,17 +83,19 @@ export async function chooseConnectors(agentId: string, conversationId: string |
       await writes.run(key, () => giveConnectorChoice(client, agentId, conversationId, choice));
     else if ((await client.getChatConnectorCapabilities()) === null)
       throw new Error("the device would refuse the choice, and with it the chat");
+    held.choice = choice;
   } catch (error) {
     const isUnclear = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
     // Only the device knows what became of a change whose answer was lost.
-    const now =
-      isUnclear && client && conversationId !== null
-        ? await keptChoice(client, agentId, conversationId).catch(() => before)
-        : before;
+    if (isUnclear && client && conversationId !== null)
+      held.choice = await keptChoice(client, agentId, conversationId).catch(() => held.choice);
+    const now = held.choice;
     if (useChatStore.getState().connectorOverridesByConv[key] === choice)
       useChatStore.setState(({ connectorOverridesByConv: chosen }) => ({
         connectorOverridesByConv: now ? { ...chosen, [key]: now } : without(chosen, key),
       }));
     throw error;
+  } finally {
+    if (--held.changes === 0) underWay.delete(key);
   }
 }

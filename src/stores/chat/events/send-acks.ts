@@ -47,7 +47,12 @@ function settle(evidence: ChatSendAckEvidence): boolean {
       chatFlows.confirmPendingDelivery(duplicateOf, { sessionId });
       // The socket only gets what is said from now on.
       const agentId = agentIdForConversation(sessionId);
-      if (agentId) void chatFlows.chatClientFor(agentId, sessionId).then((client) => client.sendResume());
+      if (agentId)
+        chatFlows.chatClientFor(agentId, sessionId).then(
+          (client) => client.sendResume(),
+          // Every new socket asks by itself.
+          () => {},
+        );
       return true;
     }
     case "completed": {

@@ -33,7 +33,7 @@ export async function retryMessage(
   const onAccepted = () => {
     isReplaced = true;
     useChatStore.setState((state) =>
-      messagesPatch(state, convId, (messages) => messages.toSpliced(messages.findIndex(isSame), 1)),
+      messagesPatch(state, convId, (messages) => messages.filter((message) => !isSame(message))),
     );
   };
   try {
