@@ -42,6 +42,15 @@ test("a receipt waits, moves with its timer to the turn it repeats, and waits ag
   expect([timeout.mock.calls.length, getDeliveryReceipt("t0")]).toEqual([1, undefined]);
 });
 
+test("pictures on a slow line get the time that they need", () => {
+  const timeout = vi.fn();
+  armDeliveryReceipt({ ...receipt("t1"), pictureChars: 3_000_000 }, timeout);
+  vi.advanceTimersByTime(74_000);
+  expect(timeout).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1000);
+  expect(timeout).toHaveBeenCalledOnce();
+});
+
 test("receipts are bounded, never replace another owner, and a command isn't proven by its turn", () => {
   const command = { ...receipt("t0"), command: "steer", clientMsgId: "c" };
   expect(armDeliveryReceipt({ ...command, clientMsgId: "" }, vi.fn())).toBe(false);

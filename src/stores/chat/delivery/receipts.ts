@@ -11,11 +11,15 @@ export type DeliveryReceipt = {
   clientMsgId?: string;
   /** Marks what isn't a turn of its own; it is proven by its client message id only and never moves. */
   command?: string;
+  /** How many characters its pictures have, when it takes any along. */
+  pictureChars?: number;
   attempts: number;
   resumeGeneration?: number;
 };
 
 const DELIVERY_RECEIPT_TIMEOUT_MS = 15_000;
+/** On a slow line. A new socket would begin with all pictures again, and so they would never arrive. */
+const CHARS_PER_MS = 50;
 const MAX_PENDING_DELIVERY_RECEIPTS = 64;
 
 type Pending = { receipt: DeliveryReceipt; timer: ReturnType<typeof setTimeout> };
@@ -36,8 +40,9 @@ export const deliveryReceiptKey = ({
   command ? JSON.stringify([turnId, clientMsgId]) : turnId;
 
 function startTimer(receipt: DeliveryReceipt, onTimeout: (turnId: string) => void) {
+  const patience = DELIVERY_RECEIPT_TIMEOUT_MS + (receipt.pictureChars ?? 0) / CHARS_PER_MS;
   // The receipt may have moved to another turn meanwhile.
-  return setTimeout(() => onTimeout(deliveryReceiptKey(receipt)), DELIVERY_RECEIPT_TIMEOUT_MS);
+  return setTimeout(() => onTimeout(deliveryReceiptKey(receipt)), patience);
 }
 
 function remove(key: string, { receipt, timer }: Pending): DeliveryReceipt {

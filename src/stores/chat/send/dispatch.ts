@@ -35,8 +35,9 @@ export async function dispatchMessage({ convId, agentId }: TurnOwner, message: M
   nameTurn({ convId, agentId, msgId: message.id }, pendingTurn, turnId);
   const userMsgId = message.id;
   const { clientMsgId } = message;
+  const pictureChars = media.reduce((sum, { uri }) => sum + uri.length, 0);
   armDeliveryReceipt(
-    { turnId, agentId, sessionId: convId, convId, userMsgId, ...(clientMsgId && { clientMsgId }) },
+    { turnId, agentId, sessionId: convId, convId, userMsgId, pictureChars, ...(clientMsgId && { clientMsgId }) },
     chatFlows.onDeliveryReceiptTimeout,
   );
   return true;
