@@ -2,7 +2,9 @@ const SENTENCE_END = /[。！？.!?]/;
 const SEPARATORS = "，,、;；";
 /** Where the result is to be kept, once the path itself is gone. */
 const DANGLING = new RegExp(`[${SEPARATORS}]?\\s*[并且]?\\s*(?:保存|写入|输出|存)\\s*[为到至入]?\\s*$`);
-const END = new RegExp(`[${SEPARATORS}:：\\s]+$`);
+const ENDING = `[${SEPARATORS}:：\\s]`;
+/** Looked for from where they begin, or a long row of them in the middle would hold up the page. */
+const END = new RegExp(`(?<!${ENDING})${ENDING}+$`);
 
 /** An instruction for a sub-agent as a short title. */
 export function humanizeDelegationGoal(goal: string): string {
