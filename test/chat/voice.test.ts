@@ -1,3 +1,4 @@
+import type { Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
 
@@ -36,6 +37,21 @@ test("what is said follows what is written; a refused microphone says what to do
   await page.reload();
   await expect.poll(() => composer.inputValue()).toBe("For Saturday: Put milk on the shopping list.");
   await expect.poll(() => page.evaluate(keptEntries)).toBe(1);
+
+  // Who speaks on while the chat is being made is heard to the end, and finds the words there.
+  const asked = Promise.withResolvers<Route>();
+  await page.route(/agents\/main\/sessions$/, (route) =>
+    route.request().method() === "POST" ? asked.resolve(route) : route.continue(),
+  );
+  await page.evaluate(microphone, true);
+  await composer.press("Enter");
+  const request = await asked.promise;
+  await page.getByRole("button", { name: "Dictate" }).click();
+  await page.getByRole("status").getByText("Listening").waitFor();
+  await request.continue();
+  await page.getByText("You said: For Saturday").waitFor();
+  await page.getByRole("button", { name: "Stop listening" }).click();
+  await expect.poll(() => composer.inputValue()).toBe("Put milk on the shopping list.");
 });
 
 /** Beside the texts, the browser's database has what is being dictated. */

@@ -70,7 +70,7 @@ export function ChatInput(props: ChatInputProps) {
   const editor = useRef<Pick<HTMLElement, "focus">>(null);
   const modelButton = useRef<HTMLButtonElement>(null);
   const focusEditor = () => editor.current?.focus();
-  const { draftKey, carryOnIn } = useDraftKey(props.draftKey);
+  const { draftKey, composerId, carryOnIn } = useDraftKey(props.draftKey);
   const text = useComposerText(draftKey);
   const isReadOnly = useIsReadOnly();
   const state = useComposerState(conversationId);
@@ -260,7 +260,7 @@ export function ChatInput(props: ChatInputProps) {
             landing={landing}
           />
         )}
-        {!isReadOnly && <VoiceButton key={draftKey} draftKey={draftKey} focusEditor={focusEditor} />}
+        {!isReadOnly && <VoiceButton key={composerId} draftKey={draftKey} focusEditor={focusEditor} />}
         <SendButtons
           conversationId={conversationId}
           turnId={state.mode === "send" ? undefined : (state.turnId ?? "pending")}

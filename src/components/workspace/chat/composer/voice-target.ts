@@ -12,8 +12,7 @@ export type VoiceDraftTarget = {
  * Where dictated words go: into the composer in which dictating began, wherever the user is by then. A connection that
  * was lost meanwhile, or another device, takes nothing from them.
  */
-export function captureVoiceDraftTarget(key: string): VoiceDraftTarget {
-  const scope = captureDraftScope();
+export function captureVoiceDraftTarget(key: string, scope = captureDraftScope()): VoiceDraftTarget {
   const isCurrent = () => isCurrentWriter(scope) && !useChatStore.getState().locallyDeletedSessionIds.includes(key);
   return { key, isCurrent, append: (text) => isCurrent() && appendToDraft(key, text, scope) };
 }

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
+import { captureDraftScope } from "#src/stores/chat/drafts/index.ts";
 import { captureVoiceDraftTarget, type VoiceDraftTarget } from "../voice-target.ts";
 import type { VoiceRecording } from "./recording.ts";
 
@@ -12,16 +13,21 @@ const REFUSALS: Readonly<Record<string, "notAllowed" | "noMicrophone">> = {
   NotFoundError: "noMicrophone",
 };
 
-/** Puts the words where they were meant to go. A recording that can't be read yet stays at hand. */
-async function write(blob: Blob, target: VoiceDraftTarget, forget: () => Promise<void>): Promise<boolean> {
-  if (!target.isCurrent()) return false;
+/** Puts the words where they are meant to go by then. A recording that can't be read yet stays at hand. */
+async function write(blob: Blob, target: () => VoiceDraftTarget, forget: () => Promise<void>): Promise<boolean> {
+  if (!target().isCurrent()) return false;
+  const { NothingSaidError, transcribeChatAudio } = await import("#src/services/speech/transcribe.ts");
   try {
-    const { transcribeChatAudio } = await import("#src/services/speech/transcribe.ts");
     const { text } = await transcribeChatAudio({ blob });
-    const isWritten = target.append(text);
+    const isWritten = target().append(text);
     if (isWritten) await forget();
     return isWritten;
   } catch (error) {
+    if (error instanceof NothingSaidError) {
+      notify.info(t("chat:voice.nothingHeard"), { id: "voice-input" });
+      await forget();
+      return false;
+    }
     console.warn("[voice-input] transcription failed:", error);
     notify.error(t("chat:voice.notWritten"), {
       duration: Infinity,
@@ -37,6 +43,11 @@ export function useVoiceInput(draftKey: string | undefined, onWritten: () => voi
   const [state, setState] = useState<VoiceState>("off");
   const [recording, setRecording] = useState<VoiceRecording>();
   const attempt = useRef<{ isOver: boolean }>(null);
+  // The first message of a chat may leave meanwhile, and the composer goes on in the chat that it has made.
+  const composer = useRef(draftKey);
+  useLayoutEffect(() => {
+    composer.current = draftKey;
+  });
 
   useEffect(
     () => () => {
@@ -48,7 +59,8 @@ export function useVoiceInput(draftKey: string | undefined, onWritten: () => voi
 
   const start = async () => {
     if (!draftKey) return;
-    const target = captureVoiceDraftTarget(draftKey);
+    const scope = captureDraftScope();
+    const target = () => captureVoiceDraftTarget(composer.current ?? draftKey, scope);
     const own = { isOver: false };
     attempt.current = own;
     setState("starting");
