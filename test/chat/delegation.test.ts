@@ -22,6 +22,9 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
   await composer.fill("Go");
   await page.keyboard.press("Enter");
   await holds.held("half");
+  // The device may not know yet of a log that has only just begun.
+  const tooEarly = { status: 404, json: { code: 404, message: "no such task" } };
+  await page.route(/\/tasks\/0\/log/, (route) => route.fulfill(tooEarly), { times: 1 });
   await page.getByTestId("delegation-banner").getByRole("button", { name: "Look everywhere" }).click();
   const log = page.getByRole("log", { name: "What the helper did" });
   // Only what is in sight is there, however long it is.

@@ -31,7 +31,7 @@ const NOTHING: Reading = { transcript: summarizeTranscript(""), state: "loading"
 export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading {
   const client = useLocalServerClient();
   const [reading, setReading] = useState(NOTHING);
-  const isOver = useEffectEvent(() => isDelegationTaskTerminal(taskStatus));
+  const statusNow = useEffectEvent(() => taskStatus);
   const { agentId, sessionId, turnId, taskIndex, delegationId } = place;
 
   useEffect(() => {
@@ -40,7 +40,7 @@ export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading 
     let timer: ReturnType<typeof setTimeout>;
     let isWanted = true;
     const follow = async () => {
-      const next = document.visibilityState === "hidden" ? { wait: POLL_MS } : await reader.read(() => isOver());
+      const next = document.visibilityState === "hidden" ? { wait: POLL_MS } : await reader.read(() => statusNow());
       if (!isWanted) return;
       if (next.reading) setReading(next.reading);
       if (next.wait !== undefined) timer = setTimeout(() => void follow(), next.wait);
@@ -69,12 +69,16 @@ class LogReader {
     this.#place = place;
   }
 
-  /** Reads the next part, and says when to come back. */
-  async read(isOver: () => boolean): Promise<Step> {
+  /** Reads the next part, and says when to come back. `statusOf` tells what the conversation knows of the task. */
+  async read(statusOf: () => string | undefined): Promise<Step> {
+    const status = statusOf();
+    const isOver = isDelegationTaskTerminal(status);
+    // Who has only just begun hasn't written anything yet.
+    const missing = status === undefined || isOver ? this.#is("missing") : { ...this.#is("reading"), wait: POLL_MS };
     try {
-      const wasOver = isOver() || this.#hasEnded;
+      const wasOver = isOver || this.#hasEnded;
       const id = (this.#place.delegationId ??= await this.#findBatch());
-      if (!id) return this.#is("missing");
+      if (!id) return missing;
       const { agentId, taskIndex } = this.#place;
       const page = await this.#client.getDelegationTaskLog(agentId, id, taskIndex, this.#offset);
       const isNews = page.next_offset > this.#offset && page.content !== "";
@@ -87,7 +91,7 @@ class LogReader {
         ? this.#is("read")
         : { ...this.#is("reading"), wait: POLL_MS };
     } catch (error) {
-      if (error instanceof LocalServerError && error.httpStatus === 404) return this.#is("missing");
+      if (error instanceof LocalServerError && error.httpStatus === 404) return missing;
       console.warn("[delegation] the log of a task can't be read:", error);
       return { ...this.#is("away"), wait: AGAIN_MS };
     }

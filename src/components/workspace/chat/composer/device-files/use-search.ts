@@ -13,7 +13,8 @@ export function useSearch(client: LocalServerClient, keyword: string, roots: rea
   const [answer, setAnswer] = useState<Answer>();
   const below = roots.join("\n");
   useEffect(() => {
-    if (!keyword) return;
+    // Without roots the device would search everywhere.
+    if (!keyword || !below) return;
     const abort = new AbortController();
     const search = async () => {
       const hits = new Map<string, NasFileItem>();
