@@ -64,7 +64,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
       return;
     }
     const settle = sendFromComposer(draftKey, text, isWritten);
-    const along = isReply(intent) ? undefined : takeAlong(draftKey, mode);
+    const along = isReply(intent) ? undefined : takeAlong(draftKey, text, mode);
     const options = {
       ...(intent && { intent }),
       ...(along && modeOptions(mode, text)),

@@ -16,7 +16,7 @@ import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
 import { captureChatSendSource } from "#src/stores/chat/send/source.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import type { ChatSendContext } from "#src/stores/chat/timeline/records.ts";
+import type { ChatSendContext, MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
@@ -58,6 +58,8 @@ export type ChatPanelProps = {
   composerRef?: Ref<ChatInputHandle>;
 };
 
+type Files = readonly MessageAttachment[];
+
 /** What scrolls away under the composer fades before it gets there. */
 const FADE =
   "before:pointer-events-none before:absolute before:inset-x-3 before:-top-6 before:h-6 before:bg-linear-to-t before:from-surface before:to-transparent";
@@ -78,16 +80,16 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const draftKey = useDraftKeyOf(agent.id, conversationId);
   const waysOn = useWaysOn(conversationId, composer);
   const blankChat = useChatStore(({ blankChats }) => blankChats);
-  const [beginning, setBeginning] = useState<{ blankChat: number; text: string }>();
+  const [beginning, setBeginning] = useState<{ blankChat: number; text: string; files: Files }>();
   // Only a chat that doesn't exist yet has a first message that no conversation shows.
   const isBeginning = conversationId === null && beginning?.blankChat === blankChat;
   if (beginning && !isBeginning) setBeginning(undefined);
-  const first = isBeginning ? beginning.text : undefined;
+  const first = isBeginning ? beginning : undefined;
   const landing = props.landing === true && first === undefined && (conversationId === null || history.isEmpty);
   const movedFrom = useRef<number>(null);
-  const send = useSend(props, list, (text) => {
+  const send = useSend(props, list, (text, files) => {
     if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
-    if (conversationId === null) setBeginning((shown) => shown ?? { blankChat, text });
+    if (conversationId === null) setBeginning((shown) => shown ?? { blankChat, text, files });
   });
   useImperativeHandle(composerRef, () => composer.current!);
 
@@ -104,7 +106,8 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
 
   let above: ReactNode = <div className="flex-1" />;
   if (landing) above = <LandingGreeting />;
-  else if (first !== undefined) above = messages ? <messages.FirstMessage agentId={agent.id} text={first} /> : above;
+  else if (first !== undefined)
+    above = messages ? <messages.FirstMessage agentId={agent.id} text={first.text} files={first.files} /> : above;
   else if (conversationId)
     above = messages ? (
       <messages.ConversationView
@@ -131,7 +134,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
       )}
     >
       {above}
-      {conversationId && messages && <messages.LeavingMessages draftKey={draftKey} />}
+      {conversationId && messages && <messages.LeavingMessages agentId={agent.id} draftKey={draftKey} />}
       {conversationId && (
         <AnswerNotice key={`notice ${conversationId}`} agentName={agent.name} conversationId={conversationId} />
       )}
@@ -183,7 +186,7 @@ function useDraftKeyOf(agentId: string, conversationId: string | null): string |
 function useSend(
   { agent, conversationId, entryId, context, onMessageAccepted }: ChatPanelProps,
   list: RefObject<ChatHistoryHandle | null>,
-  onLeaving: (text: string) => void,
+  onLeaving: (text: string, files: Files) => void,
 ): SendFromComposer {
   const { reviewCloudConsent } = useCloudAiConsentGate();
   return async (text, options) => {
@@ -193,7 +196,7 @@ function useSend(
       if (sourceIsCurrent()) tellWhoHasLeft(agent.id, conversationId);
       return false;
     }
-    onLeaving(text);
+    onLeaving(text, options.includePendingAttachments || []);
     const targetConversationId = conversationId ?? options.targetConversationId ?? null;
     const { activeConversationId } = useChatStore.getState();
     const isElsewhere = activeConversationId !== null && activeConversationId !== targetConversationId;

@@ -8,12 +8,20 @@ let lastId = 0;
 
 function startWorker(): Worker {
   const started = new Worker(new URL("./small-picture.worker.ts", import.meta.url), { type: "module" });
+  const end = () => {
+    started.terminate();
+    worker = undefined;
+  };
   started.addEventListener("message", ({ data: { id, picture } }: MessageEvent<Answer>) => {
     waiting.get(id)?.(picture);
     waiting.delete(id);
-    if (waiting.size > 0) return;
-    started.terminate();
-    worker = undefined;
+    if (waiting.size === 0) end();
+  });
+  // Its script may be gone since the last update.
+  started.addEventListener("error", () => {
+    end();
+    for (const answer of waiting.values()) answer(undefined);
+    waiting.clear();
   });
   return started;
 }
