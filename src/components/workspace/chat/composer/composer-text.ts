@@ -45,6 +45,19 @@ export function setComposerText(key = NOWHERE, text: string): void {
   else if (before !== undefined) useComposerTexts.setState({ loose: others });
 }
 
+/** By composer: what has come back to it while later messages were still on their way. */
+const returned = new Map<string, string>();
+
+/** What has come back stands before what was typed since, in the order in which it was sent. */
+function withReturned(key: string, text: string): string {
+  const typed = getComposerText(key);
+  const before = returned.get(key);
+  const isThere = before !== undefined && `${typed}\n`.startsWith(`${before}\n`);
+  const back = isThere ? `${before}\n${text}` : text;
+  returned.set(key, back);
+  return withLeaving([back], isThere ? typed.slice(before.length + 1) : typed);
+}
+
 /**
  * The text goes out of sight, but not out of the draft. The result says whether it has become a message, and which
  * composer gets it back if it hasn't.
@@ -57,11 +70,10 @@ export function sendFromComposer(key: string, text: string, isWritten: boolean) 
   const leavingNow = () => useComposerTexts.getState().leaving[key] ?? NONE;
   change([...leavingNow(), text], isWritten ? "" : getComposerText(key));
   return (arrived: boolean, home = key): void => {
-    if (!arrived && home !== key) setComposerText(home, withLeaving([text], getComposerText(home)));
-    const typed = getComposerText(key);
-    const leaving = leavingNow();
-    const isBack = !arrived && home === key;
-    change(leaving.toSpliced(leaving.indexOf(text), 1), isBack ? withLeaving([text], typed) : typed);
+    if (!arrived && home !== key) setComposerText(home, withReturned(home, text));
+    const leaving = leavingNow().toSpliced(leavingNow().indexOf(text), 1);
+    change(leaving, !arrived && home === key ? withReturned(key, text) : getComposerText(key));
+    if (leaving.length === 0) returned.delete(home);
   };
 }
 

@@ -1,6 +1,7 @@
 import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { getComposerText, moveComposerText, setComposerText } from "./composer-text.ts";
 import { useChosenMode } from "./modes.ts";
 import { useStayingFiles } from "./taken-along.ts";
@@ -50,6 +51,24 @@ test("a message behind the first one of a blank chat goes to where that went, wh
     ["two", { targetConversationId: "c" }],
     ["another", {}],
   ]);
+});
+
+test.each([
+  ["the second is refused", () => {}, ["one", "two"], ["", "two"]],
+  ["it is another device", () => useConnectionStore.setState({ targetSn: "OTHER" }), [], ["one\ntwo\nthree", ""]],
+])("texts come back in their order, and to where the first one went: %s", async (_, meanwhile, calls, texts) => {
+  const onSend = vi.fn(async (text: string) => text === "one" && { accepted: true, conversationId: "c" });
+  const { result } = renderHook(() =>
+    useSending({ draftKey: "n", place: "n", state: { mode: "send" }, mode: undefined, onSend, onArrived: () => {} }),
+  );
+  const sent = [result.current("one"), result.current("two")];
+  meanwhile();
+  if (calls.length === 0) setComposerText("n", "three");
+  await act(() => Promise.all(sent));
+  expect(onSend.mock.calls.map(([text]) => text)).toEqual(calls);
+  expect([getComposerText("n"), getComposerText("c")]).toEqual(texts);
+  for (const key of ["n", "c"]) setComposerText(key, "");
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
 });
 
 test("a message takes along what is there when it leaves, and gives it back where no message was made of it", async () => {
