@@ -74,6 +74,7 @@ export function ChatInput(props: ChatInputProps) {
   const text = useComposerText(draftKey);
   const isReadOnly = useIsReadOnly();
   const state = useComposerState(conversationId);
+  const runningTurnId = useChatStore(({ turnIdBySession }) => turnIdBySession.get(conversationId ?? ""));
   const canChooseMode = !isReadOnly && state.mode !== "answer";
   const { mode, selectComposerMode } = useChosenMode(draftKey, canChooseMode);
   useComposerFocusRequest(draftKey, editor);
@@ -263,7 +264,7 @@ export function ChatInput(props: ChatInputProps) {
         {!isReadOnly && <VoiceButton key={composerId} draftKey={draftKey} focusEditor={focusEditor} />}
         <SendButtons
           conversationId={conversationId}
-          turnId={state.mode === "send" ? undefined : (state.turnId ?? "pending")}
+          turnId={runningTurnId}
           canSend={text.trim() !== "" && !isReadOnly}
           willWait={state.mode === "queue"}
           isAwaitingFiles={files.isAwaited}
