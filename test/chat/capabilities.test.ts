@@ -1,3 +1,4 @@
+import type { Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { chatPage } from "../support/chat-page.ts";
 
@@ -59,9 +60,14 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await expect.poll(() => page.getByRole("button", { name: "Remove Weekly dinners" }).count()).toBe(0);
 
   await page.waitForURL(/\/chat\//);
+  // Who switches one off before the device has told of the others leaves those as they are.
+  const asked = Promise.withResolvers<Route>();
+  await page.route(/\/sessions\/.*\/settings$/, (route) => asked.resolve(route), { times: 1 });
   await page.reload();
   await open();
   await page.getByRole("menuitem", { name: "Connectors" }).click();
-  await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");
-  expect(await row("Gmail").getAttribute("aria-checked")).toBe("true");
+  await row("Gmail").click();
+  await (await asked.promise).continue();
+  await expect.poll(() => row("Gmail").getAttribute("aria-checked")).toBe("false");
+  expect(await row("Google Calendar").getAttribute("aria-checked")).toBe("false");
 });

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { listConnectors } from "#src/services/connectors/index.ts";
 import { chooseConnectors, connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
@@ -15,9 +15,11 @@ export function useCapabilities(agentId: string, conversationId: string | null) 
   const catalogue = useLoaded(`connectors ${asked}`, () => listConnectors());
   const key = connectorChoiceKey(agentId, conversationId);
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[key]);
+  const loading = useRef<Promise<void>>(undefined);
   useEffect(() => {
     if (conversationId === null) return;
-    loadConnectorChoice(agentId, conversationId).catch((error: unknown) => {
+    loading.current = loadConnectorChoice(agentId, conversationId);
+    loading.current.catch((error: unknown) => {
       console.warn("[chat] the conversation's connectors couldn't be read:", error);
     });
   }, [agentId, conversationId]);
@@ -33,10 +35,12 @@ export function useCapabilities(agentId: string, conversationId: string | null) 
     },
     connectors: { ...catalogue, value: connectors },
     isConnectorOn: isOn,
-    switchConnector: (provider: string, enabled: boolean) => {
+    switchConnector: async (provider: string, enabled: boolean) => {
+      // What the device keeps may not be here yet, and would be overwritten.
+      if (conversationId !== null) await loading.current?.catch(() => loadConnectorChoice(agentId, conversationId));
       // From the first choice on only what is listed is on, so everything that was on until now is listed.
       const all =
-        choice ??
+        useChatStore.getState().connectorOverridesByConv[key] ??
         (connectors ?? []).flatMap(({ accountActive, row }) =>
           accountActive ? [{ provider: row.providerId, enabled: true }] : [],
         );
