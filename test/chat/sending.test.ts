@@ -86,7 +86,10 @@ test("messages that are chosen and written faster than their chat can be made go
 
 test("what waits changes places by keys and by mouse; Stop stops, and the next one leaves", async () => {
   const { page, composer, frames, holds } = await chatPage({
-    turns: [{ when: "story", steps: [{ say: "Once upon a time", holdAfter: 1, hold: "story" }] }],
+    turns: [
+      { when: "story", steps: [{ say: "Once upon a time", holdAfter: 1, hold: "story" }] },
+      { when: "trip", steps: [{ hold: "trip" }, { say: "To the sea." }] },
+    ],
   });
   const waiting = page.getByRole("list", { name: "Waiting messages" }).getByRole("listitem");
   const order = async () => (await waiting.allInnerTexts()).map((text) => text.split("\n")[0]);
@@ -122,6 +125,14 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
   await page.locator("[data-chat-composer]:focus").waitFor();
   const sent = frames("chat.send").map((data) => (data as { content: string }).content);
   expect(sent).toEqual(["a story", "two", "one", "three"]);
+
+  // What was stopped before a word came is in the composer again, as it was written.
+  await page.keyboard.type("/plan a trip");
+  await page.keyboard.press("Enter");
+  await holds.held("trip");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => composer.inputValue()).toBe("a trip");
+  await page.getByText("Plan first").waitFor();
 });
 
 test("a text that couldn't be sent is still there, with what was typed since", async () => {

@@ -1,6 +1,7 @@
 import { rememberRetractedTurn } from "../endings/retracted-turns.ts";
 import { agentBubbleHasVisibleOutput } from "../endings/visible-output.ts";
 import { useChatStore } from "../store.ts";
+import { messagesTakenBack } from "../taken-back.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
 import { isPendingTurn, isUserMessage, messagesPatch, turnToUserMsg } from "../turns.ts";
 import { backInComposerPatch, putIntoDraft } from "./back-in-composer.ts";
@@ -31,5 +32,6 @@ export function retractTurn(convId: string, turnId: string): boolean {
     // Its files come behind those that were chosen since.
     ...backInComposerPatch(state, convId, question, true),
   }));
+  messagesTakenBack.tell(convId, question);
   return true;
 }

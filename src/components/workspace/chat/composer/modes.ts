@@ -4,6 +4,7 @@ import { dictionary, oneOf } from "#shared/readers.ts";
 import { useContractMismatchStore } from "#src/services/local-server/index.ts";
 import type { ChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { messagesTakenBack } from "#src/stores/chat/taken-back.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { type ChatComposerState, getChatComposerState } from "#src/stores/chat/turn-intent.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
@@ -50,6 +51,8 @@ function setMode(composerKey: string, mode: ChosenMode | undefined): void {
 export function restoreMode(composerKey: string, mode: ChosenMode | undefined): void {
   if (mode && !useModes.getState().modes[composerKey]) setMode(composerKey, mode);
 }
+
+messagesTakenBack.add((convId, message) => restoreMode(convId, modeOf(message)));
 
 /** What a composer has chosen, which it gives away. */
 export function takeMode(composerKey: string): ChosenMode | undefined {

@@ -7,6 +7,7 @@ import { inputOfReply } from "#src/stores/chat/queue/retry.ts";
 import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
 import type { WaysOn } from "../bubble/surroundings.ts";
 import type { ChatInputHandle } from "../composer/chat-input.tsx";
+import { modeOf } from "../composer/modes.ts";
 
 /** What the user can do about a failure, besides trying again. A way that leads nowhere yet isn't offered. */
 export function useWaysOn(conversationId: string | null, composer: RefObject<ChatInputHandle | null>): WaysOn {
@@ -15,8 +16,9 @@ export function useWaysOn(conversationId: string | null, composer: RefObject<Cha
   return useMemo(() => {
     const ways: Partial<Record<RecoveryAction, (messageId: string) => void>> = {
       edit_input(messageId) {
-        const said = inputOfReply(conversationId, messageId)?.content ?? "";
-        composer.current?.setText(mergeFailedSendDraft(composer.current.getText(), said));
+        const said = inputOfReply(conversationId, messageId);
+        composer.current?.setText(mergeFailedSendDraft(composer.current.getText(), said?.content ?? ""));
+        composer.current?.chooseMode(said && modeOf(said));
         composer.current?.focus();
       },
       switch_model: () => composer.current?.chooseModel(),
