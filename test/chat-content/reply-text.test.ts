@@ -87,8 +87,11 @@ test("files, pages of the application and web pages open where they belong", asy
   expect(await page.locator("main button").count()).toBe(0);
 });
 
-test("a formula is copied as it was written, among the lines around it", async () => {
-  await draw({ content: "So $x^2$ is\n\n- one\n- $$y$$" });
+test.each([
+  ["among the lines around it", "So $x^2$ is\n\n- one\n- $$y$$", "So $x^2$ is\n\none\n$y$"],
+  ["with all of a long reply", `$x$${"\n\nwords".repeat(2000)}`, `$x$${"\n\nwords".repeat(2000)}`],
+])("a formula is copied as it was written, %s", async (_, content, expected) => {
+  await draw({ content });
   await page.locator(".katex").last().waitFor();
   await page.evaluate(() => {
     const keep = (event: ClipboardEvent) =>
@@ -97,5 +100,5 @@ test("a formula is copied as it was written, among the lines around it", async (
     getSelection()?.selectAllChildren(document.querySelector("main")!);
   });
   await page.keyboard.press("ControlOrMeta+C");
-  expect(await page.evaluate("globalThis.copied")).toBe("So $x^2$ is\n\none\n$y$");
+  expect(await page.evaluate("globalThis.copied")).toBe(expected);
 });

@@ -11,8 +11,8 @@ export function copyFormulas(event: ClipboardEvent): void {
   for (const formula of formulas) formula.replaceWith(formula.dataset["formula"] ?? "");
   for (const header of copied.querySelectorAll(".code-header")) header.remove();
 
-  // Only what is laid out has lines.
-  copied.className = "markdown fixed opacity-0";
+  // Only what is laid out has lines, and of a long text that is what stands near the view.
+  copied.className = "markdown fixed opacity-0 **:[content-visibility:visible]!";
   document.body.append(copied);
   event.clipboardData.setData("text/plain", copied.innerText);
   event.clipboardData.setData("text/html", copied.innerHTML);
