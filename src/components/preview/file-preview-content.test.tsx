@@ -25,7 +25,7 @@ test.each([
 
 test("a text is read, a failure can be tried again, and what proves to be no text is offered as a download", async () => {
   const { client, device, files } = await clientForTest();
-  await writeFile(join(files, "notes.md"), "# Garden\n\nWater the *roses*.");
+  await writeFile(join(files, "notes.md"), `# Garden\n\nWater the *roses*.${"\n\nAnd wait.".repeat(10_000)}`);
   await writeFile(join(files, "data"), "PK\0\x01");
   await writeFile(join(files, "none.txt"), "");
   const show = (filename: string) => (
