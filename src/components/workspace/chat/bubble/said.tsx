@@ -53,17 +53,17 @@ export function Said({ message }: { message: Message }) {
           {quotes.map(({ text, meetingId, meetingTitle, meetingDuration }, index) =>
             meetingId ? (
               <MeetingQuoteCard
-                key={meetingId}
+                key={index}
                 title={meetingTitle ?? quotePreview(text)}
                 durationLabel={meetingDuration}
               />
             ) : (
-              <MessageChip key={`${index} ${text}`} icon={<Quote aria-hidden />} label={quotePreview(text)} />
+              <MessageChip key={index} icon={<Quote aria-hidden />} label={quotePreview(text)} />
             ),
           )}
-          {attachments.map(({ name, clientId, path }, index) => (
+          {attachments.map(({ name, path }, index) => (
             <MessageChip
-              key={clientId ?? path ?? `${index} ${name}`}
+              key={index}
               icon={<FileTypeIcon name={name} size={14} />}
               label={name}
               onOpen={preview && path ? () => preview.openFilePreview(path, { filename: name }) : undefined}
