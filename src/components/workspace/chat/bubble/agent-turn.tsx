@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useMemo, useRef } from "react";
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -76,7 +76,6 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
   );
 
   const region = useId();
-  const heading = useRef<HTMLButtonElement>(null);
   const isPublic = hostBody || model.rows.length > 0 || messageHasPublicTurnSurface(message);
   const hidesSteps = foldTurn(model.rows, terminal, true, true).hidden.some((row) => !isReplyRow(row));
   const canFold = isPublic && (hidesSteps || message.activitiesTruncated === true);
@@ -95,7 +94,6 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
     <article aria-label={agentName} className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>
       {hasHeading && (
         <WorkLine
-          ref={heading}
           message={message}
           phase={isPublic ? "worked" : "working"}
           terminal={terminal}

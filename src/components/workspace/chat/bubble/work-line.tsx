@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { type ReactNode, type Ref, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -66,11 +66,10 @@ type WorkLineProps = {
   /** Undefined when there is nothing to unfold. */
   fold?: { expanded: boolean; controls: string; onToggle: () => void } | undefined;
   marker?: ReactNode;
-  ref?: Ref<HTMLButtonElement>;
 };
 
 /** Heads a turn: that it is at work, or how long it took. */
-export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, marker, ref }: WorkLineProps) {
+export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, marker }: WorkLineProps) {
   const { t } = useTranslation("chat");
   // Of a turn that was cut off nobody knows how long it took, and "0s" says nothing.
   const isTimed = terminal && (turnDurationView(clockOf(message, true), 0).ms ?? 0) >= 500;
@@ -104,7 +103,6 @@ export function WorkLine({ message, phase, terminal, isWorking, isLit, fold, mar
     );
   return (
     <button
-      ref={ref}
       type="button"
       {...data}
       aria-expanded={fold.expanded}

@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import type { ComponentProps, ReactNode, Ref } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 
 /** The place of a step's icon. What unfolds shows its arrow there, once it matters. */
@@ -46,11 +46,10 @@ type StepRowProps = Omit<ComponentProps<"button">, "ref" | "onToggle"> & {
   onToggle?: ((next: boolean) => void) | undefined;
   failed?: boolean | undefined;
   controls?: string | undefined;
-  ref?: Ref<HTMLButtonElement>;
 };
 
 /** One line of what an agent did. */
-export function StepRow({ expanded, onToggle, failed, controls, className, ref, children, ...props }: StepRowProps) {
+export function StepRow({ expanded, onToggle, failed, controls, className, children, ...props }: StepRowProps) {
   const looks = cn(
     "group/step flex h-7 w-full min-w-0 items-center gap-2.5 text-left text-footnote text-secondary",
     failed && "text-error [&_svg]:text-error",
@@ -59,7 +58,6 @@ export function StepRow({ expanded, onToggle, failed, controls, className, ref, 
   if (!onToggle) return <div className={looks}>{children}</div>;
   return (
     <button
-      ref={ref}
       type="button"
       aria-expanded={expanded}
       aria-controls={expanded ? controls : undefined}
