@@ -23,8 +23,13 @@ test.each<[string, string[]]>([
   expect(splitMarkdownBlocks(text)).toEqual(blocks);
 });
 
-test("stops one block behind the limit", () => {
-  expect(splitMarkdownBlocks("a\n\nb\n\nc\n\nd", 2)).toHaveLength(3);
+test("stops one block behind the limit, and goes on from there without one", () => {
+  const text = "a\n\nb\n\nc\n\nd";
+  const grow = growingSplit();
+  expect([grow(text, 2), grow(text)]).toEqual([
+    ["a", "b", "c\n\nd"],
+    ["a", "b", "c", "d"],
+  ]);
 });
 
 /** Numbers that look random and are the same in every run. */

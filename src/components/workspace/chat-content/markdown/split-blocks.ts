@@ -152,14 +152,17 @@ export function growingSplit(): typeof splitMarkdownBlocks {
   let known = "";
   let starts: number[] = [];
   let blocks: string[] = [];
+  /** The last block isn't all that follows it. */
+  let isWhole = true;
   return (text, limit = Infinity) => {
-    if (text === known && starts.length <= limit) return blocks;
+    if (text === known && isWhole && starts.length <= limit) return blocks;
     // The last cut may still turn out wrong, all earlier ones are final.
     const final = text.startsWith(known) ? Math.max(0, starts.length - 2) : 0;
     const open = blockStarts(text, limit - final, final ? starts[final] : 0);
     starts = [...starts.slice(0, final), ...open];
     blocks = [...blocks.slice(0, final), ...blocksAt(text, open)];
     known = text;
+    isWhole = starts.length <= limit;
     return blocks;
   };
 }
