@@ -100,7 +100,7 @@ const home = isReal
       keep: join(root, "out/home"),
       onCode: say,
     }).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== "EADDRINUSE") throw error;
+      if (error.code !== "EADDRINUSE" || options.port === undefined) throw error;
       process.stderr.write(`--port: another program uses ${options.port}\n`);
       process.exit(1);
     });

@@ -1,8 +1,11 @@
 import { createSocket } from "node:dgram";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { DISCOVERY_MAGIC, DISCOVERY_PORT } from "#shared/lan-discovery.ts";
+import { claimAddresses } from "../claim-addresses.ts";
 import type { DeviceFault } from "./faults.ts";
 import { SN, TestClient } from "./test-client.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
@@ -157,6 +160,20 @@ test("off the LAN the device is still there by tunnel and relay", async () => {
   expect(starting).toMatchObject({ status: 503, error: { code: "UPSTREAM_UNAVAILABLE" } });
 });
 
+test("where another program uses a device's port, clients are told of a free one", async () => {
+  const addresses = await claimAddresses();
+  onTestFinished(addresses.release);
+  const [host] = addresses.hosts;
+  const other = createServer();
+  onTestFinished(() => void other.close());
+  // It may really be so where this runs.
+  await new Promise<unknown>((resolve) => other.on("error", resolve).listen(DEVICE_API_PORT, host, () => resolve(0)));
+  const beside = await TestClient.start({ ...(host && { host }) });
+  onTestFinished(() => beside.close());
+  expect(beside.device.port).not.toBe(DEVICE_API_PORT);
+  expect((await beside.ask("GET", "/health")).status).toBe(200);
+});
+
 test("a broadcast finds the device under its own address", async () => {
   const socket = createSocket("udp4");
   await new Promise<void>((resolve) => socket.bind(0, resolve));
@@ -171,6 +188,6 @@ test("a broadcast finds the device under its own address", async () => {
   ask("nonsense");
   ask(`${DISCOVERY_MAGIC}{`);
   ask(`${DISCOVERY_MAGIC}{"type":"discover","app_id":"morvane","nonce":"n-1"}`);
-  expect(await found).toEqual({ type: "discover_response", nonce: "n-1", device_sn: SN, port: 9090 });
+  expect(await found).toEqual({ type: "discover_response", nonce: "n-1", device_sn: SN, port: client.device.port });
   socket.close();
 });

@@ -1,6 +1,6 @@
-import { DEVICE_API_PORT, FIRMWARE_PORT } from "#shared/device-ports.ts";
+import { FIRMWARE_PORT } from "#shared/device-ports.ts";
 import { serve } from "../http/serve.ts";
-import type { Listener } from "../http/serve.ts";
+import type { Listener, Service } from "../http/serve.ts";
 import { acceptSockets } from "./chat/accept.ts";
 import type { Device, Way } from "./device.ts";
 import { firmwareGate } from "./firmware.ts";
@@ -18,16 +18,17 @@ type OpenWay = { api: Listener; firmware: Listener; close: () => Promise<void> }
 
 /** Only the LAN has the true ports; the other ways end at free ones on loopback. */
 export async function openWay(device: Device, way: Way): Promise<OpenWay> {
-  const at = (port: number) => (way === "lan" ? { host: device.host, port } : {});
-  const api = await serve({
-    ...at(DEVICE_API_PORT),
+  const listen = (port: number, service: Service) =>
+    way === "lan" ? listenNear({ ...service, host: device.host, port }) : serve(service);
+  const api = await listen(device.port, {
     exposedHeaders,
     takesForms: true,
     bodyCap: LONGEST_BODY,
     answer: gate(device, way),
   });
   api.server.on("upgrade", acceptSockets(device, way));
-  const firmware = await serve({ ...at(FIRMWARE_PORT), answer: firmwareGate(device, way) }).catch(async (error) => {
+  if (way === "lan") device.port = api.port;
+  const firmware = await listen(FIRMWARE_PORT, { answer: firmwareGate(device, way) }).catch(async (error) => {
     await api.close();
     throw error;
   });
@@ -44,6 +45,13 @@ export async function openWay(device: Device, way: Way): Promise<OpenWay> {
     },
   };
 }
+
+/** Some computers run a service of their own at a device's port, on all addresses. Clients learn of another port. */
+const listenNear = (service: Service): Promise<Listener> =>
+  serve(service).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== "EADDRINUSE") throw error;
+    return serve({ ...service, port: 0 });
+  });
 
 /** Turns the device's presence on the local network on and off, one change after the other. */
 export class LanSwitch {

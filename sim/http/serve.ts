@@ -30,7 +30,7 @@ export type Reply = {
 
 export type Listener = { host: string; port: number; url: string; server: Server; close: () => Promise<void> };
 
-type Service = {
+export type Service = {
   host?: string;
   port?: number;
   /** Response headers that pages may read beside the simple ones. */

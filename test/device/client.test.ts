@@ -11,9 +11,9 @@ test.each(["a plain browser", "the desktop application"] as const)(
     const [device] = home.devices;
     const account = home.ready.accounts.find(({ region }) => region === "Global");
     const seen = await page.evaluate(
-      async ([identifier = "", password = "", host = "", sn = ""]) => {
+      async ([identifier = "", password = "", address = "", sn = ""]) => {
         await devices.loginWithAuthProxy(identifier, password);
-        const client = devices.createLocalServerClient(host, sn);
+        const client = devices.createLocalServerClient(address, sn);
         const sessions = await client.listAllChatSessions();
         const { path } = await client.uploadFile("/", new File(["Grüße"], "a.txt"));
         const film = await client.uploadFile("/", new File([new Uint8Array(30_000_000)], "film.mp4"));
@@ -37,7 +37,7 @@ test.each(["a plain browser", "the desktop application"] as const)(
           first: JSON.parse(String(first.data)) as unknown,
         };
       },
-      [account?.identifier, account?.password, device?.host, device?.sn],
+      [account?.identifier, account?.password, `http://${device?.host}:${device?.port}`, device?.sn],
     );
     expect(seen).toMatchObject({
       film: { filename: "film.mp4", size: 30_000_000 },

@@ -10,7 +10,7 @@ export async function clientForTest(options: Partial<DeviceOptions> = {}) {
   const files = temporaryFolder();
   const home = await deviceForTest({ files, ...options });
   const { device, token, world } = home;
-  const client = createLocalServerClient(device.host, device.sn);
+  const client = createLocalServerClient(device.host, device.sn, device.port);
   keepToken(device.sn, token, Date.now() / 1000 + 3600);
   onTestFinished(() => clearLocalServerTokens());
   return {

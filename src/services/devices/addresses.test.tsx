@@ -32,7 +32,7 @@ test("the cloud names the peer of a device, none, or why it can't", async () => 
 test("the token that a device gives out binds it", async () => {
   const { home, device } = await signedInPage();
   home.clouds.Global.unbind(device.sn);
-  const token = await requestDeviceTokenFromLanNas(device.host);
+  const token = await requestDeviceTokenFromLanNas(device.host, device.port);
   expect(await bindDeviceToCloudWithToken(token)).toMatchObject({ deviceSn: device.sn });
 });
 
@@ -44,7 +44,7 @@ test.each([
 ])("a device answers with %s", async (_, answer, expected) => {
   const { device } = await signedInPage();
   device.fail("GET /api/v1/device/issue-bind-token", answer);
-  const outcome = await requestDeviceTokenFromLanNas(device.host).catch((error: Error) => error.message);
+  const outcome = await requestDeviceTokenFromLanNas(device.host, device.port).catch((error: Error) => error.message);
   expect(outcome).toEqual(typeof expected === "string" ? expected : expect.stringMatching(expected));
 });
 

@@ -17,15 +17,15 @@ const CREATE = "POST /api/v1/chat/agents/main/sessions";
 
 async function connected(options?: HomeOptions) {
   const page = await signedInPage(options);
-  const { host, sn } = page.device;
-  const client = createLocalServerClient(host, sn);
+  const { host, sn, port } = page.device;
+  const client = createLocalServerClient(host, sn, port);
   activateDeviceSession(client, tokenStorage.getUserSub());
   return { ...page, client };
 }
 
 test("one exchange gives a token to all clients of the device", async () => {
   const { device, client, asked } = await connected();
-  const other = createLocalServerClient(device.host, device.sn);
+  const other = createLocalServerClient(device.host, device.sn, device.port);
   await Promise.all([client.listAllChatSessions(), other.listAllChatSessions()]);
   await other.listAllChatSessions();
   expect(asked()).toEqual([`${EXCHANGE} 200`, ...Array<string>(3).fill(`${SESSIONS} 200`)]);

@@ -42,7 +42,7 @@ test("a connection stands with its client and its session; letting go ends both"
   expect(state()).toMatchObject({ phase: "connected", result: { deviceSn: study.sn, mode: "lan" } });
   expect(captureDeviceSessionScope(getCurrentLocalServerClient())?.isCurrent()).toBe(true);
 
-  expect(await currentDesktopBaseUrl(study.sn)).toBe(`http://${study.host}:9090`);
+  expect(await currentDesktopBaseUrl(study.sn)).toBe(`http://${study.host}:${study.port}`);
   await expect(currentDesktopBaseUrl("NOBODY")).rejects.toThrow("No verified device route");
 
   const isOver = makeConnectionGuard(study.sn);

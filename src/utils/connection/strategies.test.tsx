@@ -172,12 +172,19 @@ async function twoOnTheNetwork() {
 
 test("all addresses are tried at once, and a stranger at one of them gets no token", async () => {
   const { device, other, home } = await twoOnTheNetwork();
-  const result = await LanStrategy.connect(at({ deviceSn: device.sn, lanIps: ["127.0.0.9", other.host, device.host] }));
-  expect(result).toMatchObject({ mode: "lan", host: device.host, wsUrl: `ws://${device.host}:9090/ws/chat?v=1` });
+  const [here, stranger] = [device, other].map(({ host, port }) => binding(host, port));
+  const lanCandidates = [binding("127.0.0.9"), stranger!, here!];
+  const result = await LanStrategy.connect(at({ deviceSn: device.sn, lanCandidates }));
+  expect(result).toMatchObject({
+    mode: "lan",
+    host: device.host,
+    wsUrl: `ws://${device.host}:${device.port}/ws/chat?v=1`,
+  });
   expect(home.world.journal.entries.filter(({ at, path }) => at === other.sn && path.includes("exchange"))).toEqual([]);
 
-  const elsewhere = LanStrategy.connect(at({ deviceSn: device.sn, lanIps: [other.host] }));
-  await expect(elsewhere).rejects.toThrow(`${other.host}:9090: lan ${other.host}:9090: SN mismatch (got ${other.sn})`);
+  const elsewhere = LanStrategy.connect(at({ deviceSn: device.sn, lanCandidates: [stranger!] }));
+  const address = `${other.host}:${other.port}`;
+  await expect(elsewhere).rejects.toThrow(`${address}: lan ${address}: SN mismatch (got ${other.sn})`);
 });
 
 test("a device that was unbound says so over any way", async () => {
@@ -187,7 +194,8 @@ test("a device that was unbound says so over any way", async () => {
   home.clouds.Global.unbind(device.sn);
   const relay = { deviceSn: device.sn, lanIps: [], cloudHost: "127.0.0.1", cloudPort: device.relay };
   await expect(CloudStrategy.connect(relay)).rejects.toThrow(DeviceUnboundError);
-  await expect(LanStrategy.connect({ deviceSn: device.sn, lanIps: [device.host] })).rejects.toThrow(DeviceUnboundError);
+  const near = { deviceSn: device.sn, lanIps: [device.host], localServerPort: device.port };
+  await expect(LanStrategy.connect(near)).rejects.toThrow(DeviceUnboundError);
   expect(told).toHaveBeenCalledTimes(2);
 });
 

@@ -19,7 +19,7 @@ const outbox = () => storage.getObject(STORAGE_KEYS.plannerGrantRevokes) as Revo
 
 test("a sign-out gives the grant back, at the latest when the device is there again", async () => {
   const { device, asked } = await signedInPage();
-  const client = createLocalServerClient(device.host, device.sn);
+  const client = createLocalServerClient(device.host, device.sn, device.port);
   await client.ensureAuth();
   const token = client.getAuthToken();
   expect(grants()).toMatchObject([{ deviceUrl: client.baseUrl, deviceSn: device.sn }]);
@@ -46,7 +46,7 @@ test("a sign-out gives the grant back, at the latest when the device is there ag
 
 test("a grant that arrives after the sign-out is given back, and its token isn't kept", async () => {
   const { home, device, asked } = await signedInPage();
-  const client = createLocalServerClient(device.host, device.sn);
+  const client = createLocalServerClient(device.host, device.sn, device.port);
   device.fail(EXCHANGE, { hold: "exchange" });
   const late = expect(client.ensureAuth()).rejects.toBeInstanceOf(SessionBoundaryError);
   await home.world.holds.held("exchange");
@@ -71,7 +71,7 @@ test("the secret of a grant that came through a tunnel goes to its own device on
 
 test("pages that come and go leave no heap of grants behind", async () => {
   const { device, asked } = await signedInPage();
-  const client = createLocalServerClient(device.host, device.sn);
+  const client = createLocalServerClient(device.host, device.sn, device.port);
   for (let loads = 0; loads < 40; loads++) {
     clearLocalServerTokens();
     await client.ensureAuth();
