@@ -34,11 +34,6 @@ function readOptions() {
 const say = (line: string) => process.stdout.write(`${line}\n`);
 const host = join(root, "out/host/main.js");
 
-/** Someone wants this process to end: Ctrl-C, or whoever started it. */
-const asked = new Promise<NodeJS.Signals>((resolve) => {
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, resolve);
-});
-
 /**
  * Runs the desktop application, again whenever it asks for that. Its other messages say that it is ready, and what else
  * the ready line should name.
@@ -86,6 +81,11 @@ const homeOptions = await readHomeOptions(options).catch((error: Error) => {
 });
 await build();
 const asDesktop = !options.web && (await canShowWindows(options.headless));
+
+/** Someone wants this process to end: Ctrl-C, or whoever started it. Up to here that needs no order. */
+const asked = new Promise<NodeJS.Signals>((resolve) => {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, resolve);
+});
 
 // Who names a real cloud gets no simulated one.
 const isNamed = REGIONS.some((region) => cloudAddresses(process.env, region));
