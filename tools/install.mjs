@@ -33,6 +33,10 @@ function isInstalled(folder) {
   });
 }
 
+/** Networks that look into encrypted traffic are known to the system, and to an older Node only when it is told where. */
+const certificates = "/etc/ssl/certs/ca-certificates.crt";
+const systemCertificates = existsSync(certificates) && { NODE_EXTRA_CA_CERTS: certificates };
+
 function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const isChange = isComplete(folder);
@@ -42,8 +46,7 @@ function runNpm(folder) {
     cwd: folder,
     stdio: "inherit",
     shell: process.platform === "win32",
-    // Networks that look into encrypted traffic are known to the system, and to Node only when it asks there.
-    env: { ...process.env, NODE_NO_WARNINGS: "1", NODE_USE_SYSTEM_CA: "1" },
+    env: { NODE_NO_WARNINGS: "1", NODE_USE_SYSTEM_CA: "1", ...systemCertificates, ...process.env },
   });
   // A change that failed by itself has put back what was there.
   if (status === 0 || (isChange && status !== null)) rmSync(changingMark(folder), { force: true });
