@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { clearAllAuthState, listLoginRecords } from "#src/services/account/index.ts";
+import { clearAllAuthState, listLoginRecords, persistVornAuthBundle } from "#src/services/account/index.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
@@ -30,8 +30,8 @@ afterEach(() => {
   useAuthStore.setState({ isLoggedIn: false, sessionExpired: false, userInfo: null });
 });
 
-async function signedIn() {
-  const home = await cloudForTest();
+async function signedIn(options: Parameters<typeof cloudForTest>[0] = {}) {
+  const home = await cloudForTest(options);
   await signInWithPassword(email, "tolv-demo-1");
   rememberAuthIdentifier("Global", email);
   useAuthStore.getState().login("password");
@@ -72,6 +72,26 @@ test.each(["the cloud", "the device"])("nobody waits long for %s to sign out", a
   await useAuthStore.getState().logout();
   expect(reload).toHaveBeenCalledOnce();
   expect(performance.now() - started).toBeLessThan(5000);
+});
+
+test("a page that slept through a sign-out leaves the next sign-in alone, and shows nobody else's", async () => {
+  const guest = "guest@example.com";
+  const { cloud } = await signedIn({
+    accounts: [email, guest].map((identifier) => ({ identifier, password: "tolv-demo-1" })),
+  });
+  const other = new BroadcastChannel("morvane:auth");
+  onTestFinished(() => other.close());
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
+  other.postMessage({ event: "signed-out", at: Date.now() - 60_000 });
+  await expect.poll(() => reload.mock.calls.length).toBe(1);
+  expect(tokenStorage.hasSession()).toBe(true);
+
+  clearAllAuthState();
+  persistVornAuthBundle(cloud.signIn(email), true);
+  expect(reload).toHaveBeenCalledOnce();
+  clearAllAuthState();
+  persistVornAuthBundle(cloud.signIn(guest), true);
+  expect(reload).toHaveBeenCalledTimes(2);
 });
 
 test("an ended session is reported once, and not to someone who is signed out", async () => {

@@ -1,7 +1,7 @@
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
+import { session, signOutSteps, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { otherWindows } from "./other-windows.ts";
 import { clearAccountHere } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
@@ -29,10 +29,19 @@ export function initAuthStore(): () => void {
 
   life.add(session.onExpired(markSessionExpired));
   life.add(
-    otherWindows.hear((news) => {
-      if (news === "signed-out") void clearAccountHere();
-      else if (useAuthStore.getState().isLoggedIn && !useAuthStore.getState().sessionExpired) return;
+    otherWindows.hear((event, isLate) => {
+      if (event === "signed-out") {
+        // The other window has cleared what all share. By now it may hold the next sign-in, and what was written since.
+        if (!isLate) void clearAccountHere();
+      } else if (useAuthStore.getState().isLoggedIn && !useAuthStore.getState().sessionExpired) return;
       void signOutSteps.run("reload");
+    }),
+  );
+  life.add(
+    subscribeSessionEpochBoundary(() => {
+      const [shown, now] = [useAuthStore.getState().userInfo?.sub, tokenStorage.getUserSub()];
+      // After a session that had expired, another account can follow without a sign-out.
+      if (shown !== undefined && now !== undefined && shown !== now) void signOutSteps.run("reload");
     }),
   );
   listen(life, window, "focus", refresh);
