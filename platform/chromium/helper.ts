@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { withinTime } from "#shared/within-time.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import { reportEvents, type HelperEvent } from "./helper-world.ts";
 
@@ -35,7 +36,8 @@ export class Helper {
   readonly #browser: Browser;
   readonly #folder: string;
   readonly #onEvent: (event: HelperEvent) => void;
-  #address = "";
+  /** By which the browser knows the extension. Others may run beside it, of the browser itself or of the computer. */
+  readonly #id = Promise.withResolvers<string>();
   #life = Promise.withResolvers<Life>();
   #worker: { id: string; ends: () => void } | undefined;
 
@@ -49,17 +51,25 @@ export class Helper {
     const { promise, reject } = this.#life;
     // Whoever calls the helper hears of it.
     promise.catch(() => {});
-    await this.#browser.send("Extensions.loadUnpacked", { path: this.#folder });
     // On a full disk the browser never runs it, without a word.
-    const silence = new Error("the browser doesn't run the application's helper; is the disk full?");
-    setTimeout(reject, PATIENCE, silence).unref();
+    const silence = () => new Error("the browser doesn't run the application's helper; is the disk full?");
+    const loading = this.#browser.send<{ id: string }>("Extensions.loadUnpacked", { path: this.#folder });
+    this.#id.resolve((await withinTime(PATIENCE, loading, silence)).id);
+    setTimeout(reject, PATIENCE, silence()).unref();
   }
 
-  /** Takes the worker when it is the helper's own. */
+  /** Takes the workers of extensions. All but the helper's own go on alone. */
   takes(worker: NewTarget): boolean {
-    if (!worker.address.startsWith("chrome-extension://")) return false;
-    if (this.#address && worker.address !== this.#address) return false;
-    this.#address = worker.address;
+    const extension = /^chrome-extension:\/\/([^/]+)/.exec(worker.address)?.[1];
+    if (extension === undefined) return false;
+    void (async () => {
+      if ((await this.#id.promise) === extension) this.#begin(worker);
+      else await this.#browser.resume(worker).catch(() => {});
+    })();
+    return true;
+  }
+
+  #begin(worker: NewTarget): void {
     const { id, session } = worker;
     const { promise: gone, resolve } = Promise.withResolvers<typeof GONE>();
     this.#worker = { id, ends: () => resolve(GONE) };
@@ -76,7 +86,6 @@ export class Helper {
       this.#browser.send("Runtime.addBinding", { name: "tellHost" }, session),
       this.#browser.resume(worker),
     ]).catch(reject);
-    return true;
   }
 
   /** A system that runs out of memory may kill the worker. The browser wouldn't start it again for a call of ours. */
