@@ -40,7 +40,14 @@ function userDataFolder(): string {
 }
 
 const folder = userDataFolder();
-const instance = await acquireInstance(folder, { arguments: process.argv.slice(2), folder: process.cwd() });
+
+function cannotStart(error: Error): never {
+  log("error", `[host] the application can't start: ${error.message}`);
+  process.exit(1);
+}
+
+const launch = { arguments: process.argv.slice(2), folder: process.cwd() };
+const instance = await acquireInstance(folder, launch).catch(cannotStart);
 // The running application has been told and comes forward.
 if (!instance) process.exit(0);
 
@@ -55,10 +62,7 @@ const shell = await startShell({
   headless: options["headless"] === true,
   debugging: options["control"] === true,
   bridge: readFileSync(join(built, "bridge/bridge.js"), "utf8"),
-}).catch((error: Error) => {
-  log("error", `[host] the application can't start: ${error.message}`);
-  process.exit(1);
-});
+}).catch(cannotStart);
 const host = startHost({
   shell,
   log,
@@ -91,8 +95,13 @@ shell.on("browser-lost", ({ reason, returns }) => {
 
 const window = main.open();
 stands = true;
-// Whoever started this process waits for the first picture.
-window.on("ready", () => process.send?.({ browser: shell.browser.debugging }));
+// An application that ends before anybody has seen it has failed.
+process.exitCode = 1;
+window.on("ready", () => {
+  process.exitCode = 0;
+  // Whoever started this process waits for the first picture.
+  process.send?.({ browser: shell.browser.debugging });
+});
 
 await Promise.all([quit.over, new Promise<void>((resolve) => shell.on("ended", resolve))]);
 await instance.release();

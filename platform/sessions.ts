@@ -4,7 +4,10 @@ import type { Off, Size } from "./shell.ts";
 export type Sessions = {
   /** Forgets everything when it ends. */
   temporary(): Promise<Session>;
-  /** Keeps cookies and storage under this name over restarts. Absent where the browser can't do that. */
+  /**
+   * Keeps cookies and storage under this name over restarts. Absent where the browser can't do that. On Linux whoever
+   * reads the user's files can read them.
+   */
   kept?: (name: string) => Promise<Session>;
 };
 

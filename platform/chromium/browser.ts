@@ -30,6 +30,8 @@ type Attached = {
 /** A browser that still ends for the host before this one keeps the profile locked for a moment. */
 const LAUNCHES = 20;
 const PAUSE_BETWEEN_LAUNCHES = 250;
+/** Far more than a busy computer needs. What stands in the browser's place may never say a word. */
+const PATIENCE = 60_000;
 
 /** One life of the browser process. */
 export class Browser {
@@ -47,14 +49,23 @@ export class Browser {
     this.#protocol = new Protocol(process, (event) => this.#happened(event));
   }
 
-  static async start(launch: BrowserLaunch, hears: BrowserHears): Promise<Browser> {
+  static async start(launch: BrowserLaunch, hears: BrowserHears, patienceMs = PATIENCE): Promise<Browser> {
     for (let attempt = 1; ; attempt++) {
       const process = launchBrowser(launch);
       const browser = new Browser(process, hears);
-      if (await browser.#greets()) return browser;
-      const { reason, profileInUse } = await process.ended;
+      let isSilent = false;
+      const late = setTimeout(() => {
+        isSilent = true;
+        process.kill();
+        // Its own children may still hold the pipes.
+        browser.#protocol.close();
+      }, patienceMs);
+      const end = (await browser.#greets()) ? undefined : await process.ended;
+      clearTimeout(late);
+      if (!end) return browser;
       await pause(PAUSE_BETWEEN_LAUNCHES);
-      if (profileInUse && attempt < LAUNCHES) continue;
+      if (end.profileInUse && attempt < LAUNCHES) continue;
+      const reason = isSilent ? "it doesn't answer" : end.reason;
       const trouble = [`${launch.program} doesn't start`, reason, process.complaint()].filter(Boolean).join(": ");
       throw new Error(
         `${trouble.replace(/\.$/, "")}. MORVANE_BROWSER=/path/to/browser names another Chromium, Chrome or Edge.`,

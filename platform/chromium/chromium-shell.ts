@@ -149,6 +149,8 @@ export class ChromiumShell {
       } catch (error) {
         // A lost browser makes its windows again in its next life.
         if (error instanceof BrowserGone) return;
+        // Should its page still come, it is refused.
+        this.#awaited = undefined;
         this.#settings.log("error", "[shell] a window couldn't be opened", error);
         this.#windows.delete(window);
         window.vanished();
@@ -161,10 +163,9 @@ export class ChromiumShell {
     const address = window.address ?? "about:blank";
     const came = Promise.withResolvers<void>();
     this.#awaited = { window, came: came.resolve };
-    // The answer may still tell how the window was on the way.
-    const { id } = await helper.call(openWindow, address, visible ? placeOf(bounds) : { state: "minimized" });
-    await Promise.race([
-      came.promise,
+    const [{ id }] = await Promise.race([
+      // The answer may still tell how the window was on the way.
+      Promise.all([helper.call(openWindow, address, visible ? placeOf(bounds) : { state: "minimized" }), came.promise]),
       browser.ended.then(() => Promise.reject(new BrowserGone("open a window"))),
       pause(PATIENCE_WITH_PAGE, undefined, { ref: false }).then(() =>
         Promise.reject(new Error("its page didn't come")),

@@ -37,6 +37,9 @@ export type BrowserLaunch = {
   pages: { host: string; port: number };
 };
 
+/** Where the browser writes the port that it chose. */
+export const debuggingPortFile = (profile: string): string => join(profile, "DevToolsActivePort");
+
 const LONGEST_COMPLAINT = 1000;
 
 /** Whoever steers a browser without a display has a mouse, although the computer may have none. */
@@ -56,6 +59,8 @@ export function launchBrowser({
   pages,
 }: BrowserLaunch): BrowserProcess {
   forgetLockOfRenamedComputer(profile);
+  // One that was killed leaves the port that it had, which may be anybody's by now.
+  if (debugging === 0) rmSync(debuggingPortFile(profile), { force: true });
   const child = spawn(
     program,
     [
@@ -122,6 +127,8 @@ const rootFlags = (): string[] => (process.getuid?.() === 0 ? ["--no-sandbox", "
 
 const linuxFlags = (headless: boolean): string[] => [
   ...rootFlags(),
+  // Else no page gets anything before the system's key store has answered, and a closed one may never do that.
+  "--password-store=basic",
   ...(headless ? [] : ["--enable-unsafe-swiftshader"]),
 ];
 

@@ -8,6 +8,8 @@ import type { Parameters } from "./protocol.ts";
 const PATIENCE_WITH_OLD_PAGE = 3000;
 /** A page that paints nothing is ready all the same. */
 const PATIENCE_WITH_PAINT = 1000;
+/** A first page that hangs or breaks doesn't keep its window hidden for ever: its user couldn't even close it. */
+const PATIENCE_WITH_FIRST_PAGE = 20_000;
 
 type Navigating = { frameId: string; disposition?: string; navigationType?: string };
 type Frame = { id: string; url: string; urlFragment?: string; unreachableUrl?: string };
@@ -41,6 +43,7 @@ export class Navigation {
 
   begins(channel: PageChannel): void {
     this.#channel = channel;
+    setTimeout(() => this.#window.painted(), PATIENCE_WITH_FIRST_PAGE).unref();
   }
 
   /** The browser is gone, and the page with it. */

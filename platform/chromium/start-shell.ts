@@ -1,7 +1,9 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
@@ -13,7 +15,7 @@ import { ChromiumShell } from "./chromium-shell.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
 import { PageDownloads } from "./downloads.ts";
 import { askWhereToSave } from "./helper-world.ts";
-import type { BrowserLaunch } from "./launch.ts";
+import { type BrowserLaunch, debuggingPortFile } from "./launch.ts";
 import { openOutside, reveal } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
@@ -25,9 +27,16 @@ import { systemServices } from "./system-services.ts";
 const HOST = "app.morvane.localhost";
 const ORIGIN = `http://${HOST}`;
 
-/** The browser writes the port that it chose into its profile. */
-const debuggingPort = (profile: string): number =>
-  Number.parseInt(readFileSync(join(profile, "DevToolsActivePort"), "utf8"), 10);
+const PATIENCE_WITH_PORT = 10_000;
+
+/** The browser writes its port while it goes on with its start. */
+async function debuggingPort(profile: string): Promise<number> {
+  for (const begun = performance.now(); ; await pause(20)) {
+    const written = await readFile(debuggingPortFile(profile), "utf8").catch(() => "");
+    if (written) return Number.parseInt(written, 10);
+    if (performance.now() - begun > PATIENCE_WITH_PORT) throw new Error("the browser can't be steered by others");
+  }
+}
 
 /** Without a display nobody can be asked, and every question counts as cancelled. */
 const nobodyToAsk: Dialogs = {
@@ -120,16 +129,17 @@ export const startShell: StartShell = async (options) => {
     choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
   };
 
-  const [{ browser }, displays, secrets] = await Promise.all([
+  const [{ browser }, displays, secrets, port] = await Promise.all([
     chromium.life,
     chromium.displays(),
     secretsOfKeyStore(options.name, log),
+    debugging ? chromium.life.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {
     server.end();
     throw error;
   });
   // Whoever steers the browser finds it at the same address after it was lost and started again.
-  if (debugging) launch.debugging = debuggingPort(profile);
+  launch.debugging = port;
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
