@@ -16,7 +16,7 @@ const microphone = (isAllowed: boolean) => {
 };
 
 test("what is said follows what is written; a refused microphone says what to do", async () => {
-  const { page, composer } = await chatPage({});
+  const { page, composer, home } = await chatPage({});
   await composer.fill("For Friday:");
   await page.evaluate(microphone, false);
   await page.getByRole("button", { name: "Dictate" }).click();
@@ -30,11 +30,15 @@ test("what is said follows what is written; a refused microphone says what to do
   await expect.poll(() => composer.inputValue()).toBe("For Friday: Put milk on the shopping list.");
   await page.locator("[data-chat-composer]:focus").waitFor();
 
-  // What has been said when the page goes is written by the next one.
+  // What has been said when the page goes is written by the next one, as soon as there is a network.
   await composer.fill("For Saturday:");
   await page.getByRole("button", { name: "Dictate" }).click();
   await expect.poll(() => page.evaluate(keptEntries)).toBeGreaterThan(1);
+  home.clouds.Global.fail("POST /ai/v1/audio/transcriptions", { code: "unavailable", reason: "BUSY" });
+  const refused = home.world.journal.next(({ path }) => path === "/ai/v1/audio/transcriptions");
   await page.reload();
+  await refused;
+  await page.evaluate(() => dispatchEvent(new Event("online")));
   await expect.poll(() => composer.inputValue()).toBe("For Saturday: Put milk on the shopping list.");
   await expect.poll(() => page.evaluate(keptEntries)).toBe(1);
 

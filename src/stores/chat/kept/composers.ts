@@ -187,6 +187,8 @@ export function keepComposers(): () => void {
       else if (!isSame) keepSoon();
     }),
   );
+  // Words need the network, which may have been away when the page began.
+  listen(life, window, "online", () => owner !== undefined && void writeLeftRecordings(owner));
   listen(life, window, "storage", ({ key: changed, oldValue, newValue }) => {
     if (changed !== KEY || owner === undefined) return;
     keep();
