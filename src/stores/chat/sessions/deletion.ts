@@ -9,6 +9,7 @@ import { chatFlows } from "../flows.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { useChatStore } from "../store.ts";
 import { isUnsent } from "../timeline/window.ts";
+import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { without } from "../without.ts";
 import { isSessionGoneError } from "./availability.ts";
@@ -36,8 +37,14 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
     beingDeleted.delete(sessionId);
   }
   useDraftStore.getState().setDraft(sessionId, "");
-  useChatStore.setState((state) => deletionPatch(state, sessionId));
+  letGo(sessionId);
   return true;
+}
+
+function letGo(sessionId: string): void {
+  useChatStore.setState((state) => deletionPatch(state, sessionId));
+  // Nobody needs to hear how its turn ends, and not every device tells.
+  useTurnStateStore.getState().clearSession(sessionId);
 }
 
 export async function removeConversation(sessionId: string, agentId: string): Promise<void> {
@@ -48,7 +55,7 @@ export async function removeConversation(sessionId: string, agentId: string): Pr
 export function acceptDeletion(sessionId: string): void {
   if (beingDeleted.has(sessionId)) return;
   takeUnsentAlong(sessionId);
-  useChatStore.setState((state) => deletionPatch(state, sessionId));
+  letGo(sessionId);
 }
 
 /** What the user had still to say in a conversation that is gone from the device goes into the agent's next chat. */

@@ -4,6 +4,7 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
+import { useTurnStateStore } from "../turn-state.ts";
 import { isSessionGoneError, markConversationUnavailable } from "./availability.ts";
 
 const LIST = "/api/v1/chat/agents/main/sessions";
@@ -108,10 +109,12 @@ test("a deleted conversation stays away, also when another client was faster", a
   device.fail(`GET ${LIST}`, { hold: "list" });
   const late = chat().fetchSessions("main");
   await world.holds.held("list");
+  useTurnStateStore.getState().applyTurnStart({ session_id: id("a"), turn_id: "t" });
   await client.deleteChatSession("main", id("b"));
   expect(await chat().deleteChatSession("main", id("b"))).toBe(true);
   expect(await chat().deleteChatSession("main", id("a"))).toBe(true);
   expect([titles(), chat().activeConversationId]).toEqual([["About c"], null]);
+  expect(useTurnStateStore.getState().turnStateBySession.size).toBe(0);
   world.holds.release("list");
   await late;
   chatFlows.markConversationActivity("main", id("a"), "Last words");
