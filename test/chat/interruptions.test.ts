@@ -41,9 +41,20 @@ test("an answer outlives a reload and a cut socket, and another window takes ove
 });
 
 test("what was written last outlives a browser that was ended by force", async () => {
-  const { page, composer, frames } = await chatPage({});
+  const { page, composer, frames, holds } = await chatPage({
+    turns: [{ when: "never mind", steps: [{ hold: "silence" }] }],
+  });
+  const stored = () => page.evaluate(() => Object.fromEntries(Object.entries(localStorage)));
+  /** The browser comes back with what it had taken to the disk by then. */
+  const comeBackWith = async (onDisk: Record<string, string>) => {
+    await page.evaluate((before) => {
+      localStorage.clear();
+      Object.assign(localStorage, before);
+    }, onDisk);
+    await page.reload();
+  };
   await composer.fill("An older text");
-  const onDisk = await page.evaluate(() => Object.fromEntries(Object.entries(localStorage)));
+  const older = await stored();
   await composer.fill("Written just now");
   const copied = () =>
     page.evaluate(
@@ -60,11 +71,7 @@ test("what was written last outlives a browser that was ended by force", async (
         }),
     );
   await expect.poll(copied).toContain("Written just now");
-  await page.evaluate((before) => {
-    localStorage.clear();
-    Object.assign(localStorage, before);
-  }, onDisk);
-  await page.reload();
+  await comeBackWith(older);
   await expect.poll(() => composer.inputValue()).toBe("Written just now");
 
   // Once the text leaves for the device it has to be a message on the disk, and no draft any more.
@@ -90,4 +97,17 @@ test("what was written last outlives a browser that was ended by force", async (
   expect(Object.entries(values).filter(([, kept]) => String(kept).includes("Written just now"))).toEqual([
     ["morvane_unsent_messages", expect.any(String)],
   ]);
+
+  // What the user takes back stands in the composer, and not in the conversation, too.
+  await page.getByText("You said: Written just now").waitFor();
+  await composer.fill("Never mind");
+  await composer.press("Enter");
+  await holds.held("silence");
+  const sent = await stored();
+  await page.getByRole("button", { name: "Stop" }).click();
+  await expect.poll(() => composer.inputValue()).toBe("Never mind");
+  await expect.poll(copied).toContain('retracted_turns":"');
+  await comeBackWith(sent);
+  await expect.poll(() => composer.inputValue()).toBe("Never mind");
+  await expect.poll(() => page.locator("[data-chat-message-row]").allInnerTexts()).toHaveLength(2);
 });

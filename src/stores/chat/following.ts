@@ -1,6 +1,7 @@
 import "./all-flows.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { startChatDraftScopeLifecycle } from "./drafts/index.ts";
+import { followRetractedTurns } from "./endings/retracted-elsewhere.ts";
 import { chatFlows } from "./flows.ts";
 import { followDevice } from "./follow-device.ts";
 import { keepComposers } from "./kept/composers.ts";
@@ -15,6 +16,7 @@ export function startFollowing(): void {
   followOtherWindows();
   chatFlows.startChatConnection();
   chatFlows.startKeepingUnsent();
+  followRetractedTurns();
   keepComposers();
   keepTexts();
   chatFlows.startBackgroundLines();

@@ -10,7 +10,13 @@ import { inDatabase } from "./database.ts";
  * The browser takes local storage to the disk seconds later, at busy times a minute. Whoever ends it by force or loses
  * power would lose what was written last, so a copy goes into its database, which is there at once.
  */
-const KEYS = [STORAGE_KEYS.chatDrafts, STORAGE_KEYS.composerReferences, STORAGE_KEYS.unsentMessages];
+const KEYS = [
+  STORAGE_KEYS.chatDrafts,
+  STORAGE_KEYS.composerReferences,
+  STORAGE_KEYS.unsentMessages,
+  // What was taken back into a draft would else stand in the conversation, too.
+  STORAGE_KEYS.retractedTurns,
+];
 const ID = "texts";
 /** A long text would keep the disk busy with each letter, so the next copy waits: 0.2 s with a million of them. */
 const CHARS_PER_MS = 5000;
