@@ -369,6 +369,15 @@ test("a page that goes right after its message arrived leaves nothing behind as 
   expect(storage.contains(STORAGE_KEYS.unsentMessages)).toBe(false);
 });
 
+test("a waiting message that is taken back is on the disk no more, however soon the application ends", async () => {
+  await open({ turns: [{ when: "tides", steps: [mid] }] });
+  onTestFinished(chatFlows.startKeepingUnsent());
+  for (const text of ["Tides?", "Two"]) await chat().sendMessage(text, "main");
+  expect(storage.getString(STORAGE_KEYS.unsentMessages)).toContain("Two");
+  chat().cancelQueuedMessage(A, messages().at(-1)?.id ?? "");
+  expect(storage.getString(STORAGE_KEYS.unsentMessages) ?? "").not.toContain("Two");
+});
+
 test.each([
   ["the next new chat", selectBlankChat, null],
   ["another chat", () => chat().setActiveConversation(B), B],

@@ -131,6 +131,14 @@ function settle(): void {
   );
 }
 
+type Messages = ChatState["messagesByConv"];
+const wasTakenBack = (now: Messages, before: Messages): boolean =>
+  Object.entries(now).some(
+    ([convId, messages]) =>
+      messages !== before[convId] &&
+      before[convId]?.some(({ id }) => own.has(id) && !messages.some((message) => message.id === id)),
+  );
+
 /** Shows what windows have left behind that aren't there any more. */
 async function restoreUnsent(): Promise<void> {
   const open = await openWindows();
@@ -208,8 +216,11 @@ export function startKeepingUnsent(): () => void {
   scope.add(() => clearTimeout(timer));
   scope.add(
     useChatStore.subscribe(({ messagesByConv, messageQueue }, before) => {
-      if (own.size === 0 || timer) return;
+      if (own.size === 0) return;
       if (messagesByConv === before.messagesByConv && messageQueue === before.messageQueue) return;
+      // Else it would leave with the next page, if this one ends within the moment.
+      if (wasTakenBack(messagesByConv, before.messagesByConv)) settle();
+      if (timer) return;
       timer = setTimeout(() => {
         timer = undefined;
         settle();
