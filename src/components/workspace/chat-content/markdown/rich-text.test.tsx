@@ -96,6 +96,19 @@ test("code is copied as it was written, and says so for two seconds", () => {
   vi.unstubAllGlobals();
 });
 
+test.each([
+  ["blocks", "**word**\n\n", 490],
+  ["characters", `**word** ${"and ".repeat(500)}\n\n`, 90],
+])("what is drawn stays while a reply grows beyond the limit of %s, and when it ends", (_, block, count) => {
+  const { rerender } = render(<RichText content={block.repeat(count)} streaming />);
+  const drawn = [...document.querySelectorAll("strong")].slice(0, -1);
+  const long = block.repeat(count + 200);
+  rerender(<RichText content={long} streaming />);
+  expect([isPlain(), drawn.length, drawn.filter(({ isConnected }) => !isConnected)]).toEqual([1, count - 1, []]);
+  rerender(<RichText content={long} />);
+  expect([isPlain(), drawn.filter(({ isConnected }) => !isConnected)]).toEqual([0, []]);
+});
+
 test("a task can't be ticked in a reply", () => {
   render(<RichText content={"- [x] done\n- [ ] to do"} />);
   const boxes = screen

@@ -1,4 +1,4 @@
-import { memo, useDeferredValue, useMemo, useState } from "react";
+import { memo, type ReactNode, useDeferredValue, useMemo, useState } from "react";
 import { countLines, isLongText } from "../long-text.tsx";
 import { copyFormulas } from "./copy-formulas.ts";
 import { definitionsFor, type LinkDefinitions, useDefinitions } from "./definitions.ts";
@@ -7,23 +7,22 @@ import { MarkdownBlock } from "./markdown-block.tsx";
 import { withoutUndecidedLine } from "./open-end.ts";
 import { inParts, NearView } from "./near-view.tsx";
 import { PlainText } from "./plain-text.tsx";
-import { growingSplit, type splitMarkdownBlocks } from "./split-blocks.ts";
+import { growingSplit, type SplitLimits, type splitMarkdownBlocks } from "./split-blocks.ts";
 import type { MarkdownContentProps } from "./markdown-content.tsx";
 import { SteadySelection } from "./steady-selection.tsx";
 import { AgentContext } from "./surroundings.ts";
 import { markdownVariants } from "./variants.tsx";
 
-/** While a text streams, more than this would make each new word slow, so it shows as it is written. */
-const MAX_STREAMING_TOTAL_CHARS = 200_000;
-const MAX_STREAMING_BLOCKS = 500;
+/** While a text streams, more than this would make each new word slow, so what follows shows as it is written. */
+const STREAMING: SplitLimits = { blocks: 500, chars: 200_000 };
 /** Between two blocks, in pixels. */
 const GAP = 12;
 /** Blocks that share a box. */
 const GROUP = 16;
 
-function blocksOf(split: typeof splitMarkdownBlocks, content: string, limit: number): string[] {
+function blocksOf(split: typeof splitMarkdownBlocks, content: string, limits?: SplitLimits): string[] {
   try {
-    return split(content, limit);
+    return split(content, limits);
   } catch (error) {
     console.warn("[markdown] splitMarkdownBlocks failed, falling back to whole-document parse", error);
     return [content];
@@ -50,30 +49,38 @@ export function RichText({
     return { components, untrusted, agentId, keepsLineBreaks: typography === "chat" };
   }, [untrusted, suppressTables, agentId, typography]);
 
-  const isTooLong = streaming && content.length > MAX_STREAMING_TOTAL_CHARS;
   const text = streaming ? withoutUndecidedLine(content) : content;
-  const blocks = isTooLong ? [] : blocksOf(split, text, streaming ? MAX_STREAMING_BLOCKS : Infinity);
-  const isPlain = isTooLong || (streaming && blocks.length > MAX_STREAMING_BLOCKS);
+  const blocks = blocksOf(split, text, streaming ? STREAMING : undefined);
+  const isCut = streaming && (content.length > STREAMING.chars || blocks.length > STREAMING.blocks);
+  // What is drawn stays as it is, under the eyes of who reads it. A text that comes that long is plain as a whole.
+  const [cameCut] = useState(isCut);
   // What has streamed is drawn, and more is drawn as one reads it.
-  const isLong = blocks.length > MAX_STREAMING_BLOCKS;
+  const farBefore = blocks.length > STREAMING.blocks ? blocks.length - 2 * GROUP : 0;
   const definitions = useDefinitions(streaming ? blocks.slice(0, -1) : blocks);
-  const shared = { manner, definitions, revealScope: softReveal?.scope, isRevealing: softReveal?.active === true };
+  // The first blocks, and a few large boxes that hold others. A box never changes its place while the text grows.
+  const head = blocks.slice(0, GROUP);
+  const others = blocks.length > GROUP ? inBoxes(blocks.slice(GROUP), GROUP * GROUP, GROUP) : [];
+  const shared = {
+    isCut,
+    farBefore,
+    manner,
+    definitions,
+    revealScope: softReveal?.scope,
+    isRevealing: softReveal?.active === true,
+  };
 
   return (
     <AgentContext value={agentId}>
       <SteadySelection className={typography === "chat" ? "markdown markdown-chat" : "markdown"} onCopy={copyFormulas}>
-        {isPlain ? (
+        {isCut && cameCut ? (
           <PlainText text={content} isStreaming />
         ) : (
-          boxesOf(blocks, isLong).map((box, at, { length }) => (
-            <BlockGroup
-              key={at}
-              {...box}
-              isOpen={streaming && at === length - 1}
-              isFar={isLong && at > 0 && at < length - 2}
-              {...shared}
-            />
-          ))
+          <>
+            <BlockGroup {...shared} first={0} blocks={head} isOpen={streaming && !others.length} />
+            {others.map((box, at) => (
+              <GroupOfGroups key={at} {...shared} {...box} isOpen={streaming && at === others.length - 1} />
+            ))}
+          </>
         )}
       </SteadySelection>
     </AgentContext>
@@ -89,22 +96,13 @@ type Box = {
 const inBoxes = (blocks: string[], size: number, first = 0): Box[] =>
   inParts(blocks, size).map((own, at) => ({ first: first + at * size, blocks: own }));
 
-/** Of a long text only the ends are drawn at once. What is between them stands in a few large boxes, which hold others. */
-function boxesOf(blocks: string[], isLong: boolean): Box[] {
-  if (!isLong) return inBoxes(blocks, GROUP);
-  const end = blocks.length - 2 * GROUP;
-  return [
-    { first: 0, blocks: blocks.slice(0, GROUP) },
-    ...inBoxes(blocks.slice(GROUP, end), GROUP * GROUP, GROUP),
-    ...inBoxes(blocks.slice(end), GROUP, end),
-  ];
-}
-
 type GroupProps = Box & {
   /** Whether the last block may grow. */
   isOpen: boolean;
-  /** Whether it is drawn only when it comes near the view. */
-  isFar: boolean;
+  /** Whether the last block is all that follows. */
+  isCut: boolean;
+  /** Blocks before this number are drawn only when they come near the view, unless they are there already. */
+  farBefore: number;
   manner: Manner;
   definitions: LinkDefinitions;
   revealScope: string | undefined;
@@ -115,21 +113,18 @@ const isSameGroup = (one: GroupProps, other: GroupProps): boolean =>
   one.blocks.length === other.blocks.length &&
   one.blocks.every((block, at) => block === other.blocks[at]) &&
   one.isOpen === other.isOpen &&
-  one.isFar === other.isFar &&
   one.manner === other.manner &&
   one.definitions === other.definitions &&
   one.revealScope === other.revealScope &&
-  (one.isRevealing === other.isRevealing || !one.isOpen);
+  (!one.isOpen || (one.isRevealing === other.isRevealing && one.isCut === other.isCut));
 
 /** Some blocks in one box, so that neither React nor the browser looks at each of them for every new word. */
 const BlockGroup = memo((props: GroupProps) => {
-  const { first, blocks, isOpen, isFar, manner, definitions, revealScope, isRevealing } = props;
-  const isLarge = blocks.length > GROUP;
-  const draw = () => {
-    if (isLarge) return inBoxes(blocks, GROUP, first).map((box) => <BlockGroup key={box.first} {...props} {...box} />);
-    return blocks.map((block, at) => {
+  const { first, blocks, isOpen, isCut, manner, definitions, revealScope, isRevealing } = props;
+  const draw = () =>
+    blocks.map((block, at) => {
       const isLast = isOpen && at === blocks.length - 1;
-      if (isLast && isLongText(block)) return <PlainText key={at} text={block} isStreaming />;
+      if (isLast && (isCut || isLongText(block))) return <PlainText key={at} text={block} isStreaming />;
       return (
         <MarkdownBlock
           key={at}
@@ -142,17 +137,36 @@ const BlockGroup = memo((props: GroupProps) => {
         />
       );
     });
-  };
-  if (!isFar) return <div className="markdown-group">{draw()}</div>;
-  const height = `calc(${countLines(blocks.join("\n"))}lh + ${blocks.length * GAP}px)`;
   return (
-    <NearView
-      className={isLarge ? "markdown-groups" : "markdown-group"}
-      text={blocks.join("\n\n")}
-      height={height}
-      isLight={isLarge}
-    >
+    <Room className="markdown-group" {...props}>
       {draw}
-    </NearView>
+    </Room>
   );
 }, isSameGroup);
+
+const GroupOfGroups = memo((props: GroupProps) => {
+  const groups = inBoxes(props.blocks, GROUP, props.first);
+  return (
+    <Room className="markdown-groups" isLight {...props}>
+      {() =>
+        groups.map((box, at) => (
+          <BlockGroup key={at} {...props} {...box} isOpen={props.isOpen && at === groups.length - 1} />
+        ))
+      }
+    </Room>
+  );
+}, isSameGroup);
+
+type RoomProps = Box & { farBefore: number; className: string; isLight?: boolean; children: () => ReactNode };
+
+/** Once something is drawn it stays, wherever the end of the text is by then. */
+function Room({ first, blocks, farBefore, className, isLight = false, children }: RoomProps) {
+  const [cameFar] = useState(first > 0 && first + blocks.length <= farBefore);
+  if (!cameFar) return <div className={className}>{children()}</div>;
+  const height = `calc(${countLines(blocks.join("\n"))}lh + ${blocks.length * GAP}px)`;
+  return (
+    <NearView className={className} text={blocks.join("\n\n")} height={height} isLight={isLight}>
+      {children}
+    </NearView>
+  );
+}

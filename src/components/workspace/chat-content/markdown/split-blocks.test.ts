@@ -23,10 +23,14 @@ test.each<[string, string[]]>([
   expect(splitMarkdownBlocks(text)).toEqual(blocks);
 });
 
-test("stops one block behind the limit, and goes on from there without one", () => {
+test.each([
+  { blocks: 2, chars: Infinity },
+  { blocks: Infinity, chars: 7 },
+])("leaves one block behind the limit, and cuts that without one: %j", (limits) => {
   const text = "a\n\nb\n\nc\n\nd";
   const grow = growingSplit();
-  expect([grow(text, 2), grow(text)]).toEqual([
+  expect([grow("a\n\nb", limits), grow(text, limits), grow(text)]).toEqual([
+    ["a", "b"],
     ["a", "b", "c\n\nd"],
     ["a", "b", "c", "d"],
   ]);

@@ -107,13 +107,18 @@ function lineEnd(text: string, offset: number): number {
   return feed < 0 ? text.length : feed + 1;
 }
 
-/** Where the blocks begin, at most one more than `limit`. */
-function blockStarts(text: string, limit: number, from = 0): number[] {
+/** What is cut at most. All that follows belongs to the last block, which is one more than there may be. */
+export type SplitLimits = { blocks: number; chars: number };
+const UNLIMITED: SplitLimits = { blocks: Infinity, chars: Infinity };
+
+/** Where the blocks begin that stand behind `known` others. */
+function blockStarts(text: string, limits: SplitLimits, known = 0, from = 0): number[] {
   const starts: number[] = [];
   let open: Open | undefined;
   let afterBlank = false;
   let previous = "";
-  for (let at = from; at < text.length && starts.length <= limit;) {
+  const end = Math.min(text.length, limits.chars);
+  for (let at = from; at < end && known + starts.length <= limits.blocks;) {
     let next = lineEnd(text, at);
     const line = text.slice(at, next).replace(/\r?\n$/, "");
     if (!line.trim()) afterBlank = true;
@@ -125,10 +130,10 @@ function blockStarts(text: string, limit: number, from = 0): number[] {
         const item = indentOf(line) < open.inset ? openBlock(line) : undefined;
         if (item?.kind === "list") open = item;
       }
-      const end = starts.at(-1) === at ? endOfVerbatim(text, at, line) : undefined;
-      afterBlank = end !== undefined;
-      if (end !== undefined) {
-        next = end;
+      const verbatimEnd = starts.at(-1) === at ? endOfVerbatim(text, at, line) : undefined;
+      afterBlank = verbatimEnd !== undefined;
+      if (verbatimEnd !== undefined) {
+        next = verbatimEnd;
         open = { kind: "text", inset: 0, marker: "" };
       }
       previous = line;
@@ -144,25 +149,24 @@ const ownText = (slice: string): string => ` ${slice}`.slice(1);
 const blocksAt = (text: string, starts: number[]): string[] =>
   starts.map((start, at) => ownText(text.slice(start, starts[at + 1]).trimEnd()));
 
-export const splitMarkdownBlocks = (text: string, limit = Infinity): string[] =>
-  blocksAt(text, blockStarts(text, limit));
+export const splitMarkdownBlocks = (text: string, limits = UNLIMITED): string[] =>
+  blocksAt(text, blockStarts(text, limits));
 
 /** The same for a text that grows: what is finished isn't looked at again, however long it is. */
 export function growingSplit(): typeof splitMarkdownBlocks {
   let known = "";
   let starts: number[] = [];
   let blocks: string[] = [];
-  /** The last block isn't all that follows it. */
-  let isWhole = true;
-  return (text, limit = Infinity) => {
-    if (text === known && isWhole && starts.length <= limit) return blocks;
+  let within = UNLIMITED;
+  return (text, limits = UNLIMITED) => {
+    if (text === known && limits === within) return blocks;
     // The last cut may still turn out wrong, all earlier ones are final.
     const final = text.startsWith(known) ? Math.max(0, starts.length - 2) : 0;
-    const open = blockStarts(text, limit - final, final ? starts[final] : 0);
+    const open = blockStarts(text, limits, final, final ? starts[final] : 0);
     starts = [...starts.slice(0, final), ...open];
     blocks = [...blocks.slice(0, final), ...blocksAt(text, open)];
     known = text;
-    isWhole = starts.length <= limit;
+    within = limits;
     return blocks;
   };
 }
