@@ -45,3 +45,19 @@ test("a text is read, a failure can be tried again, and what proves to be no tex
   rerender(show("gone.txt"));
   await screen.findByText("The file isn’t on your device any more.");
 });
+
+test("a file that has changed is read anew, one of which only more becomes known isn't", async () => {
+  const { client, files, asked } = await clientForTest();
+  const show = (version: { size?: number; contentVersion?: number }) => (
+    <FilePreviewContent client={client} path="/plan.txt" filename="plan.txt" {...version} />
+  );
+  await writeFile(join(files, "plan.txt"), "Leave at 8.");
+  const { rerender } = render(show({ size: 0 }));
+  await screen.findByText("Leave at 8.");
+  rerender(show({ size: 11, contentVersion: 1 }));
+  await screen.findByText("Leave at 8.");
+  expect(asked()).toHaveLength(1);
+  await writeFile(join(files, "plan.txt"), "Leave at 9.");
+  rerender(show({ size: 11, contentVersion: 2 }));
+  await screen.findByText("Leave at 9.");
+});

@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -21,6 +21,7 @@ export type FilePreviewContentProps = KindInputs & {
 
 /** A file of a device, to be read, looked at or played, in whatever place it is given. */
 export function FilePreviewContent({ contentVersion, bare, headerActions, ...file }: FilePreviewContentProps) {
+  const version = useVersion(file.path, file.size, contentVersion);
   return (
     <section aria-label={file.filename} className="flex h-full min-h-0 flex-col">
       {!bare && (
@@ -31,7 +32,7 @@ export function FilePreviewContent({ contentVersion, bare, headerActions, ...fil
         </header>
       )}
       <div className="min-h-0 flex-1">
-        <KindRouter key={identityOf(file, contentVersion)} {...file} />
+        <KindRouter key={identityOf(file, version)} {...file} />
       </div>
     </section>
   );
@@ -65,6 +66,19 @@ export function DownloadButton({ client, path, filename }: Pick<KindInputs, "cli
   );
 }
 
+const isOther = (before = 0, now = 0) => before > 0 && now > 0 && before !== now;
+
+/** Counts the versions of a file. What only becomes known of one, such as its size, makes no other. */
+function useVersion(path: string, size: number | undefined, contentVersion: number | undefined): number {
+  const [known, keep] = useState({ path, size, contentVersion, version: 0 });
+  if (known.path === path && known.size === size && known.contentVersion === contentVersion) return known.version;
+  const hasChanged =
+    known.path === path && (isOther(known.size, size) || isOther(known.contentVersion, contentVersion));
+  const version = known.version + (hasChanged ? 1 : 0);
+  keep({ path, size, contentVersion, version });
+  return version;
+}
+
 const clientNumbers = new WeakMap<object, number>();
 let clients = 0;
 
@@ -72,10 +86,9 @@ let clients = 0;
  * What is shown begins anew with another file, another version of it or another way to the device. Only films that the
  * host streams play on: the way changes below them.
  */
-function identityOf({ client, path, size, ...file }: KindInputs, contentVersion: number | undefined): string {
-  const version = [path, size, contentVersion];
+function identityOf({ client, path, ...file }: KindInputs, version: number): string {
   if (resolveKind(file) === "video" && usesDesktopDeviceMedia(client, path))
-    return JSON.stringify([client.deviceSn, ...version]);
+    return JSON.stringify([client.deviceSn, path, version]);
   if (!clientNumbers.has(client)) clientNumbers.set(client, ++clients);
-  return JSON.stringify([clientNumbers.get(client), ...version]);
+  return JSON.stringify([clientNumbers.get(client), path, version]);
 }

@@ -2,10 +2,12 @@ import { X } from "lucide-react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
-import { FilePreviewContent } from "./file-preview-content.tsx";
-import type { KindInputs } from "./kinds/kind-inputs.ts";
+import { FilePreviewContent, type FilePreviewContentProps } from "./file-preview-content.tsx";
 
-type FilePreviewProps = KindInputs & { open: boolean; onClose: () => void };
+type FilePreviewProps = Omit<FilePreviewContentProps, "bare" | "headerActions"> & {
+  open: boolean;
+  onClose: () => void;
+};
 
 /** A file over the whole window. */
 export function FilePreview({ open, onClose, ...file }: FilePreviewProps) {

@@ -18,6 +18,8 @@ export type WorkspaceDocument = {
   filename: string;
   size: number;
   fileType: number;
+  /** When the device last saw it change. */
+  contentVersion?: number;
   /** How far the user has read, in pixels, or seen, in seconds. */
   readingPosition?: number;
 };
@@ -146,6 +148,7 @@ const storedDocument: Reader<WorkspaceDocument> = record({
   filename: text(1024),
   size: or(finite, 0),
   fileType: or(count, 10),
+  contentVersion: optional(finite),
   readingPosition: optional(finite),
 });
 const storedView: Reader<WorkspaceView> = (value) => {

@@ -40,6 +40,7 @@ const fileDetail = openRecord({
   is_dir: or(flag, false),
   size: or(finite, 0),
   file_type: or(finite, 10),
+  updated_at: or(finite, 0),
   /** Metadata, and how far the device is with each stage of its work on the file. */
   more: optional(openRecord({})),
 });

@@ -4,7 +4,7 @@ import { resolveKind } from "#src/components/preview/resolve-kind.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { inferFileType } from "#src/utils/file-types.ts";
 
-type OpenedFile = { path: string; filename: string; size: number; fileType: number };
+type OpenedFile = { path: string; filename: string; size: number; fileType: number; contentVersion?: number };
 
 /** What stands beside the chat, as far as files come there. */
 type DocumentTabs = {
@@ -39,8 +39,8 @@ export function useOpenFile(tabs: DocumentTabs | undefined) {
       const refine = async () => {
         const detail = await client.getFileDetail(path);
         if ((inTabs ? asked.byPath.get(path) : asked.last) !== request) return;
-        const { path: found, size, file_type: fileType } = detail;
-        const known = { path: found, filename: detail.filename || filename, size, fileType };
+        const { path: found, size, file_type: fileType, updated_at: contentVersion } = detail;
+        const known = { path: found, filename: detail.filename || filename, size, fileType, contentVersion };
         if (inTabs) inTabs.updateDocument(path, known);
         else setDialog((shown) => shown && known);
       };
