@@ -6,15 +6,17 @@ export type LinkDefinitions = ReadonlyMap<string, string>;
 const DEFINITION = /^ {0,3}\[([^\]\n]{1,1000})\]:.*$/gm;
 const LABEL = /\[([^\]\n]{1,1000})\]/g;
 
-/** The lines of the blocks that hold nothing else. */
+/** The lines of the blocks that hold nothing else. Of a note only its name counts elsewhere, not the words that it gets. */
 const definitionLines = (blocks: string[]): string =>
-  blocks.filter((block) => block.startsWith("[") && /^\[[^\]\n]+\]:/.test(block)).join("\n");
+  blocks
+    .filter((block) => block.startsWith("[") && /^\[[^\]\n]+\]:/.test(block))
+    .join("\n")
+    .replace(/^(\[\^[^\]\n]+\]:).*$/gm, "$1");
 
 const readDefinitions = (lines: string): LinkDefinitions =>
   new Map(
     [...lines.matchAll(DEFINITION)].map(([line, label = ""]) => [
       label.toLowerCase(),
-      // Of a note only its name counts elsewhere.
       label.startsWith("^") ? `\n[${label}]: .\n` : line,
     ]),
   );

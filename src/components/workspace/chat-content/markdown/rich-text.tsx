@@ -56,7 +56,7 @@ export function RichText({
   const [cameCut] = useState(isCut);
   // What has streamed is drawn, and more is drawn as one reads it.
   const farBefore = blocks.length > STREAMING.blocks ? blocks.length - 2 * GROUP : 0;
-  const definitions = useDefinitions(streaming ? blocks.slice(0, -1) : blocks);
+  const definitions = useDefinitions(blocks);
   // The first blocks, and a few large boxes that hold others. A box never changes its place while the text grows.
   const head = blocks.slice(0, GROUP);
   const others = blocks.length > GROUP ? inBoxes(blocks.slice(GROUP), GROUP * GROUP, GROUP) : [];

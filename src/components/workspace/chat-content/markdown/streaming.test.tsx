@@ -65,3 +65,13 @@ test("the headings of a table stay where they are while it grows", () => {
     "Cheap, quiet and it lasts long",
   ]);
 });
+
+test("a link whose address has come stays one while further addresses follow", () => {
+  const reply = "See [one][1] and [two][2].\n\n[1]: https://x.test/1\n\n[2]: https://x.test/2\n\nEnd";
+  const { container, rerender } = render(<RichText content="" streaming />);
+  const links = Array.from({ length: reply.length }, (_, end) => {
+    rerender(<RichText content={reply.slice(0, end + 1)} streaming />);
+    return container.querySelectorAll("a").length;
+  });
+  expect(links.filter((count, at) => count !== links[at - 1])).toEqual([0, 1, 2]);
+});
