@@ -31,7 +31,8 @@ export function AgentChatFiles({ client, agentId, onShowNewest }: AgentChatFiles
     filter,
   );
   const filtered = search.trim() !== "" || filter !== "all";
-  useCanvasItems(client, agentId, filtered ? undefined : sections);
+  // A list that is on its way or can't be had says nothing of what there is.
+  useCanvasItems(client, agentId, filtered || isLoading || hasFailed ? undefined : sections);
   const clear = () => {
     setSearch("");
     setFilter("all");
