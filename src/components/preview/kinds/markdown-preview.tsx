@@ -3,7 +3,7 @@ import { FileTextView } from "./file-text-view.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
 
 /** Nearly every file comes whole: where its links lead often stands at its end. */
-const PIECE_BYTES = 2 * 1024 * 1024;
+const PIECE_BYTES = 512 * 1024;
 
 export function MarkdownPreview(file: KindInputs) {
   return (
