@@ -73,6 +73,18 @@ test("a page that starts without the cloud gets to its device as soon as there i
   expect(relay().devicesError).toBeNull();
 });
 
+test("a page gets to its device although a newer list came before the one that it waits for", async () => {
+  const { study, home } = await openPage();
+  home.clouds.Global.fail("GET /api/vorn/v1/devices", { hold: "list" });
+  onTestFinished(startBoundDevices());
+  const started = initRelayStore();
+  await home.world.holds.held("list");
+  await relay().refreshDevices();
+  home.world.holds.release("list");
+  await started;
+  expect(connectedSn()).toBe(study.sn);
+});
+
 test("of ten quick switches the last one counts, and no device answers in another one's place", async () => {
   const { study, cabin } = await openPage();
   onTestFinished(startBoundDevices());

@@ -40,9 +40,10 @@ async function begin(): Promise<void> {
       await connector.connect(sn, { binding: fresh });
     return;
   }
-  const { authoritative, bindings } = await list.refresh();
+  await list.refresh();
   if (list.epoch !== epoch) return;
-  if (authoritative) await connector.connectFirstReachable(bindings);
+  // Somebody else may have asked later and been told earlier.
+  if (list.isResolved) await connector.connectFirstReachable(list.devices);
   // Nobody knows the devices yet, so the next look at the cloud is another start.
   else start = undefined;
 }
