@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from "node:crypto";
+import { createHash } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -6,29 +6,8 @@ import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
 import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
 import { startApplication } from "./support/application.ts";
 import { deviceForTest } from "./support/device-for-test.ts";
+import { recording, SECONDS } from "./support/recording.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
-
-const SECONDS = 120;
-const BYTES_PER_SECOND = 176_400;
-
-/** A recording that any browser plays: two minutes of noise, 21 MB. */
-function recording(): Buffer {
-  const sound = randomBytes(SECONDS * BYTES_PER_SECOND);
-  const head = Buffer.alloc(44);
-  head.write("RIFF", 0, "latin1");
-  head.writeUInt32LE(36 + sound.length, 4);
-  head.write("WAVEfmt ", 8, "latin1");
-  head.writeUInt32LE(16, 16);
-  head.writeUInt16LE(1, 20);
-  head.writeUInt16LE(2, 22);
-  head.writeUInt32LE(BYTES_PER_SECOND / 4, 24);
-  head.writeUInt32LE(BYTES_PER_SECOND, 28);
-  head.writeUInt16LE(4, 32);
-  head.writeUInt16LE(16, 34);
-  head.write("data", 36, "latin1");
-  head.writeUInt32LE(sound.length, 40);
-  return Buffer.concat([head, sound]);
-}
 
 test("a player plays and seeks, and a page reads every byte, while the way to the device changes", async () => {
   const files = temporaryFolder();

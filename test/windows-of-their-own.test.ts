@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { DEVICE_MEDIA_SCHEME, servedAddress } from "#shared/own-schemes.ts";
 import type { Home } from "#sim/home.ts";
+import { recording } from "./support/recording.ts";
 import { signedInApplication } from "./support/signed-in-application.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
@@ -30,6 +31,18 @@ async function openChat(home: Home, page: Page): Promise<Page> {
     401, 403, 403,
   ]);
   return chat;
+}
+
+/** A device that has started anew knows no token any more, also not the one in the address of what plays. */
+async function playOverRestart(shown: Page, home: Home): Promise<void> {
+  const player = shown.locator("audio");
+  await player.evaluate(async (audio: HTMLAudioElement) => {
+    audio.muted = true;
+    await audio.play();
+  });
+  home.devices[0]?.forgetOwner();
+  await player.evaluate((audio: HTMLAudioElement) => void (audio.currentTime = 100));
+  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.currentTime > 100)).toBe(true);
 }
 
 /** What a page with photos asks of the workspace in the main window. On a busy computer nobody may answer in time. */
@@ -97,6 +110,10 @@ test("a conversation, files and photos show in windows of their own, until the s
     expect.poll(() => shown.evaluate(() => document.querySelector("main img")?.getBoundingClientRect().width)).toBe(40);
   await openFile("black.svg");
   await isPicture(file);
+
+  await writeFile(join(files, "noise.wav"), recording());
+  await openFile("noise.wav");
+  await playOverRestart(file, home);
 
   const photosOpened = next();
   await page.evaluate(

@@ -1,6 +1,6 @@
 import { type RefObject, type SyntheticEvent, useEffect, useRef, useState } from "react";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
-import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
+import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { UnsupportedPreview } from "../unsupported-preview.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
@@ -26,55 +26,53 @@ function useKnownDuration() {
   return { onLoadedMetadata, "data-searching": isSearching || undefined };
 }
 
-export function VideoPreview(file: KindInputs) {
-  const { client, path, isActive } = file;
-  const address = useDevicePlayUrl(client, path);
+export function VideoPreview(inputs: KindInputs) {
+  const { client, path, isActive } = inputs;
   const [isUnknown, setUnknown] = useState(false);
+  const file = useDevicePlayer(client, path, () => setUnknown(true));
   const player = useRef<HTMLVideoElement>(null);
   const duration = useKnownDuration();
   usePausedAway(player, isActive);
-  if (isUnknown) return <UnsupportedPreview {...file} />;
+  if (isUnknown) return <UnsupportedPreview {...inputs} />;
   return (
     <div className="grid h-full min-h-0 place-items-center p-6">
-      {address && (
+      {file.src && (
         // The user's films come without subtitles.
         // oxlint-disable-next-line jsx-a11y/media-has-caption
         <video
           ref={player}
-          src={address}
+          {...file}
           controls
           {...duration}
           className="data-searching:invisible max-h-full min-h-0 max-w-full rounded-control"
-          onError={() => setUnknown(true)}
         />
       )}
     </div>
   );
 }
 
-export function AudioPreview(file: KindInputs) {
-  const { client, path, filename, size, isActive = true } = file;
-  const address = useDevicePlayUrl(client, path);
+export function AudioPreview(inputs: KindInputs) {
+  const { client, path, filename, size, isActive = true } = inputs;
   const [isUnknown, setUnknown] = useState(false);
+  const file = useDevicePlayer(client, path, () => setUnknown(true));
   const player = useRef<HTMLAudioElement>(null);
   const duration = useKnownDuration();
   usePausedAway(player, isActive);
-  if (isUnknown) return <UnsupportedPreview {...file} />;
+  if (isUnknown) return <UnsupportedPreview {...inputs} />;
   return (
     <div className="flex h-full flex-col items-center justify-center gap-1 p-6">
       <FileTypeIcon name={filename} size={64} />
       <p className="mt-4 max-w-full truncate text-small font-medium">{filename}</p>
       {size !== undefined && <p className="text-footnote text-secondary tabular-nums">{formatBytes(size)}</p>}
-      {address && (
+      {file.src && (
         // oxlint-disable-next-line jsx-a11y/media-has-caption
         <audio
           ref={player}
-          src={address}
+          {...file}
           controls
           autoPlay={isActive}
           {...duration}
           className="mt-5 w-full max-w-105 data-searching:invisible"
-          onError={() => setUnknown(true)}
         />
       )}
     </div>

@@ -13,6 +13,7 @@ function player(duration: number, paused: boolean) {
     play: async () => void (media.paused = false),
   });
   Object.defineProperty(media, "currentTime", {
+    get: () => 4,
     set(time: number) {
       moves.push(time);
     },
@@ -20,7 +21,7 @@ function player(duration: number, paused: boolean) {
   return { media, moves };
 }
 
-test("a recording without a duration shows from its beginning with one; others are never moved", () => {
+test("a recording without a duration gets one and stands where it stood; others are never moved", () => {
   const { media, moves } = player(Infinity, false);
   let settled = 0;
   const search = (given: object) => revealUnknownDuration(given as HTMLMediaElement, () => settled++);
@@ -30,7 +31,7 @@ test("a recording without a duration shows from its beginning with one; others a
   media.duration = 9;
   media.dispatchEvent(new Event("durationchange"));
   media.dispatchEvent(new Event("durationchange"));
-  expect([moves, media.paused, settled]).toEqual([[Number.MAX_SAFE_INTEGER, 0], false, 1]);
+  expect([moves, media.paused, settled]).toEqual([[Number.MAX_SAFE_INTEGER, 4], false, 1]);
 
   const known = player(9, true);
   expect([search(known.media), known.moves]).toEqual([undefined, []]);

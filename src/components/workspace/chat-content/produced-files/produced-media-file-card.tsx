@@ -1,6 +1,6 @@
 import { Play } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
+import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useDeviceThumbnail } from "../media/use-device-thumbnail.ts";
@@ -21,26 +21,26 @@ export function ProducedMediaFileCard({ client, path, name, isVideo, onPreview }
   const thumbnail = useDeviceThumbnail(client, path, THUMBNAIL);
   const [isPlaying, setPlaying] = useState(false);
   const [broken, setBroken] = useState<"picture" | "film">();
-  const film = useDevicePlayUrl(client, isPlaying ? path : undefined);
+  const film = useDevicePlayer(client, isPlaying ? path : undefined, () => setBroken("film"));
   const player = useRef<HTMLVideoElement>(null);
 
   useEffect(() => {
-    if (!film) return;
+    if (!film.src) return;
     player.current?.play().catch((error: unknown) => {
       // Somebody has paused before the film came, or it comes by another way now.
       if (error instanceof DOMException && error.name === "AbortError") return;
       setPlaying(false);
       setBroken("film");
     });
-  }, [film]);
+  }, [film.src]);
 
   if (broken === (isVideo ? "film" : "picture")) return null;
   const box = "block aspect-video w-full border-b border-line bg-code object-contain";
-  if (isPlaying && film) {
+  if (isPlaying && film.src) {
     return (
       // The film comes from an agent, which gives no subtitles.
       // oxlint-disable-next-line jsx-a11y/media-has-caption
-      <video ref={player} src={film} poster={thumbnail} controls className={box} onError={() => setBroken("film")} />
+      <video ref={player} {...film} poster={thumbnail} controls className={box} />
     );
   }
   return (
