@@ -94,7 +94,9 @@ test("in a plain browser WeChat's own page reports to the window that opened it"
     const query = new URL(route.request().url()).search;
     const address = `${home.clouds.CN.url}/sim/wechat/confirm${query}&as=wechat-demo`;
     const { headers } = await fetch(address, { redirect: "manual" });
-    await route.fulfill({ status: 302, headers: { location: headers.get("location") ?? "" } });
+    // Its page waits for the phone and then goes on by itself.
+    const script = `location.replace(${JSON.stringify(headers.get("location"))})`;
+    await route.fulfill({ contentType: "text/html", body: `<script>${script}</script>` });
   });
   const page = await profile.newPage();
   await page.goto("/#/signin-cn");

@@ -50,6 +50,8 @@ test("a plain browser finds its device again, and changes to the one that was ch
   opened.home.clouds.Global.reportDevice({ sn: cabin.sn, name, lanIp, port });
   const page = await signIn(opened);
   const phase = () => page.evaluate(() => device.connection().phase);
+  // As on a computer without any network, where a simulated home still answers.
+  await page.evaluate(() => void Object.defineProperty(navigator, "onLine", { get: () => false }));
 
   study.lan = false;
   await study.settled();

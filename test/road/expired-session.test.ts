@@ -15,8 +15,7 @@ test("two windows whose session has ended elsewhere ask for one sign-in, and wha
 
   home.clouds.Global.revokeSessions("demo@example.com");
   // Back on the network, the windows look what is new.
-  await profile.setOffline(true);
-  await profile.setOffline(false);
+  for (const window of [page, other]) await window.evaluate(() => dispatchEvent(new Event("online")));
   await page.getByRole("alertdialog", { name: "Please sign in again" }).waitFor();
   await other.getByRole("alertdialog", { name: "Please sign in again" }).waitFor();
   // The page begins anew, and knows who was there.

@@ -10,6 +10,6 @@ export async function buildModulePage(module: string, folder: string): Promise<v
   await bundle.write({ dir: folder, entryFileNames: "page.js" });
   await writeFile(
     join(folder, "index.html"),
-    '<!doctype html><title>Test</title><script type=module src="page.js"></script>',
+    '<!doctype html><head><title>Test</title></head><script type=module src="page.js"></script>',
   );
 }

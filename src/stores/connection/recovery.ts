@@ -1,6 +1,7 @@
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { isOnline } from "#src/utils/is-online.ts";
 import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { answersAgain } from "./answers-again.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
@@ -34,7 +35,7 @@ function isNeeded(): boolean {
 
 function pauseReason(): string | undefined {
   if (!tokenStorage.hasSession()) return "signed out";
-  if (!navigator.onLine) return "offline";
+  if (!isOnline()) return "offline";
   return document.visibilityState === "hidden" ? "in the background" : undefined;
 }
 

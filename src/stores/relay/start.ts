@@ -4,6 +4,7 @@ import { bindingOf, type DeviceBinding, getMostRecentLanEndpoint } from "#src/se
 import { listen } from "#src/services/page/listen.ts";
 import { registerDeviceUnboundHandler } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { isOnline } from "#src/utils/is-online.ts";
 import { signOutSteps, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { startConnectionRecovery, useConnectionStore } from "../connection/index.ts";
@@ -82,7 +83,7 @@ async function reconcileObservedUnbound(deviceSn: string): Promise<void> {
 function followCloud(scope: Scope): void {
   let lookedAt = performance.now();
   const lookAfter = (pauseMs: number) => {
-    const isSeen = document.visibilityState === "visible" && navigator.onLine && tokenStorage.hasSession();
+    const isSeen = document.visibilityState === "visible" && isOnline() && tokenStorage.hasSession();
     if (!isSeen || performance.now() - lookedAt < pauseMs) return;
     lookedAt = performance.now();
     const look = start ? list.look() : initRelayStore();

@@ -9,6 +9,7 @@ import {
 } from "#src/services/local-server/index.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { isPageExiting, registerRendererExitCleanup } from "#src/services/page/page-exit.ts";
+import { isOnline } from "#src/utils/is-online.ts";
 import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import {
   type ConnectionResult,
@@ -44,7 +45,7 @@ const noRetry = {
 } satisfies Partial<ModelsData>;
 
 const mayAsk = () =>
-  navigator.onLine && document.visibilityState !== "hidden" && tokenStorage.getRefreshToken() !== undefined;
+  isOnline() && document.visibilityState !== "hidden" && tokenStorage.getRefreshToken() !== undefined;
 
 const connected = () => {
   const { phase, result } = useConnectionStore.getState();
