@@ -112,6 +112,8 @@ export async function startHome(options: HomeOptions = {}) {
     clouds: Object.fromEntries(clouds.map((cloud) => [cloud.region, cloud])) as Record<Region, SimulatedCloud>,
     devices,
     peers,
+    /** False when another run has the folder: what happens here then ends with this one. */
+    isKept: folder.number !== undefined,
     settings: settingsFor(gateways, peers.address),
     /** What the ready line says about this home. */
     ready: {

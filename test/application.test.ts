@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import manifest from "../package.json" with { type: "json" };
 import { type Application, startApplication } from "./support/application.ts";
+import { processes } from "./support/processes.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
 const launch = (settings: Record<string, string>, ...more: string[]) =>
@@ -12,7 +13,7 @@ const launch = (settings: Record<string, string>, ...more: string[]) =>
     env: { ...process.env, ...settings },
   });
 
-const processesOf = (folder: string) => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.trim();
+const processesOf = (folder: string) => processes().filter(({ command }) => command.includes(folder));
 
 /** A frame, a foreign page and another window of the browser get no way to the host. */
 async function expectNoWayAround(application: Application, page: Page): Promise<void> {
@@ -59,7 +60,7 @@ test("the application opens its window on the welcome page, keeps others out, ru
   expect(await (await application.page()).evaluate(() => document.visibilityState)).toBe("visible");
 
   expect(await application.end()).toBe(0);
-  await expect.poll(() => processesOf(folder)).toBe("");
+  await expect.poll(() => processesOf(folder)).toEqual([]);
 });
 
 test.each([

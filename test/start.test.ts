@@ -16,7 +16,7 @@ async function start(...options: string[]) {
   const folder = temporaryFolder();
   const child = spawn(process.execPath, ["tools/start.ts", ...options], {
     stdio: ["ignore", "pipe", "ignore"],
-    env: { ...process.env, XDG_CONFIG_HOME: folder },
+    env: { ...process.env, XDG_CONFIG_HOME: folder, MORVANE_SIMULATED_HOME_DIR: join(folder, "home") },
   });
   onTestFinished(async () => {
     if (child.exitCode === null && child.kill("SIGTERM")) await once(child, "exit");
@@ -38,7 +38,6 @@ test("the pages are served with a home that can be steered, until Ctrl-C", async
 });
 
 test("the desktop application starts without a display, and leads a newcomer to the first answer", async () => {
-  // The home that `npm start` keeps stays as it is.
   const scenario = join(temporaryFolder(), "scenario.json");
   writeFileSync(scenario, JSON.stringify({ name: "first day", agents: [{ id: "main", name: "Tolv" }], turns: [] }));
   const { child, ready } = await start("--headless", "--control", "--scenario", scenario);

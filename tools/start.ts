@@ -38,7 +38,11 @@ const host = join(root, "out/host/main.js");
  * Runs the desktop application, again whenever it asks for that. Its other messages say that it is ready, and what else
  * the ready line should name.
  */
-async function runDesktop(options: string[], settings: Record<string, string>, ready: object): Promise<number> {
+async function runDesktop(
+  options: string[],
+  settings: Record<string, string>,
+  sayReady: (more: object) => void,
+): Promise<number> {
   let next: string[] | undefined = [host, ...options];
   let isReady = false;
   let exitCode = 0;
@@ -55,7 +59,7 @@ async function runDesktop(options: string[], settings: Record<string, string>, r
         return;
       }
       isReady = true;
-      say(`ready ${JSON.stringify({ ...ready, ...message })}`);
+      sayReady(message);
     });
     void asked.then((signal) => child.kill(signal));
     exitCode = await new Promise((resolve) => child.once("close", (code, signal) => resolve(code ?? (signal ? 1 : 0))));
@@ -97,7 +101,8 @@ const home = isReal
   : await startHome({
       ...homeOptions,
       ...(!asDesktop && { pages: join(root, "out/pages") }),
-      keep: join(root, "out/home"),
+      // Tests bring a folder of their own, so that this one is free for whoever starts the application meanwhile.
+      keep: process.env["MORVANE_SIMULATED_HOME_DIR"] ?? join(root, "out/home"),
       onCode: say,
     }).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== "EADDRINUSE" || options.port === undefined) throw error;
@@ -105,13 +110,19 @@ const home = isReal
       process.exit(1);
     });
 
+const sayReady = (more: object = {}) => {
+  if (home && !home.isKept)
+    say("Another run has the simulated home's memory, so this one forgets everything when it ends.");
+  say(`ready ${JSON.stringify({ ...home?.ready, ...more })}`);
+};
+
 if (asDesktop) {
   const passed = [...(options.headless ? ["--headless"] : []), ...(options.control ? ["--control"] : [])];
-  process.exitCode = await runDesktop(passed, home?.settings ?? {}, home?.ready ?? {});
+  process.exitCode = await runDesktop(passed, home?.settings ?? {}, sayReady);
 } else {
   if (!options.web) say("There is no display or browser for a window here.");
   say(`Open ${home?.ready.url} in any browser.`);
-  say(`ready ${JSON.stringify(home?.ready)}`);
+  sayReady();
   await asked;
 }
 await home?.close();
