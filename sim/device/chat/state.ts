@@ -156,11 +156,22 @@ export function textOfLast(session: ChatSession): string {
   return session.turns.at(-1)?.findLast((row) => !row.kind && row.content)?.content ?? "";
 }
 
+const LETTER = /[a-z]/;
+const ENDING = /^(s|n?ed|n?ing)?(?![a-z])/;
+
+/** Whether a word stands in the text, with whatever ending; breakfast breaks nothing. */
+function isSaid(word: string, text: string): boolean {
+  const isOpen = LETTER.test(word.at(-1) ?? "");
+  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1))
+    if (!LETTER.test(text[at - 1] ?? "") && (!isOpen || ENDING.test(text.slice(at + word.length)))) return true;
+  return false;
+}
+
 /** The script for a message: the first unused one whose word occurs in it. */
 export function stepsFor(state: ChatState, text: string): Step[] {
   const asked = text.toLowerCase();
   const script = state.scripts.find(
-    ({ when, used, repeat }) => (!used || repeat) && (when === undefined || asked.includes(when.toLowerCase())),
+    ({ when, used, repeat }) => (!used || repeat) && (when === undefined || isSaid(when.toLowerCase(), asked)),
   );
   if (!script) return [{ say: `You said: ${text}` }];
   script.used = true;

@@ -26,6 +26,11 @@ export const startTurns: Scenario["turns"] = [
   ...["what can you", "who are you"].map((when) => ({ when, repeat: true, steps: introduce })),
   ...["你能做什么", "你会什么", "你是谁"].map((when) => ({ when, repeat: true, steps: introduceInChinese })),
   {
+    when: "how long",
+    repeat: true,
+    steps: [{ say: "That I can’t tell: this home is simulated. Ask me “What can you do?”" }],
+  },
+  {
     when: "letters",
     repeat: true,
     steps: [

@@ -86,6 +86,6 @@ export type Scenario = {
   sessions?: StoredSession[];
   /** What lies on the device when it is new: texts by their paths. */
   files?: Record<string, string>;
-  /** A message plays the first unused entry whose `when` occurs in it; `repeat` keeps an entry usable. */
+  /** A message plays the first unused entry whose `when` stands in it; `repeat` keeps an entry usable. */
   turns: { when?: string; steps: Step[]; repeat?: boolean }[];
 };
