@@ -38,7 +38,9 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   if (memory) {
     device.name = memory.name;
     chat.agents = memory.agents;
-    Object.assign(chat.counters, memory.counters);
+    // The scenario may have grown since; what is said next must still come after all of it.
+    chat.counters.row = Math.max(chat.counters.row, memory.counters.row);
+    chat.counters.write = Math.max(chat.counters.write, memory.counters.write);
     for (const id of memory.removedSessions) chat.sessions.delete(id);
     for (const session of memory.sessions) {
       session.turns.flat().forEach(endInterrupted);

@@ -258,3 +258,12 @@ test("other clients of the account hear of a message, the sender doesn't", async
   const heard = await own.until("message.appended");
   expect(heard.data).toMatchObject({ session_id: SESSION, role: "assistant", content: "The weekly report is ready." });
 });
+
+test("what is said to a device whose scenario has grown since its last run comes after all of it", async () => {
+  const sessions = [{ agent: "main", id: "s", turns: [{ user: "Earlier", steps: [{ say: "Yes." }] }] }];
+  const memory = { name: "Study", agents: [], sessions: [], removedSessions: [], counters: { row: 1, write: 1 } };
+  client = await TestClient.start({ scenario: { name: "grown", sessions, turns: [] }, memory });
+  client.device.append("s", { role: "user", content: "Now" });
+  const { data } = await client.ask("GET", "/api/v1/chat/agents/main/sessions/s/history");
+  expect((data as HistoryPage).messages.at(-1)?.content).toBe("Now");
+});
