@@ -13,8 +13,12 @@ async function start(options: HomeOptions = {}) {
   return home;
 }
 
-/** Reads from the first device as the signed-in Global account. */
-async function readDevice(home: Home, path: string): Promise<Record<string, Record<string, unknown>[]>> {
+/** Asks the first device as the signed-in Global account. */
+async function askDevice(
+  home: Home,
+  path: string,
+  request: RequestInit = {},
+): Promise<Record<string, Record<string, unknown>[]>> {
   const [device] = home.devices;
   const base = `http://${device?.host}:${device?.port}/api/v1`;
   const exchanged = await fetch(`${base}/auth/exchange`, {
@@ -23,7 +27,7 @@ async function readDevice(home: Home, path: string): Promise<Record<string, Reco
     body: JSON.stringify({ client_type: "desktop", app_instance_id: `mvapp-${"0".repeat(32)}` }),
   });
   const { access_token } = ((await exchanged.json()) as { data: { access_token: string } }).data;
-  const answer = await fetch(base + path, { headers: { authorization: `Bearer ${access_token}` } });
+  const answer = await fetch(base + path, { ...request, headers: { authorization: `Bearer ${access_token}` } });
   return ((await answer.json()) as { data: Record<string, Record<string, unknown>[]> }).data;
 }
 
@@ -31,7 +35,7 @@ test("homes run side by side, and a signed-in account finds its devices and thei
   const homes = await Promise.all([start(), start()]);
   expect(new Set(homes.flatMap(({ devices }) => devices.map(({ sn, host }) => sn + host))).size).toBe(4);
   for (const home of homes) {
-    expect((await readDevice(home, "/chat/sessions?limit=100"))["sessions"]?.length).toBeGreaterThan(3);
+    expect((await askDevice(home, "/chat/sessions?limit=100"))["sessions"]?.length).toBeGreaterThan(3);
     const [, far] = home.devices;
     const { data: peer } = (await (
       await fetch(`${home.clouds.Global.url}/iot/openapi/p2p/getPeerIdBySn`, {
@@ -111,21 +115,25 @@ test("sign-ins and new accounts outlive the run, and the announced accounts alwa
   expect(() => second.clouds.CN.signIn("13900000000")).not.toThrow();
 });
 
-test("conversations outlive the run; a turn that was under way ends with what it had said", async () => {
+test("conversations outlive the run with what was chosen for them; a turn that was under way ends with what it had said", async () => {
   const keep = temporaryFolder();
   const session = "morvane:u1:main:weekend";
   const first = await startHome({ pace: 0, keep });
+  const model = `/agent/agents/main/sessions/morvane:u1:main:heating/model`;
+  await askDevice(first, model, { method: "PUT", body: JSON.stringify({ model_id: "max" }) });
   first.devices[0]?.startTurn(session, [{ say: "Pack the boots." }]);
   first.devices[0]?.startTurn(session, [{ say: "And the lamp." }, { hold: "for good" }]);
   await first.close();
 
   const second = await start({ keep });
-  const { messages = [] } = await readDevice(second, `/chat/agents/main/sessions/${session}/history?limit=2`);
+  const { messages = [] } = await askDevice(second, `/chat/agents/main/sessions/${session}/history?limit=2`);
   expect(messages.filter(({ kind }) => !kind)).toMatchObject([
     { content: "Pack the boots.", status: "done" },
     { status: "aborted" },
   ]);
   expect(messages.at(-1)).toMatchObject({ content: "And the lamp." });
+  const state = await askDevice(second, "/agent/model-state?agent_id=main&session_id=morvane:u1:main:heating");
+  expect(state["effective_model_id"]).toBe("max");
 });
 
 test("any browser gets the pages, and the clouds below their address; nothing outside the folder", async () => {

@@ -18,7 +18,7 @@ type KeptSession = ChatSession & { live: null };
 /** The device wrote it itself; only a file of another shape must not stop it from starting. */
 const session: Reader<KeptSession> = (value) =>
   isRecord(value) && isRecord(value["view"]) && Array.isArray(value["turns"]) && value["turns"].every(Array.isArray)
-    ? ({ batches: [], ...value } as unknown as KeptSession)
+    ? ({ batches: [], chosen: {}, ...value } as unknown as KeptSession)
     : undefined;
 
 /** How a device differs from its scenario: what was said, changed and removed since. */
@@ -60,7 +60,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   });
 }
 
-const stateOf = ({ view, turns }: ChatSession) => JSON.stringify([view, turns.length]);
+const stateOf = ({ view, turns, chosen }: ChatSession) => JSON.stringify([view, turns.length, chosen]);
 
 /** A turn that ran when the device stopped doesn't go on. */
 function endInterrupted(row: HistoryRow): void {

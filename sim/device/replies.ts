@@ -35,3 +35,10 @@ export const gatewayRefusal = (code: "UPSTREAM_UNAVAILABLE" | "DRAINING"): Reply
 });
 
 export const notFound = (msg: string): Reply => refusal(404, msg, { type: "not_found" });
+
+export const sessionGone = refusal(404, "conversation not found", {
+  code: 20007,
+  data: { failure_code: "session_gone" },
+  type: "not_found",
+  reason: "conversation_not_found",
+});

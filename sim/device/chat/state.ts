@@ -21,7 +21,11 @@ export type ChatSession = {
   batches: Batch[];
   live: LiveTurn | null;
   goal: Goal | null;
+  /** What the user has chosen for it; the device's own choice otherwise. */
+  chosen: { model?: string; connectors?: ConnectorSettings; overrides?: unknown[] };
 };
+
+export type ConnectorSettings = { config_revision: number; connector_preferences: unknown };
 
 export type Agent = { id: string; name: string; created_at: string; description?: string; avatar_url?: string };
 
@@ -79,7 +83,7 @@ export function createSession(
     is_read: true,
     is_pinned: false,
   };
-  const session: ChatSession = { view, generation: 1, turns: [], batches: [], live: null, goal: null };
+  const session: ChatSession = { view, generation: 1, turns: [], batches: [], live: null, goal: null, chosen: {} };
   state.sessions.set(id, session);
   return session;
 }

@@ -3,8 +3,8 @@ import { filledText, from, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { tellOfAgent } from "../chat/connections.ts";
 import { cancelTurn } from "../chat/live-turn.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
-import { notFound, ok, refusal } from "../replies.ts";
+import { type Device, type Endpoint, endpoint } from "../device.ts";
+import { notFound, ok, refusal, sessionGone } from "../replies.ts";
 
 const AGENT = "/api/v1/agent/agents/:agent";
 const SESSION = `${AGENT}/sessions/:session` as const;
@@ -19,7 +19,6 @@ const MODELS = [
 ];
 const DEFAULT_MODEL = "pro";
 
-const sessionModels = keptFor(() => new Map<string, string>());
 const modelId = record({ id: from("model_id", filledText(200)) });
 
 const agentFields = record({
@@ -78,18 +77,20 @@ export const agentEndpoints: Endpoint[] = [
       ...(session_id !== null && { session_id }),
       models: MODELS,
       default_model_id: DEFAULT_MODEL,
-      effective_model_id: sessionModels(device).get(session_id ?? "") ?? DEFAULT_MODEL,
+      effective_model_id: device.chat.sessions.get(session_id ?? "")?.chosen.model ?? DEFAULT_MODEL,
     });
   }),
 
-  endpoint("PUT", `${SESSION}/model`, modelId, ({ params, body }, device) => {
+  endpoint("PUT", `${SESSION}/model`, modelId, ({ params, body }, { chat }) => {
     if (!MODELS.some(({ id }) => id === body.id)) return refusal(422, "no such model", { type: "invalid" });
-    sessionModels(device).set(params.session, body.id);
+    const session = chat.sessions.get(params.session);
+    if (!session) return sessionGone;
+    session.chosen.model = body.id;
     return ok({ model_id: body.id });
   }),
 
-  endpoint("DELETE", `${SESSION}/model`, noBody, ({ params }, device) => {
-    sessionModels(device).delete(params.session);
+  endpoint("DELETE", `${SESSION}/model`, noBody, ({ params }, { chat }) => {
+    delete chat.sessions.get(params.session)?.chosen.model;
     return ok({ model_id: DEFAULT_MODEL });
   }),
 

@@ -8,7 +8,7 @@ import { cancelTurn } from "../chat/live-turn.ts";
 import { searchSessions } from "../chat/search.ts";
 import { type ChatSession, createSession } from "../chat/state.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
-import { notFound, ok, refusal } from "../replies.ts";
+import { notFound, ok, sessionGone } from "../replies.ts";
 
 const AGENT = "/api/v1/chat/agents/:agent/sessions";
 const SESSION = `${AGENT}/:session` as const;
@@ -23,13 +23,6 @@ function withSession(
   const session = chat.sessions.get(params.session);
   return session?.view.agent_id === params.agent ? answer(session) : sessionGone;
 }
-
-const sessionGone = refusal(404, "conversation not found", {
-  code: 20007,
-  data: { failure_code: "session_gone" },
-  type: "not_found",
-  reason: "conversation_not_found",
-});
 
 const sessionViews = ({ chat }: Device, agent?: string) =>
   [...chat.sessions.values()]

@@ -93,7 +93,7 @@ test("a conversation keeps its own model, also over a reload", async () => {
   // The next conversation goes on with what was liked, and is given it before its first message.
   expect(await state().loadAgentModel("main", null)).toBe(true);
   expect(shownModel(null)).toBe("max");
-  const next = "morvane:u1:main:next";
+  const next = "morvane:u1:main:heating";
   expect(await state().snapshotCloudDefaultModelForSession("main", next)).toBe(true);
   expect(await state().fetchAgentModels("main", next)).toBe(true);
   expect(shownModel(next)).toBe("max");
