@@ -32,8 +32,9 @@ function refresh(): Promise<string> {
 }
 
 async function refreshOnce(): Promise<string> {
-  if (aiAccess().isDead) throw new AiCloudAuthInvalidError("The AI services refuse this session");
   const sent = tokenStorage.getAiRefreshToken();
+  // Another window may have got a new one since this window's was refused.
+  if (!sent && aiAccess().isDead) throw new AiCloudAuthInvalidError("The AI services refuse this session");
   if (!sent) throw new Error("ai-cloud refresh_token missing");
   const epoch = getSessionEpoch();
   const isCurrent = () => getSessionEpoch() === epoch && tokenStorage.getAiRefreshToken() === sent;

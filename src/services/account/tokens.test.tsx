@@ -163,6 +163,13 @@ test("the AI services have a session of their own, renewed apart", async () => {
 
   vi.setSystemTime(Date.now() + 3600_000);
   cloud.fail(REFRESH, { code: "unauthorized", reason: "INVALID_GRANT" });
+  expect(await getAiAccessTokenOptional()).toBeUndefined();
+  const fromAnotherWindow = cloud.signIn(email).ai_cloud_token?.refresh_token ?? "";
+  tokenStorage.setAiRefreshToken(fromAnotherWindow);
+  expect(await getAiAccessToken()).toBeTruthy();
+
+  vi.setSystemTime(Date.now() + 3600_000);
+  cloud.fail(REFRESH, { code: "unauthorized", reason: "INVALID_GRANT" });
   await expect(getAiAccessToken()).rejects.toThrow("SESSION_EXPIRED");
   expect(expired).toEqual(["ai-cloud refresh failed"]);
 });
