@@ -19,10 +19,15 @@ const readSignInCn = record({ ...shared, loginMode: optional(oneOf("password", "
 
 type SignInSearch = { redirectTo?: string; identifier?: string; loginMode?: string };
 
-/** The main window signs in on the welcome page; whoever is signed in has no business here. */
-function guardSignIn({ entry }: GuardContext, { redirectTo, identifier, loginMode }: SignInSearch, region?: Region) {
+/** Whoever is signed in has no business here. The address may name the other region, whose cloud doesn't know them. */
+function guardSignedOut({ entry }: GuardContext, redirectTo: string | undefined): void {
   if (entry.isLoggedIn()) throw redirect({ href: redirectTo ?? "/workspace/chat", replace: true });
-  if (entry.windowRole() !== "main") return;
+}
+
+/** The main window signs in on the welcome page. */
+function guardSignIn(context: GuardContext, { redirectTo, identifier, loginMode }: SignInSearch, region?: Region) {
+  guardSignedOut(context, redirectTo);
+  if (context.entry.windowRole() !== "main") return;
   throw redirect({
     to: "/onboarding/welcome",
     search: {
@@ -79,8 +84,9 @@ export const forgotPasswordRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/forgot-password",
   validateSearch: (search) => readForgotPassword(search) ?? {},
-  beforeLoad: ({ location }) => {
-    const region = readForgotPassword(location.search)?.region;
+  beforeLoad: ({ context, location }) => {
+    const { region, redirectTo } = readForgotPassword(location.search) ?? {};
+    guardSignedOut(context, redirectTo);
     if (region) setRegion(region);
   },
   component: lazyRouteComponent(
@@ -95,6 +101,7 @@ export const wechatPhoneRoute = createRoute({
   getParentRoute: () => rootRoute,
   path: "/wechat-phone",
   validateSearch: (search): { flow: string; redirectTo?: string } => readWechatPhone(search) ?? { flow: "" },
+  beforeLoad: ({ context, location }) => guardSignedOut(context, readWechatPhone(location.search)?.redirectTo),
   component: lazyRouteComponent(
     () => import("#src/components/auth/social/wechat-bind-phone-page.tsx"),
     "WechatBindPhonePage",

@@ -68,6 +68,7 @@ test.each<[string, string, Partial<EntryServices>, string]>([
     "/workspace/files?path=x",
   ],
   ["signed in, and only inside the workspace", "/signin?redirectTo=//example.com", {}, "/workspace/chat"],
+  ["signed in, a forgotten password's page, too", "/forgot-password?region=CN", {}, "/workspace/chat"],
   ["signed in, the welcome page leads on", "/onboarding/welcome", {}, "/workspace/chat"],
 ])("%s", async (_, address, facts, arrived) => {
   const router = open(address, account(facts).services);
