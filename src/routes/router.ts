@@ -1,4 +1,10 @@
-import { createHashHistory, createRouter, Navigate, type RouterHistory } from "@tanstack/react-router";
+import {
+  createBrowserHistory,
+  createMemoryHistory,
+  createRouter,
+  Navigate,
+  type RouterHistory,
+} from "@tanstack/react-router";
 import { createElement } from "react";
 import { captureRouteCrash, RouteCrashView } from "#src/components/app-crash-boundary/route-crash-view.tsx";
 import { type EntryServices, entryServices } from "./entry/entry-access.ts";
@@ -6,7 +12,21 @@ import type { GuardContext } from "./entry/guards.ts";
 import { parseSearch, stringifySearch } from "./search.ts";
 import { routeTree } from "./tree.ts";
 
-export function createPageRouter(history: RouterHistory = createHashHistory(), entry: EntryServices = entryServices) {
+/**
+ * Keeps the page behind the "#" of the address. What stands before it names the window, and the library's own history
+ * would add that to the page's search.
+ */
+function pageHistory(): RouterHistory {
+  return createBrowserHistory({
+    parseLocation: () => {
+      const { location } = createMemoryHistory({ initialEntries: [window.location.hash.slice(1) || "/"] });
+      return { ...location, state: window.history.state as typeof location.state };
+    },
+    createHref: (href) => `${window.location.pathname}${window.location.search}#${href}`,
+  });
+}
+
+export function createPageRouter(history: RouterHistory = pageHistory(), entry: EntryServices = entryServices) {
   const context: GuardContext = { entry, currentMatches: () => router.state.matches };
   const router = createRouter({
     routeTree,

@@ -1,7 +1,7 @@
 import { RouterProvider, createMemoryHistory } from "@tanstack/react-router";
 import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 // Loaded on demand otherwise, while a test waits.
 import "#src/components/workspace/layout/workspace-shell.tsx";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
@@ -76,15 +76,24 @@ test.each<[string, string, Partial<EntryServices>, string]>([
   await expect.poll(() => router.state.status === "idle" && router.state.location.href).toBe(arrived);
 });
 
-test("a detached chat goes straight to its conversation", async () => {
+test("a detached chat goes straight to its conversation, and stays with the one that follows when it is loaded again", async () => {
   const { state, services } = account({ windowRole: () => "detached-chat" });
-  window.history.replaceState(null, "", "/?detachedChat=1&detachedAgentId=a%201&detachedConversationId=007");
+  const opened = "/?detachedChat=1&detachedAgentId=a%201&detachedConversationId=007";
+  window.history.replaceState(null, "", opened);
   const router = open("/", services);
   await router.load();
   expect([router.state.location.href, state.asked]).toEqual([
     "/workspace/chat/a%201?detachedChat=true&conversationId=007",
     0,
   ]);
+
+  const next = "/workspace/chat/a%201?detachedChat=true&conversationId=008";
+  window.history.replaceState(null, "", `${opened}#${next}`);
+  const loadedAgain = createPageRouter(undefined, services);
+  onTestFinished(() => loadedAgain.history.destroy());
+  await loadedAgain.load();
+  expect(loadedAgain.state.location.href).toBe(next);
+  expect(loadedAgain.history.createHref(next)).toBe(`${opened}#${next}`);
 });
 
 test("another account during the decision: asked again, and the old address is dropped", async () => {
