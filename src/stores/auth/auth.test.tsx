@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { clearAllAuthState, listLoginRecords, persistVornAuthBundle } from "#src/services/account/index.ts";
+import {
+  clearAllAuthState,
+  listLoginRecords,
+  persistVornAuthBundle,
+  refreshTokenViaAuthProxy,
+} from "#src/services/account/index.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
@@ -106,4 +111,11 @@ test("an ended session is reported once, and not to someone who is signed out", 
   expect(shown).toEqual([true]);
   useAuthStore.getState().acknowledgeSessionExpired();
   expect([reload.mock.calls.length, useAuthStore.getState().sessionExpired]).toEqual([1, false]);
+});
+
+test("the user hears of an ended session also from work that keeps its failures to itself", async () => {
+  const { cloud } = await signedIn();
+  cloud.revokeSessions(email);
+  expect(await refreshTokenViaAuthProxy()).toBeUndefined();
+  await expect.poll(() => useAuthStore.getState().sessionExpired).toBe(true);
 });

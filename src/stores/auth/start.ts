@@ -39,6 +39,8 @@ export function initAuthStore(): () => void {
   );
   life.add(
     subscribeSessionEpochBoundary(() => {
+      // Whoever found the session ended may keep that to itself, as work in the background does. This asks aloud.
+      if (!tokenStorage.hasSession()) return refresh();
       const [shown, now] = [useAuthStore.getState().userInfo?.sub, tokenStorage.getUserSub()];
       // After a session that had expired, another account can follow without a sign-out.
       if (shown !== undefined && now !== undefined && shown !== now) void signOutSteps.run("reload");
