@@ -56,7 +56,7 @@ export async function sendMessage(
   // A new conversation is shown already, unless the user has gone elsewhere.
   const admitted = admitMessage({ convId, message, sourceKey, preserveActive: preserveActive || known === null });
   if (!admitted) return undefined;
-  if (options.quotes === undefined) consumePendingQuotes(known ?? convId, message.quotes ?? []);
+  consumePendingQuotes(known ?? convId, message.quotes ?? []);
   if (options.turnObserver) registerPendingTurnObserver(message.id, options.turnObserver);
   const result = { convId, userMsgId: message.id };
   options.onAccepted?.(convId, message.id);

@@ -58,20 +58,27 @@ function withReturned(key: string, text: string): string {
   return withLeaving([back], isThere ? typed.slice(before.length + 1) : typed);
 }
 
+type Leaving = {
+  /** False for a text that doesn't stand in the composer. */
+  isWritten: boolean;
+  /** The text with the skills that it asks for, as the next page finds it after a crash. */
+  words: string;
+};
+
 /**
  * The text goes out of sight, but not out of the draft. The result says whether it has become a message, and which
  * composer gets it back if it hasn't.
  */
-export function sendFromComposer(key: string, text: string, isWritten: boolean) {
+export function sendFromComposer(key: string, text: string, { isWritten, words }: Leaving) {
   const change = (leaving: readonly string[], typed: string) => {
     useComposerTexts.setState((texts) => ({ leaving: { ...texts.leaving, [key]: leaving } }));
     setComposerText(key, typed);
   };
   const leavingNow = () => useComposerTexts.getState().leaving[key] ?? NONE;
-  change([...leavingNow(), text], isWritten ? "" : getComposerText(key));
+  change([...leavingNow(), words], isWritten ? "" : getComposerText(key));
   return (arrived: boolean, home = key): void => {
     if (!arrived && home !== key) setComposerText(home, withReturned(home, text));
-    const leaving = leavingNow().toSpliced(leavingNow().indexOf(text), 1);
+    const leaving = leavingNow().toSpliced(leavingNow().indexOf(words), 1);
     change(leaving, !arrived && home === key ? withReturned(key, text) : getComposerText(key));
     if (leaving.length === 0) returned.delete(home);
   };

@@ -30,15 +30,23 @@ export const useIsReadOnly = (): boolean => useContractMismatchStore(({ mismatch
 type Modes = Readonly<Record<string, ChosenMode>>;
 const readModes = (): Modes => dictionary(oneOf("plan", "goal"))(storage.getObject(STORAGE_KEYS.composerModes)) ?? {};
 
+function withMode(modes: Modes, composerKey: string, mode: ChosenMode | undefined): Modes {
+  const { [composerKey]: _before, ...others } = modes;
+  return mode ? { ...others, [composerKey]: mode } : others;
+}
+
 /** By composer. A mode can be a part of what was typed, so it outlives the page as the text does. */
 const useModes = create<{ modes: Modes }>(() => ({ modes: readModes() }));
 subscribeSessionEpochBoundary(() => useModes.setState({ modes: {} }));
 
 function setMode(composerKey: string, mode: ChosenMode | undefined): void {
+  useModes.setState(({ modes }) => ({ modes: withMode(modes, composerKey, mode) }));
+  keepMode(composerKey, mode);
+}
+
+function keepMode(composerKey: string, mode: ChosenMode | undefined): void {
   // Other windows keep theirs in the same place.
-  const { [composerKey]: _before, ...others } = readModes();
-  const modes = mode ? { ...others, [composerKey]: mode } : others;
-  useModes.setState({ modes });
+  const modes = withMode(readModes(), composerKey, mode);
   try {
     if (Object.keys(modes).length > 0) storage.setObject(STORAGE_KEYS.composerModes, modes);
     else storage.delete(STORAGE_KEYS.composerModes);
@@ -59,6 +67,12 @@ export function takeMode(composerKey: string): ChosenMode | undefined {
   const mode = useModes.getState().modes[composerKey];
   if (mode) setMode(composerKey, undefined);
   return mode;
+}
+
+/** The mode goes with a message. Until the result is called, another page would still find it in the composer. */
+export function sendMode(composerKey: string): () => void {
+  useModes.setState(({ modes }) => ({ modes: withMode(modes, composerKey, undefined) }));
+  return () => keepMode(composerKey, useModes.getState().modes[composerKey]);
 }
 
 export function useChosenMode(composerKey: string | undefined, canChoose: boolean) {

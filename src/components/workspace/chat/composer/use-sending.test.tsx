@@ -2,9 +2,10 @@ import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getComposerText, moveComposerText, setComposerText } from "./composer-text.ts";
 import { useChosenMode } from "./modes.ts";
-import { useStayingFiles } from "./taken-along.ts";
+import { useIsStayingQuote, useStayingFiles } from "./taken-along.ts";
 import { useSending } from "./use-sending.ts";
 
 type Shown = { draftKey?: string; place: string };
@@ -28,7 +29,7 @@ test.each([
   moveComposerText(undefined, "c");
   await act(async () => rerender({ draftKey: "c", place }));
   await act(async () => rerender({ draftKey: "d", place: "new" }));
-  expect(onSend.mock.calls).toEqual(sent.map((text) => [text, {}]));
+  expect(onSend.mock.calls).toEqual(sent.map((text) => [text, { quotes: [] }]));
   expect(getComposerText("c")).toBe(manner || !sent.length ? "buy milk and bread" : "");
   setComposerText("c", "");
 });
@@ -47,9 +48,9 @@ test("a message behind the first one of a blank chat goes to where that went, wh
   begun.resolve({ accepted: true, conversationId: "c" });
   await act(() => Promise.all(sent));
   expect(onSend.mock.calls).toEqual([
-    ["one", {}],
-    ["two", { targetConversationId: "c" }],
-    ["another", {}],
+    ["one", { quotes: [] }],
+    ["two", { quotes: [], targetConversationId: "c" }],
+    ["another", { quotes: [] }],
   ]);
 });
 
@@ -76,6 +77,9 @@ test("a message takes along what is there when it leaves, and gives it back wher
   const file = (name: string, uploadStatus = "uploaded") => ({ type: "file", name, clientId: name, uploadStatus });
   const [first, late, next] = [file("first"), file("late", "uploading"), file("next")];
   chat.addPendingAttachments([first, late]);
+  const quote = (text: string) => ({ role: "user" as const, text, localMsgId: text });
+  useChatStore.setState({ capabilitiesByConv: { c: { multipleQuotes: true } } });
+  chat.addPendingQuote("c", quote("before"));
   const answer = Promise.withResolvers<boolean>();
   const onSend = vi.fn(() => answer.promise);
   const { result } = renderHook(() => {
@@ -88,20 +92,36 @@ test("a message takes along what is there when it leaves, and gives it back wher
       onSend,
       onArrived: () => {},
     });
-    const files = useStayingFiles(useChatStore(({ pendingAttachments }) => pendingAttachments));
-    return { mode, selectComposerMode, send, shown: files.map(({ name }) => name) };
+    const { pendingAttachments, pendingQuotesByConv } = useChatStore();
+    const files = useStayingFiles(pendingAttachments).map(({ name }) => name);
+    const isStaying = useIsStayingQuote();
+    const quotes = pendingQuotesByConv["c"]?.filter(isStaying).map(({ text }) => text);
+    return { mode, selectComposerMode, send, shown: [files, quotes] };
   });
   act(() => void result.current.selectComposerMode("plan"));
   await act(async () => void result.current.send("one"));
-  act(() => void chat.addPendingAttachments([next]));
-  expect(result.current).toMatchObject({ mode: undefined, shown: ["late", "next"] });
-  expect(onSend.mock.calls).toEqual([["one", { responseMode: "plan", includePendingAttachments: [first] }]]);
+  act(() => {
+    chat.addPendingAttachments([next]);
+    chat.addPendingQuote("c", quote("since"));
+  });
+  expect(result.current).toMatchObject({ mode: undefined, shown: [["late", "next"], ["since"]] });
+  expect(onSend.mock.calls).toEqual([
+    ["one", { responseMode: "plan", includePendingAttachments: [first], quotes: [quote("before")] }],
+  ]);
+  // Who comes back after a crash finds all of it.
+  expect(storage.getObject(STORAGE_KEYS.composerModes)).toEqual({ c: "plan" });
   await act(async () => answer.resolve(false));
-  expect(result.current).toMatchObject({ mode: "plan", shown: ["first", "late", "next"] });
+  expect(result.current).toMatchObject({
+    mode: "plan",
+    shown: [
+      ["first", "late", "next"],
+      ["before", "since"],
+    ],
+  });
   expect(getComposerText("c")).toBe("one");
   act(() => {
     result.current.selectComposerMode("plan", false);
-    useChatStore.setState({ pendingAttachments: [] });
+    useChatStore.setState({ pendingAttachments: [], pendingQuotesByConv: {}, capabilitiesByConv: {} });
     setComposerText("c", "");
   });
 });

@@ -6,14 +6,13 @@ import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
-import { withSkills } from "./capabilities/use-composer-skills.ts";
 import { getComposerText, sendFromComposer } from "./composer-text.ts";
 import type { ChosenMode } from "./modes.ts";
 import { takeAlong } from "./taken-along.ts";
 
 export type ComposerSendOptions = Pick<
   SendOptions,
-  "intent" | "responseMode" | "goal" | "targetConversationId" | "includePendingAttachments"
+  "intent" | "responseMode" | "goal" | "targetConversationId" | "includePendingAttachments" | "quotes"
 >;
 export type SendFromComposer = (text: string, options: ComposerSendOptions) => Promise<ChatInputSendResult>;
 
@@ -63,9 +62,12 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
       early.current = { text, manner, place };
       return;
     }
-    const settle = sendFromComposer(draftKey, text, isWritten);
+    // What is chosen waits for the next message that can take it along.
     const along = isReply(intent) ? undefined : takeAlong(draftKey, text, mode);
+    const words = along?.text ?? text;
+    const settle = sendFromComposer(draftKey, text, { isWritten, words });
     const options = {
+      quotes: along?.quotes ?? null,
       ...(intent && { intent }),
       ...(along && modeOptions(mode, text)),
       ...(along?.files.length && { includePendingAttachments: along.files }),
@@ -78,7 +80,6 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
         const targetConversationId = await before;
         // What waited behind another message isn't meant for another account or device.
         if (currentChatResourceKey() !== resource) return false;
-        const words = along ? withSkills(text, along.skills) : text;
         return onSend(words, { ...options, ...(targetConversationId && { targetConversationId }) });
       })
       .catch((cause: unknown) => {

@@ -22,7 +22,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import { modeOf } from "../composer/modes.ts";
-import { isReply, type SendFromComposer } from "../composer/use-sending.ts";
+import type { SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AnswerNotice } from "./answer-notice.tsx";
 import type { ChatHistoryHandle } from "./history-scroll/chat-history.tsx";
@@ -219,8 +219,6 @@ function useSend(
         preserveActiveConversation: isElsewhere,
         ...(entryId && { entryId }),
         ...(context && { context: context() }),
-        // Quotes wait for the next message that can take them along.
-        ...(isReply(options.intent) && { quotes: null }),
         sourceIsCurrent,
         onAccepted,
       })

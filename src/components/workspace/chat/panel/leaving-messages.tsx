@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
 import { MessageContext } from "../bubble/surroundings.ts";
 import { useLeavingTexts } from "../composer/composer-text.ts";
-import { useLeavingFiles } from "../composer/taken-along.ts";
+import { useLeavingMessage } from "../composer/taken-along.ts";
 
 /** Most messages stand in their conversation before that. */
 const PATIENCE_MS = 60;
@@ -37,8 +37,9 @@ function Late({ agentId, texts }: { agentId: string; texts: readonly string[] })
 }
 
 function LeavingMessage({ id, text }: { id: string; text: string }) {
-  const attachments = [...(useLeavingFiles(text) ?? [])];
+  const { files = [], quotes = [] } = useLeavingMessage(text) ?? {};
+  const along = { attachments: [...files], quotes: [...quotes] };
   return (
-    <MessageBubble message={{ id, role: "user", content: text, attachments, createdAt: "", userStatus: "sending" }} />
+    <MessageBubble message={{ id, role: "user", content: text, ...along, createdAt: "", userStatus: "sending" }} />
   );
 }

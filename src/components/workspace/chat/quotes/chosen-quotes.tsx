@@ -7,6 +7,7 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { BEHIND_COMPOSER } from "../behind-composer.ts";
+import { useIsStayingQuote } from "../composer/taken-along.ts";
 import { MeetingQuoteCard } from "./meeting-quote-card.tsx";
 import { QuoteAnnotation } from "./quote-annotation.tsx";
 import { quotePreview } from "./quote-preview.ts";
@@ -20,7 +21,8 @@ const strip = cn(BEHIND_COMPOSER, "flex items-center gap-2 pr-2 pl-4 text-footno
 export function ChosenQuotes({ conversationId }: { conversationId: string }) {
   const quotes = useChatStore(({ pendingQuotesByConv }) => pendingQuotesByConv[conversationId]) ?? NONE;
   const remove = (at: number) => useChatStore.getState().removePendingQuote(conversationId, at);
-  const placed = quotes.map((quote, at) => ({ quote, at }));
+  const isStaying = useIsStayingQuote();
+  const placed = quotes.map((quote, at) => ({ quote, at })).filter(({ quote }) => isStaying(quote));
   const meetings = placed.filter(({ quote }) => quote.meetingId);
   const passages = placed.filter(({ quote }) => !quote.meetingId);
   return (
