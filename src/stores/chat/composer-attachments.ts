@@ -25,11 +25,13 @@ export const isSameAttachment = (one: MessageAttachment, other: MessageAttachmen
   one === other ||
   (one.clientId === other.clientId && one.path === other.path && (one.clientId ?? one.path) !== undefined);
 
-/** The composer that holds some of the files, wherever the user is by now. */
-export const composerHolding = (state: Composers, files: Attachments): string | null | undefined =>
-  [state.composerAttachmentKey, ...Object.keys(state.composerAttachmentsByKey)].find((key) =>
-    composerAttachmentsOf(state, key).some((held) => files.some((one) => isSameAttachment(one, held))),
-  );
+/** The composer that holds some of the files, wherever the user is by now. Another one may have chosen the same. */
+export function composerHolding(state: Composers, files: Attachments): string | null | undefined {
+  const keys = [state.composerAttachmentKey, ...Object.keys(state.composerAttachmentsByKey)];
+  const holder = (isSame: typeof isSameAttachment) =>
+    keys.find((key) => composerAttachmentsOf(state, key).some((held) => files.some((one) => isSame(one, held))));
+  return holder(Object.is) ?? holder(isSameAttachment);
+}
 
 /** What a composer has to show, also in the moment before it takes the place of another one. */
 export function attachmentsShownIn(state: Composers, key: string | undefined): Attachments {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import "./all-flows.ts";
+import { composerHolding } from "./composer-attachments.ts";
 import { useChatStore } from "./store.ts";
 import type { MessageAttachment, QuotedRef } from "./timeline/records.ts";
 
@@ -29,6 +30,18 @@ test("every composer keeps its files, and what has no composer yet goes along", 
   expect(store().composerAttachmentsByKey).toBe(before);
   expect(names(store().takeComposerAttachments("one"))).toBe("b a");
   expect(store().composerAttachmentsByKey).toEqual({});
+});
+
+test("a message's files are found in the composer that they were chosen in, although the one on show has the same", () => {
+  const chosen = files("a b");
+  useChatStore.setState({
+    pendingAttachments: [file("a")],
+    composerAttachmentKey: "shown",
+    composerAttachmentsByKey: { left: chosen },
+  });
+  expect(composerHolding(store(), chosen)).toBe("left");
+  // Another window gives them back as new records.
+  expect(composerHolding(store(), files("b"))).toBe("left");
 });
 
 test("files of composers that nobody has opened for long are named when they go", () => {
