@@ -31,6 +31,7 @@ function Composer() {
           return true;
         }}
         onRemove={(path) => setFiles((now) => now.filter((one) => one.path !== path))}
+        onCopy={() => {}}
         onRestore={(path) => setFiles((now) => [...now, ...all.filter((one) => one.path === path)])}
         onKeyDown={() => {}}
       />

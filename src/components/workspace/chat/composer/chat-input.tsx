@@ -223,10 +223,20 @@ export function ChatInput(props: ChatInputProps) {
             return true;
           }}
           onRemove={inline.remove}
+          onCopy={inline.copy}
           onRestore={inline.restore}
         />
       ) : (
-        <Editor {...editing} onLeave={inline.leaveAt} onComposing={setComposing} waiting={inline.waiting} />
+        <Editor
+          {...editing}
+          onPaste={(event) => {
+            files.onPaste(event);
+            inline.paste(event);
+          }}
+          onLeave={inline.leaveAt}
+          onComposing={setComposing}
+          waiting={inline.waiting}
+        />
       )}
       <div className="mt-2 -ml-0.75 flex h-8 items-center gap-0.5">
         <ToolButton

@@ -8,11 +8,11 @@ import {
   useState,
 } from "react";
 import { createPortal } from "react-dom";
-import { list, readJson, record, text as anyText, whole } from "#shared/readers.ts";
 import { cn } from "#src/components/ui/class-names.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { useFreeFocus } from "../use-free-focus.ts";
+import { copyReferences, readReferences } from "./copied-references.ts";
 import {
   createReference,
   deleteReference,
@@ -50,19 +50,14 @@ type InlineContextEditorProps = {
   /** False when the composer doesn't take the text. */
   onTextChange: (text: string) => boolean;
   onRemove: (path: string, caret: number) => void;
-  /** A reference has come back: by undo, or because it was cut and pasted. */
+  /** These can be pasted from now on. */
+  onCopy: (paths: readonly string[]) => void;
+  /** A reference has come back by undo, or was pasted. */
   onRestore: (path: string) => void;
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
   onPaste?: (event: ClipboardEvent<HTMLElement>) => void;
   ref?: Ref<Pick<HTMLElement, "focus">>;
 };
-
-/** References that were cut or copied here. Other programs get the words. */
-const CLIPBOARD = "application/x-morvane-references";
-const copied = record({
-  text: anyText(Infinity),
-  references: list(record({ path: anyText(), offset: whole })),
-});
 
 /** Writing around references to the library. Each of them behaves like one character. */
 export function InlineContextEditor(props: InlineContextEditorProps) {
@@ -173,8 +168,8 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     if (!selection?.rangeCount || selection.isCollapsed) return;
     const model = readEditor(selection.getRangeAt(0).cloneContents());
     event.preventDefault();
-    event.clipboardData.setData("text/plain", model.text);
-    event.clipboardData.setData(CLIPBOARD, JSON.stringify(model));
+    copyReferences(event.clipboardData, model);
+    props.onCopy(model.references.map(({ path }) => path));
     if (event.type !== "cut") return;
     document.execCommand("delete");
     publish();
@@ -186,7 +181,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     event.preventDefault();
     const text = event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n");
     // What comes in tells of itself, and a reference that is told of twice would come twice.
-    replaceSelection(editor, readJson(event.clipboardData.getData(CLIPBOARD), copied) ?? { text, references: [] });
+    replaceSelection(editor, readReferences(event.clipboardData) ?? { text, references: [] });
   };
 
   return (

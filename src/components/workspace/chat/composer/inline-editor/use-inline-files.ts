@@ -1,8 +1,10 @@
-import { useRef, useState } from "react";
+import { type ClipboardEvent, useRef, useState } from "react";
+import { BoundedMap } from "#shared/bounded-map.ts";
 import { referencePlaces } from "#src/stores/chat/reference-places.ts";
 import { attachmentsShownIn } from "#src/stores/chat/composer-attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { readReferences } from "./copied-references.ts";
 import type { InlineFile } from "./inline-context-editor.tsx";
 
 export const isInlineFile = (attachment: MessageAttachment): attachment is InlineFile =>
@@ -10,14 +12,15 @@ export const isInlineFile = (attachment: MessageAttachment): attachment is Inlin
 
 /** What was chosen in the library stands in the text, and can come back into it. */
 export function useInlineFiles(attachments: readonly MessageAttachment[], draftKey: string | undefined) {
-  const [removed] = useState(() => new Map<string, MessageAttachment>());
+  /** What was taken out, cut or copied, in whatever chat. */
+  const [known] = useState(() => new BoundedMap<string, MessageAttachment>());
   const [inlineKey, setInlineKey] = useState<string>();
   const [left, setLeft] = useState<{ draftKey: string | undefined; caret: number }>();
   const handedOver = useRef<number>(undefined);
   const files = attachments.filter(isInlineFile);
   const fileAt = (path: string) =>
     attachmentsShownIn(useChatStore.getState(), draftKey).find((one) => isInlineFile(one) && one.path === path) ??
-    removed.get(path);
+    known.get(path);
   // An editor that once held references keeps its undo history and the caret.
   if (files.length > 0 && inlineKey !== draftKey) setInlineKey(draftKey);
   /** How much text stands before a reference, also when the user comes back from another chat. */
@@ -30,6 +33,14 @@ export function useInlineFiles(attachments: readonly MessageAttachment[], draftK
       const file = fileAt(path);
       if (file) referencePlaces.set(file, offset);
     },
+  };
+  /** Each composer has its own record of a file, and with it the file's place there. */
+  const insert = (path: string, place: number | undefined) => {
+    const file = known.get(path);
+    if (!file) return;
+    const own = { ...file };
+    if (place !== undefined) referencePlaces.set(own, place);
+    useChatStore.getState().addPendingAttachments([own]);
   };
   /** Where the plain text was left, and what is chosen now belongs. */
   const leftAt = left?.draftKey === draftKey ? left?.caret : undefined;
@@ -54,13 +65,23 @@ export function useInlineFiles(attachments: readonly MessageAttachment[], draftK
       const index = pendingAttachments.findIndex((one) => isInlineFile(one) && one.path === path);
       const attachment = pendingAttachments[index];
       if (!attachment) return;
-      removed.set(path, attachment);
+      known.set(path, attachment);
       removePendingAttachment(index);
     },
-    restore: (path: string) => {
-      const attachment = removed.get(path);
-      removed.delete(path);
-      if (attachment) useChatStore.getState().addPendingAttachments([attachment]);
+    copy: (paths: readonly string[]) => {
+      for (const path of paths) {
+        const file = fileAt(path);
+        if (file) known.set(path, file);
+      }
+    },
+    restore: (path: string) => insert(path, places.get(path)),
+    /** References that are pasted into plain text. */
+    paste: ({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) => {
+      const isNew = ({ path }: { path: string }) => known.has(path) && !files.some((file) => file.path === path);
+      const pasted = readReferences(clipboardData)?.references.filter(isNew) ?? [];
+      const start = currentTarget.selectionStart;
+      // Their places count from when the browser has put in the words.
+      if (pasted.length > 0) setTimeout(() => pasted.forEach(({ path, offset }) => insert(path, start + offset)));
     },
   };
 }
