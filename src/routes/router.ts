@@ -20,7 +20,8 @@ function pageHistory(): RouterHistory {
   return createBrowserHistory({
     parseLocation: () => {
       const { location } = createMemoryHistory({ initialEntries: [window.location.hash.slice(1) || "/"] });
-      return { ...location, state: window.history.state as typeof location.state };
+      // An address that was typed or clicked has no state yet.
+      return { ...location, state: (window.history.state as typeof location.state | null) ?? location.state };
     },
     createHref: (href) => `${window.location.pathname}${window.location.search}#${href}`,
   });
