@@ -1,8 +1,9 @@
 import type { CredentialKey } from "#shared/bridge/credential-calls.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
-import { isRecord } from "#shared/readers.ts";
+import { plainRecord, readJson } from "#shared/readers.ts";
 import { desktop } from "../desktop.ts";
-import { STORAGE_KEYS, storage } from "../storage/index.ts";
+import { STORAGE_KEYS } from "../storage/index.ts";
+import { sessionState } from "./session-state.ts";
 
 /** Empty texts delete. */
 type Changes = Partial<Record<CredentialKey, string>>;
@@ -57,26 +58,28 @@ const entriesOf = (changes: Changes) => Object.entries(changes) as [CredentialKe
 /** A plain browser has no better place. */
 const inPageStorage: Keeper = {
   get(key) {
-    const value = key === "aiRefreshToken" ? storage.getString(STORAGE_KEYS.aiRefreshToken) : storedSession()[key];
+    const value = key === "aiRefreshToken" ? sessionState.get(STORAGE_KEYS.aiRefreshToken) : storedSession()[key];
     return typeof value === "string" && value ? value : undefined;
   },
   put({ aiRefreshToken, ...changes }) {
-    if (aiRefreshToken) storage.setString(STORAGE_KEYS.aiRefreshToken, aiRefreshToken);
-    else if (aiRefreshToken === "") storage.delete(STORAGE_KEYS.aiRefreshToken);
+    const outlives = aiRefreshToken === undefined || keepOrDelete(STORAGE_KEYS.aiRefreshToken, aiRefreshToken);
     const changed = entriesOf(changes);
-    if (!changed.length) return true;
+    if (!changed.length) return outlives;
     // In one step: another window must not see a new token beside an old one.
     const kept = Object.entries({ ...storedSession(), ...changes }).filter(([, value]) => value !== "");
-    if (kept.length) storage.setObject(STORAGE_KEYS.session, Object.fromEntries(kept));
-    else storage.delete(STORAGE_KEYS.session);
-    return true;
+    const session = kept.length ? JSON.stringify(Object.fromEntries(kept)) : "";
+    return keepOrDelete(STORAGE_KEYS.session, session) && outlives;
   },
 };
 
-export function storedSession(): Record<string, unknown> {
-  const stored = storage.getObject(STORAGE_KEYS.session);
-  return isRecord(stored) ? stored : {};
+function keepOrDelete(key: string, text: string): boolean {
+  if (text) return sessionState.set(key, text);
+  sessionState.delete(key);
+  return true;
 }
+
+export const storedSession = (): Record<string, unknown> =>
+  readJson(sessionState.get(STORAGE_KEYS.session) ?? "", plainRecord) ?? {};
 
 /** Versions before the host's key store left the secrets in the page's storage. */
 function moveOldSecrets(host: Keeper): void {

@@ -1,4 +1,4 @@
-import { storage } from "../storage/index.ts";
+import { sessionState } from "./session-state.ts";
 
 /** Changes at every sign-in, sign-out and account switch, never at a token refresh. A growing decimal number. */
 export type SessionEpoch = string;
@@ -17,7 +17,7 @@ export class SessionBoundaryError extends Error {
 
 export function getSessionEpoch(): SessionEpoch {
   try {
-    return storage.getString(EPOCH_STORAGE_KEY) ?? "0";
+    return sessionState.get(EPOCH_STORAGE_KEY) ?? "0";
   } catch {
     return "0";
   }
@@ -31,7 +31,7 @@ export const epochAfter = (epoch: SessionEpoch): SessionEpoch => String((Number(
 
 /** Everything that belongs to the new session must be stored before: listeners read it at once. */
 export function enterSessionEpoch(epoch: SessionEpoch): void {
-  storage.setString(EPOCH_STORAGE_KEY, epoch);
+  sessionState.set(EPOCH_STORAGE_KEY, epoch);
   window.dispatchEvent(new Event(EPOCH_BOUNDARY_EVENT));
 }
 

@@ -1,7 +1,8 @@
-import { constant, filledText, optional, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
+import { constant, filledText, optional, readJson, record, text, type Reader, type ReadBy } from "#shared/readers.ts";
 import { STORAGE_KEYS, storage } from "../storage/index.ts";
 import { storedSession } from "./credentials.ts";
 import { getSessionEpoch, type SessionEpoch } from "./epoch.ts";
+import { sessionState } from "./session-state.ts";
 import { userInfo } from "./user-info.ts";
 
 const stamped = <T>(value: Reader<T>) => optional(record({ value, epoch: text(32) }));
@@ -22,7 +23,7 @@ const nobody: ScopedIdentity = { version: 1 };
 
 export function readScopedIdentity(): ScopedIdentity {
   adoptOldIdentity();
-  return scopedIdentity(storage.getObject(STORAGE_KEYS.authScopedIdentity)) ?? nobody;
+  return readJson(sessionState.get(STORAGE_KEYS.authScopedIdentity) ?? "", scopedIdentity) ?? nobody;
 }
 
 /** The values of the current session. */
@@ -37,22 +38,24 @@ export function currentIdentity(): Identity {
 /** Does nothing for a session that is over. */
 export function keepIdentity(identity: Identity, epoch: SessionEpoch): void {
   if (epoch !== getSessionEpoch()) return;
-  storage.setObject(STORAGE_KEYS.authScopedIdentity, { ...readScopedIdentity(), ...stamp(identity, epoch) });
+  store({ ...readScopedIdentity(), ...stamp(identity, epoch) });
 }
 
 /** Forgets who was signed in. The values hold as soon as the epoch begins. */
 export function replaceIdentity(identity: Identity, epoch: SessionEpoch): void {
-  storage.setString(STORAGE_KEYS.authScopedIdentityMigrated, "1");
-  storage.setObject(STORAGE_KEYS.authScopedIdentity, { ...nobody, ...stamp(identity, epoch) });
+  sessionState.set(STORAGE_KEYS.authScopedIdentityMigrated, "1");
+  store({ ...nobody, ...stamp(identity, epoch) });
 }
+
+const store = (identity: ScopedIdentity) => sessionState.set(STORAGE_KEYS.authScopedIdentity, JSON.stringify(identity));
 
 const stamp = (identity: Identity, epoch: SessionEpoch) =>
   Object.fromEntries(Object.entries(identity).map(([name, value]) => [name, { value, epoch }]));
 
 /** Older versions kept the account beside its tokens, without an epoch. */
 function adoptOldIdentity(): void {
-  if (storage.getString(STORAGE_KEYS.authScopedIdentityMigrated) === "1") return;
-  storage.setString(STORAGE_KEYS.authScopedIdentityMigrated, "1");
+  if (sessionState.get(STORAGE_KEYS.authScopedIdentityMigrated) === "1") return;
+  sessionState.set(STORAGE_KEYS.authScopedIdentityMigrated, "1");
   if (storage.contains(STORAGE_KEYS.authScopedIdentity)) return;
   const old = {
     userId: storedSession()["userId"],
@@ -60,5 +63,5 @@ function adoptOldIdentity(): void {
     pendingOwner: storage.getString(STORAGE_KEYS.agentCreatePendingOwnerSub),
   };
   const adopted = scopedIdentity({ version: 1, ...stamp(old as Identity, getSessionEpoch()) });
-  if (adopted) storage.setObject(STORAGE_KEYS.authScopedIdentity, adopted);
+  if (adopted) store(adopted);
 }

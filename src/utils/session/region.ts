@@ -1,7 +1,7 @@
 import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
 import { Listeners } from "../listeners.ts";
 import { desktop } from "../desktop.ts";
-import { storage } from "../storage/index.ts";
+import { sessionState } from "./session-state.ts";
 import { signOutSteps } from "./sign-out-steps.ts";
 
 /** Other windows learn of a change through the storage event of this key. */
@@ -9,8 +9,6 @@ export const REGION_STORAGE_KEY = "morvane_region";
 const DEFAULT_REGION: Region = "Global";
 
 const listeners = new Listeners<[]>();
-/** What was chosen while nothing could be stored. */
-let unstored: Region | undefined;
 
 const pinnedRegion = () => desktop()?.clouds?.pinnedRegion;
 
@@ -18,7 +16,7 @@ export const isRegionSelectionLocked = (): boolean => pinnedRegion() !== undefin
 
 /** The region that the application or the user has fixed; undefined before any choice. */
 export function getKnownRegion(): Region | undefined {
-  return pinnedRegion() ?? unstored ?? storedRegion();
+  return pinnedRegion() ?? storedRegion();
 }
 
 export const getRegion = (): Region => getKnownRegion() ?? onlyServedRegion() ?? DEFAULT_REGION;
@@ -32,7 +30,7 @@ function onlyServedRegion(): Region | undefined {
 
 function storedRegion(): Region | undefined {
   try {
-    const stored = storage.getString(REGION_STORAGE_KEY);
+    const stored = sessionState.get(REGION_STORAGE_KEY);
     return REGIONS.find((region) => region === stored);
   } catch {
     return undefined;
@@ -43,12 +41,7 @@ function storedRegion(): Region | undefined {
 export function setRegion(region: Region): void {
   if (isRegionSelectionLocked()) return;
   const before = getRegion();
-  try {
-    storage.setString(REGION_STORAGE_KEY, region);
-    unstored = undefined;
-  } catch {
-    unstored = region;
-  }
+  sessionState.set(REGION_STORAGE_KEY, region);
   if (region === before) return;
   // What is known of connectors belongs to the region's cloud.
   void signOutSteps.run("clearConnectorFreshness");

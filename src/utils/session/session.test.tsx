@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { toBase64Url } from "#shared/base64.ts";
+import { fillStorage } from "#test/support/full-storage.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { STORAGE_KEYS, storage } from "../storage/index.ts";
 import { EPOCH_STORAGE_KEY } from "./epoch.ts";
@@ -66,6 +67,21 @@ test("without a key store the sign-in ends with the run, and nothing else is los
   globalThis.desktop = await hostForTest({ folder, secrets: undefined }).open();
   expect([tokenStorage.hasSession(), tokenStorage.getUserSub()]).toEqual([false, undefined]);
   expect(storage.getString("draft")).toBe("unsent");
+});
+
+test.each(["the desktop", "a plain browser"])("on %s a full storage keeps nobody from signing in", async (place) => {
+  const isDesktop = place === "the desktop";
+  if (isDesktop) globalThis.desktop = await hostForTest().open();
+  signIn("ann");
+  const epoch = getSessionEpoch();
+  const makeRoom = fillStorage();
+  onTestFinished(makeRoom);
+  signIn("bob");
+  expect([tokenStorage.getRefreshToken(), tokenStorage.getUserSub()]).toEqual(["rt_bob", "bob"]);
+  expect([crossedSessionBoundary(epoch), tokenStorage.outlivesRestart()]).toEqual([true, isDesktop]);
+  makeRoom();
+  tokenStorage.clear();
+  expect([tokenStorage.hasSession(), Number(getSessionEpoch()) - Number(epoch)]).toEqual([false, 2]);
 });
 
 test("secrets that an older version left in the page's storage move into the host", async () => {
