@@ -21,6 +21,8 @@ export type StateFile<T> = {
   exists(): boolean;
   /** Whoever reads later, also after a crash, sees the old or the new content and never a part of one. */
   write(content: string): void;
+  /** Needs no room on the disk. */
+  remove(): void;
 };
 
 const DAMAGED = new Error("it is damaged");
@@ -91,5 +93,6 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
         throw error;
       }
     },
+    remove: () => rmSync(path, { force: true }),
   };
 }

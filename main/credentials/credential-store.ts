@@ -47,8 +47,11 @@ export class CredentialStore {
     const stored = this.#file.read();
     // In a file that can't be read now it may come to light with the next start.
     if (stored ? !Object.hasOwn(stored.values, key) : !this.#file.exists()) return true;
-    const { [key]: _gone, ...others } = stored?.values ?? {};
-    return this.#write(others);
+    // On a full disk those before it may still be there.
+    const others = Object.entries(stored?.values ?? {}).filter(
+      ([name]) => this.#clear.get(name as CredentialKey) !== null,
+    );
+    return this.#write(Object.fromEntries(others));
   }
 
   #lock(key: CredentialKey, value: string): string | undefined {
@@ -74,7 +77,9 @@ export class CredentialStore {
 
   #write(values: Record<string, string>): boolean {
     try {
-      this.#file.write(JSON.stringify({ version: 1, values }));
+      // What can't be read is set aside by writing.
+      if (Object.keys(values).length === 0 && this.#file.read()) this.#file.remove();
+      else this.#file.write(JSON.stringify({ version: 1, values }));
       return true;
     } catch (error) {
       this.#log("error", "[auth-credentials] failed to persist encrypted credentials", error);

@@ -41,6 +41,9 @@ test("credentials outlive a restart locked, and every window hears of a change",
 
   const next = await run({ folder }).open();
   expect([next.get("refreshToken"), next.get("idToken"), next.get("accessToken")]).toEqual(["rt_secret", null, null]);
+  // Without the last one the file goes: a full disk has room for that.
+  expect(next.delete("refreshToken")).toBe(true);
+  expect(await readdir(folder)).toEqual([]);
 });
 
 test("without a key store credentials last for the run only, and the file never holds them", async () => {
