@@ -92,8 +92,9 @@ test("a page that slept through a sign-out leaves the next sign-in alone, and sh
   expect(tokenStorage.hasSession()).toBe(true);
 
   clearAllAuthState();
+  await expect.poll(() => useAuthStore.getState().sessionExpired).toBe(true);
   persistVornAuthBundle(cloud.signIn(email), true);
-  expect(reload).toHaveBeenCalledOnce();
+  expect([useAuthStore.getState().sessionExpired, reload.mock.calls.length]).toEqual([false, 1]);
   clearAllAuthState();
   persistVornAuthBundle(cloud.signIn(guest), true);
   expect(reload).toHaveBeenCalledTimes(2);

@@ -33,7 +33,7 @@ export function initAuthStore(): () => void {
       if (event === "signed-out") {
         // The other window has cleared what all share. By now it may hold the next sign-in, and what was written since.
         if (!isLate) void clearAccountHere();
-      } else if (useAuthStore.getState().isLoggedIn && !useAuthStore.getState().sessionExpired) return;
+      } else if (useAuthStore.getState().isLoggedIn) return;
       void signOutSteps.run("reload");
     }),
   );
@@ -41,9 +41,11 @@ export function initAuthStore(): () => void {
     subscribeSessionEpochBoundary(() => {
       // Whoever found the session ended may keep that to itself, as work in the background does. This asks aloud.
       if (!tokenStorage.hasSession()) return refresh();
-      const [shown, now] = [useAuthStore.getState().userInfo?.sub, tokenStorage.getUserSub()];
-      // After a session that had expired, another account can follow without a sign-out.
-      if (shown !== undefined && now !== undefined && shown !== now) void signOutSteps.run("reload");
+      const { isLoggedIn, userInfo } = useAuthStore.getState();
+      if (!isLoggedIn) return;
+      // The same user goes on where they were; nobody else sees any of it.
+      if (userInfo?.sub === tokenStorage.getUserSub()) useAuthStore.setState({ sessionExpired: false });
+      else void signOutSteps.run("reload");
     }),
   );
   listen(life, window, "focus", refresh);
