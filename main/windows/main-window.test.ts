@@ -77,6 +77,19 @@ test("Windows: a guide opens in a window of its own and gets its intent once; th
   expect(main.current?.state.visible).toBe(true);
 });
 
+test("a window that was hidden comes back when the application is started again, one without a picture doesn't", async () => {
+  const { main, page, host } = await started({ platform: "darwin" });
+  const startAgain = () => host.launches.arrived({ arguments: [], folder: "" });
+  await startAgain();
+  expect(main.current?.state.visible).toBe(false);
+  await page?.setOnboardingPresentation?.("workspace");
+  await vi.advanceTimersByTimeAsync(2000);
+  main.toggle();
+  expect(main.current?.state.visible).toBe(false);
+  await startAgain();
+  expect(main.current?.state.visible).toBe(true);
+});
+
 test("a page that crashes is loaded again, but not without end", async () => {
   const { main, system } = await started();
   const window = main.current as ShellWindow;

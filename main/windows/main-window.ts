@@ -38,6 +38,8 @@ export class MainWindow {
   readonly #around: MainWindowSurroundings;
   readonly #nativeWorkspace: boolean;
   #window: ShellWindow | undefined;
+  /** The last window that could be seen. */
+  #shown: ShellWindow | undefined;
   #surface: Surface = "onboarding";
   /** The looks of a window that isn't a native workspace window. */
   #onboarding: OnboardingWindow | undefined;
@@ -69,19 +71,17 @@ export class MainWindow {
     return this.#create("onboarding", "");
   }
 
-  /** Brings the window to the front, or makes one. */
+  /** Brings the window to the front, also one that was hidden or is about to go, or makes one. */
   focus(): void {
     const window = this.#window ?? this.open();
-    if (window.state.mode === "minimized") window.setMode("normal");
     // A window that waits for its first picture shows itself.
-    if (window.state.visible) window.show();
+    if (window === this.#shown) this.#around.windows.comeBack(window);
   }
 
   /** Hides the window when it is in front, and brings it there otherwise. */
   toggle(): void {
     const { state } = this.#window ?? {};
     if (state?.visible && state.focused && state.mode !== "minimized") this.#window?.hide();
-    else if (this.#window && !state?.visible) this.#window.show();
     else this.focus();
   }
 
@@ -174,6 +174,7 @@ export class MainWindow {
     window.on("ready", () => this.#ready(window));
     window.on("closed", () => this.#closed(window, onboarding));
     window.on("state", ({ now, before }) => {
+      if (now.visible) this.#shown = window;
       for (const listener of this.#stateListeners) listener({ now, before }, window);
       const { onMaximizedChanged, onFullScreenChanged } = this.#around.events;
       const changed = (mode: WindowState["mode"]) => (now.mode === mode) !== (before.mode === mode);
