@@ -25,6 +25,18 @@ export type StateFile<T> = {
   remove(): void;
 };
 
+const asideOf = (path: string): string => `${path}.damaged-${Date.now()}-${randomBytes(2).toString("hex")}`;
+
+/** Moves a folder away that stands where a file should be. False for anything else, which somebody may be using. */
+export function setFolderAside(path: string): boolean {
+  try {
+    renameSync(`${path}/`, asideOf(path));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 const DAMAGED = new Error("it is damaged");
 
 /** What can't be read isn't overwritten: it keeps its content under another name. */
@@ -43,7 +55,7 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
     return value;
   };
   const setAside = (reason: unknown) => {
-    const aside = `${path}.damaged-${Date.now()}-${randomBytes(2).toString("hex")}`;
+    const aside = asideOf(path);
     renameSync(path, aside);
     log("error", `[files] a state file that can't be read was set aside as ${aside}`, reason);
   };

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { withinTime } from "#shared/within-time.ts";
 import type { Browser, NewTarget } from "./browser.ts";
@@ -17,11 +17,17 @@ type Evaluated = { result: { value?: unknown }; exceptionDetails?: { exception?:
 
 /** Writes the extension's files. The system shows the name beside notifications. */
 export async function writeHelper(folder: string, name: string): Promise<void> {
-  await mkdir(folder, { recursive: true });
-  await Promise.all([
-    writeFile(join(folder, "manifest.json"), JSON.stringify({ name, ...manifest })),
-    writeFile(join(folder, "worker.js"), `(${reportEvents.toString()})();`),
-  ]);
+  const write = async () => {
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, "manifest.json"), JSON.stringify({ name, ...manifest }));
+    await writeFile(join(folder, "worker.js"), `(${reportEvents.toString()})();`);
+  };
+  await write().catch(async (error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOSPC") throw error;
+    // Something else stands in its place.
+    await rename(folder, `${folder}.damaged-${Date.now()}`);
+    await write();
+  });
 }
 
 /** One life of the extension's worker. `gone` is fulfilled when it has ended. */

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Log } from "../shell.ts";
+import { setFolderAside } from "../state-file.ts";
 
 const storageOf = (profile: string) => join(profile, "Default", "Local Storage", "leveldb");
 const sealOf = (profile: string) => join(profile, "storage-seal");
@@ -26,16 +27,20 @@ export function setDamagedStorageAside(profile: string, log: Log): void {
   const storage = storageOf(profile);
   const sealed = read(sealOf(profile));
   // From here on the browser writes; only its next clean end makes a seal again.
-  rmSync(sealOf(profile), { force: true });
+  if (!setFolderAside(sealOf(profile))) rmSync(sealOf(profile), { force: true });
   const found = stateOf(storage);
   if (found === undefined || found === sealed) return;
   const isCrash = sealed === undefined;
   const name = isCrash ? "storage after a crash" : `damaged storage ${new Date().toISOString().replaceAll(":", "-")}`;
   const aside = join(profile, name);
+  const copy = `${aside}.new`;
   try {
+    rmSync(copy, { recursive: true, force: true });
+    cpSync(storage, copy, { recursive: true });
     rmSync(aside, { recursive: true, force: true });
-    cpSync(storage, aside, { recursive: true });
+    renameSync(copy, aside);
   } catch (error) {
+    rmSync(copy, { recursive: true, force: true });
     log("error", "[shell] the pages' storage may be damaged, and no copy could be made", error);
     return;
   }

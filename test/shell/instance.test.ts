@@ -28,6 +28,7 @@ test("of 16 starts at once on a damaged lock one wins and hears the others, and 
   folder = join(temporaryFolder(), "deep ".repeat(25).trim());
   await mkdir(folder);
   await writeFile(join(folder, "instance.lock"), "damaged ".repeat(1000));
+  await mkdir(join(folder, "instance.sock", "not a socket"), { recursive: true });
   const all = Array.from({ length: 16 }, (_, at) => start(`start ${at}`));
   const results = await Promise.all(all.map(({ first }) => first));
   expect(results.filter((result) => result === "won")).toHaveLength(1);
