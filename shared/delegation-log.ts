@@ -4,7 +4,7 @@
  */
 export type LogRole = "assistant" | "tool" | "final";
 
-const LINE = /^(?:\[[^\]]*\]\s*)?(assistant|tool|final):\s?(.*)$/;
+const LINE = /^(?:\[[^\]]*\]\s*)?(assistant|tool|final):\s?(.*)$/s;
 
 export const logLine = (role: LogRole, text: string): string =>
   `${role}: ${text.replaceAll("\\", "\\\\").replaceAll("\n", "\\n")}\n`;

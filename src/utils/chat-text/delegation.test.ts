@@ -6,7 +6,7 @@ import { MAX_TRANSCRIPT_ITEMS, readOn, stepPreview, summarizeTranscript } from "
 
 const log = [
   logLine("assistant", "First thought"),
-  logLine("assistant", "Better:\nC:\\new"),
+  logLine("assistant", "Better:\r\nC:\\new\u2028file"),
   logLine("tool", 'read_file "/a/My notes.md"'),
   "[12:00:01] tool: write_file /out/b.csv\n",
   "system: reset\n",
@@ -20,7 +20,10 @@ test("a log becomes what was said and what was then done", () => {
   const read = summarizeTranscript(log);
   expect(read).toMatchObject({
     stages: [
-      { narration: "Better:\nC:\\new", steps: [{ tool: "read_file", preview: "My notes.md" }, { preview: "b.csv" }] },
+      {
+        narration: "Better:\r\nC:\\new\u2028file",
+        steps: [{ tool: "read_file", preview: "My notes.md" }, { preview: "b.csv" }],
+      },
       { narration: "Now the rest", steps: [{ tool: "patch" }] },
     ],
     stepCount: 3,
