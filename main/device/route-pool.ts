@@ -17,7 +17,11 @@ type RouteState = {
 export type LanState = RouteState | undefined;
 
 type Choice = { excludeLan?: boolean | undefined };
-type Waiting = Choice & { signal?: AbortSignal | undefined; startedAt?: number | undefined };
+type Waiting = Choice & {
+  signal?: AbortSignal | undefined;
+  /** By `performance.now()`: a computer that slept or had its clock set mustn't use up the patience. */
+  startedAt?: number;
+};
 
 type PoolEvents = {
   /** A request needs a way, or doubts the one over the local network. */
@@ -68,7 +72,7 @@ export class DeviceRoutePool {
     return best && (this.#events.isProven?.(best) ?? true) ? best : undefined;
   }
 
-  waitForRoute({ excludeLan, signal, startedAt = Date.now() }: Waiting = {}): Promise<DeviceRoute> {
+  waitForRoute({ excludeLan, signal, startedAt = performance.now() }: Waiting = {}): Promise<DeviceRoute> {
     return new Promise((resolve, reject) => {
       const settle = () => {
         clearTimeout(timer);
@@ -87,7 +91,10 @@ export class DeviceRoutePool {
           resolve(route);
         } else if (!this.#mayCome(excludeLan)) fail(new DeviceRouteUnavailableError());
       };
-      const timer = setTimeout(() => fail(new DeviceRouteUnavailableError()), startedAt + PATIENCE_MS - Date.now());
+      const timer = setTimeout(
+        () => fail(new DeviceRouteUnavailableError()),
+        startedAt + PATIENCE_MS - performance.now(),
+      );
       if (signal?.aborted) return abort();
       signal?.addEventListener("abort", abort, { once: true });
       this.#waiters.add(look);

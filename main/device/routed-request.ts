@@ -40,7 +40,7 @@ export async function runRoutedRequest<T>(
   send: (route: DeviceRoute, interrupt: AbortSignal | undefined) => Promise<T>,
 ): Promise<T> {
   const { path, signal, firmware = false, disableFailover = false } = request;
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   let excludeLan = false;
   let p2pSends = 0;
   let silence: DeviceNoResponseError | undefined;

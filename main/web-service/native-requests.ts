@@ -91,7 +91,7 @@ export class NativeRequests {
     let active = selected?.transferBaseUrl === origin ? selected : undefined;
     const nextOrigin = async () => {
       assertCurrent();
-      const route = await pool.waitForRoute({ signal, startedAt: Date.now() });
+      const route = await pool.waitForRoute({ signal });
       assertCurrent();
       if (route !== active) {
         await move(route.transferBaseUrl, route.kind !== "p2p");
