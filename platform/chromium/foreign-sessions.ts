@@ -43,8 +43,11 @@ export class ForeignSessions implements Sessions {
     });
     const open: OpenPage = (url, size) =>
       browser.send("Target.createTarget", { url, browserContextId, newWindow: true, ...size });
-    const forget = () => browser.send("Target.disposeBrowserContext", { browserContextId });
-    return this.#add(new SessionOfBrowser(browserContextId, open, forget));
+    const session = new SessionOfBrowser(browserContextId, open, async () => {
+      await browser.send("Target.disposeBrowserContext", { browserContextId });
+      this.#sessions.delete(session);
+    });
+    return this.#add(session);
   }
 
   /** Takes a page that appeared when it belongs to one of the sessions. */
