@@ -39,11 +39,18 @@ export class CredentialStore {
   set(key: CredentialKey, value: string): boolean {
     this.#clear.set(key, value);
     const locked = this.#lock(key, value);
-    return locked !== undefined && this.#write({ ...this.#file.read()?.values, [key]: locked });
+    if (locked !== undefined) return this.#write({ ...this.#file.read()?.values, [key]: locked });
+    // Else the value before would be back with the next start, perhaps that of another account.
+    this.#forget(key);
+    return false;
   }
 
   delete(key: CredentialKey): boolean {
     this.#clear.set(key, null);
+    return this.#forget(key);
+  }
+
+  #forget(key: CredentialKey): boolean {
     const stored = this.#file.read();
     // In a file that can't be read now it may come to light with the next start.
     if (stored ? !Object.hasOwn(stored.values, key) : !this.#file.exists()) return true;

@@ -53,6 +53,11 @@ test("without a key store credentials last for the run only, and the file never 
   expect(page.get("refreshToken")).toBe("rt_secret");
   expect(await readdir(folder)).toEqual([]);
   expect((await run({ folder, secrets: undefined }).open()).get("refreshToken")).toBeNull();
+
+  // The key store may answer at one start and not at the next, where somebody else signs in.
+  (await run({ folder }).open()).set("refreshToken", "rt_of_another");
+  (await run({ folder, secrets: undefined }).open()).set("refreshToken", "rt_secret");
+  expect((await run({ folder }).open()).get("refreshToken")).toBeNull();
 });
 
 test("the simulated home's credentials outlive a restart without a key store", async () => {
