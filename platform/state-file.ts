@@ -57,7 +57,7 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
   const setAside = (reason: unknown) => {
     const aside = asideOf(path);
     renameSync(path, aside);
-    log("error", `[files] a state file that can't be read was set aside as ${aside}`, reason);
+    log("error", `[files] a state file that can't be read was set aside as ${aside}`, (reason as Error).message);
   };
 
   return {
@@ -68,7 +68,7 @@ export function stateFile<T>(path: string, reads: (stored: string) => T | undefi
         try {
           // Without rights, or while the disk fails, it may be whole, and readable the next time.
           if (error === DAMAGED) setAside(error);
-          else log("error", `[files] ${path} can't be read`, error);
+          else log("error", `[files] ${path} can't be read`, (error as Error).message);
         } catch (failure) {
           log("error", `[files] ${path} is damaged`, failure);
         }
