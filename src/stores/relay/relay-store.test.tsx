@@ -62,13 +62,18 @@ test("a signed-in page gets to its first device by itself, and begins with it th
   await expect.poll(() => relay().devices).toHaveLength(2);
 });
 
-test("a page that starts without the cloud gets to its device as soon as there is one", async () => {
+test.each([
+  ["as soon as there is a network", () => void window.dispatchEvent(new Event("online"))],
+  ["in a few seconds", () => void vi.advanceTimersByTime(5000)],
+])("a page that starts without the cloud gets to its device %s", async (_, pass) => {
   const { study, home } = await openPage();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
   home.clouds.Global.fail("GET /api/vorn/v1/devices", "reset");
   onTestFinished(startBoundDevices());
   await initRelayStore();
   expect([connection().targetSn, relay().devicesError]).toEqual([null, expect.any(String)]);
-  window.dispatchEvent(new Event("online"));
+  pass();
   await expect.poll(connectedSn).toBe(study.sn);
   expect(relay().devicesError).toBeNull();
 });

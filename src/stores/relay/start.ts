@@ -14,8 +14,9 @@ import { selectDesktopDevices } from "./host-list.ts";
 import { readLastBinding } from "./last-binding.ts";
 import { connector, list, names, presence, useRelayStore } from "./store.ts";
 
-/** How often the cloud is asked while the page can be seen, and at most when the user comes back to it. */
+/** How often the cloud is asked while the page can be seen. */
 const EVERY_MS = 30_000;
+/** The same while no device is known, and at most when the user comes back to the page. */
 const AGAIN_MS = 5000;
 
 let start: { epoch: number; ended: Promise<void> } | undefined;
@@ -89,8 +90,8 @@ function followCloud(scope: Scope): void {
     const look = start ? list.look() : initRelayStore();
     look.catch((error: unknown) => console.info("[relay] the cloud tells no devices now:", error));
   };
-  const timer = setInterval(lookAfter, EVERY_MS, 0);
-  scope.add(() => clearInterval(timer));
+  const timers = [setInterval(lookAfter, EVERY_MS, 0), setInterval(() => start ?? lookAfter(0), AGAIN_MS)];
+  scope.add(() => timers.forEach(clearInterval));
   listen(scope, window, "focus", () => lookAfter(AGAIN_MS));
   listen(scope, window, "online", () => lookAfter(0));
   listen(scope, document, "visibilitychange", () => lookAfter(AGAIN_MS));
