@@ -1,3 +1,4 @@
+import { renderHook } from "@testing-library/react";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
@@ -7,6 +8,7 @@ import { showNoticesWith } from "#src/utils/notices.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
+import { useDevicesUnknown } from "./devices-unknown.ts";
 import {
   applyCloudDeviceName,
   destroyRelayStore,
@@ -73,9 +75,11 @@ test.each([
   onTestFinished(startBoundDevices());
   await initRelayStore();
   expect([connection().targetSn, relay().devicesError]).toEqual([null, expect.any(String)]);
+  const { result: isToldSo } = renderHook(useDevicesUnknown);
+  await expect.poll(() => isToldSo.current).toBe(true);
   pass();
   await expect.poll(connectedSn).toBe(study.sn);
-  expect(relay().devicesError).toBeNull();
+  await expect.poll(() => [relay().devicesError, isToldSo.current]).toEqual([null, false]);
 });
 
 test("a page gets to its device although a newer list came before the one that it waits for", async () => {

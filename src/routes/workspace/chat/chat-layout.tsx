@@ -9,12 +9,14 @@ import { ChatConversationSurface } from "#src/components/workspace/chat/surface/
 import {
   AgentNotFoundState,
   DeviceRefusesState,
+  DevicesUnknownState,
   NoDeviceState,
 } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { desktop } from "#src/utils/desktop.ts";
 import { useWorkspaceConversationRefresh } from "#src/components/workspace/layout/feed/use-conversation-refresh.ts";
 import { useRest } from "#src/components/workspace/use-rest.ts";
 import { selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
+import { useDevicesUnknown } from "#src/stores/relay/devices-unknown.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useAgentDeletedRedirect } from "./agent-deleted.ts";
@@ -29,6 +31,7 @@ export function ChatLayout() {
   const agents = useWorkspaceStore((state) => state.agents);
   const isLoaded = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.loadingAgents);
   const hasNoDevice = useNoDeviceBound();
+  const areDevicesUnknown = useDevicesUnknown();
   const refusal = useConnectionStore(selectRefusal);
   const isWide = useBreakpoint("md");
   const navigate = useNavigate();
@@ -75,6 +78,8 @@ export function ChatLayout() {
           <AgentNotFoundState onRetry={() => void useWorkspaceStore.getState().fetchAgents()} onBack={leave} />
         ) : refusal ? (
           <DeviceRefusesState reason={refusal} />
+        ) : areDevicesUnknown ? (
+          <DevicesUnknownState />
         ) : (
           <ChatConversationSkeleton />
         )}

@@ -4,6 +4,7 @@ import { EmptyState } from "#src/components/ui/empty.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
+import { initRelayStore, useRelayStore } from "#src/stores/relay/index.ts";
 
 type AgentNotFoundStateProps = { onRetry: () => void; onBack: () => void };
 
@@ -41,6 +42,25 @@ export function NoDeviceState({ onConnect }: { onConnect: () => void }) {
       title={t("noDevice.title")}
       description={t("noDevice.hint")}
       action={<Button onClick={onConnect}>{t("noDevice.connect")}</Button>}
+    />
+  );
+}
+
+/** The cloud doesn't say which devices the account has. It is asked again by itself, too. */
+export function DevicesUnknownState() {
+  const { t } = useTranslation(["device", "auth"]);
+  const isAsked = useRelayStore(({ loadingDevices }) => loadingDevices);
+  return (
+    <EmptyState
+      className="flex-1"
+      icon={Server}
+      title={t("unknown.title")}
+      description={t("auth:errors.cloudUnreachable")}
+      action={
+        <Button variant="outline" size="sm" busy={isAsked} onClick={() => void initRelayStore()}>
+          {t("outage.retry")}
+        </Button>
+      }
     />
   );
 }
