@@ -358,18 +358,20 @@ test("what is sent while the device's services start anew leaves with them, an a
   expect(texts("chat.send")).toEqual(["tides"]);
 });
 
-test("a picture goes along although the device was away when its message was sent", async () => {
+test("pictures go along although the device was away when their message was sent; for one too many its sender is told", async () => {
   const { device, files, sent } = await page();
   writeFileSync(join(files, "coast.svg"), "<svg/>");
-  const picture = { id: "p", type: "image", name: "coast.svg", path: "/coast.svg", size: 6 } as const;
+  const pictures = Array.from({ length: 6 }, () => ({ type: "image", name: "coast.svg", path: "/coast.svg", size: 6 }));
+  const warning = vi.fn<(text: string) => void>();
+  onTestFinished(showNoticesWith({ info: warning, warning, error: warning }));
   vi.useFakeTimers({ shouldAdvanceTime: true });
   await restart(device);
-  const leaving = chat().sendMessage("Where is it?", "main", [picture]);
+  const leaving = chat().sendMessage("Where is it?", "main", pictures);
   await until(() => [...chat().feedbackPhaseByTurn.values()].some(({ phase }) => phase === "recovering"));
   device.services = "up";
   await leaving;
   await until(() => sent("media").length > 0);
-  expect(sent("media")).toEqual([1]);
+  expect([sent("media"), warning.mock.calls]).toEqual([[4], [["Only 4 pictures fit into one message.", undefined]]]);
 });
 
 test("a message that doesn't get out keeps its text, and goes out once when it is sent again", async () => {

@@ -12,6 +12,10 @@ export type MediaUploader = {
   getThumbnailUrl: (path: string, size: number) => string;
 };
 
+class RefusedPictureError extends Error {}
+/** The messages of what was refused are for the user, the others for logs. */
+type PictureFailure<File> = { attachment: File; message: string; isForUser: boolean };
+
 type SentFile = { type: string; name: string; path?: string; size?: number; mimeType?: string };
 
 /** "dataurl" puts the picture itself into the message, "upload" its address on the device. */
@@ -26,16 +30,17 @@ const THUMB_FETCH_TIMEOUT_MS = 15_000;
 export async function prepareMessageMedia<File extends SentFile>(
   files: readonly File[],
   { mode = "dataurl", uploader }: MediaOptions = {},
-): Promise<{ media: MediaReference[]; errors: { attachment: File; message: string }[] }> {
+): Promise<{ media: MediaReference[]; errors: PictureFailure<File>[] }> {
   if (mode === "upload" && !uploader) throw new Error("upload mode needs an uploader");
   const media: MediaReference[] = [];
-  const errors: { attachment: File; message: string }[] = [];
+  const errors: PictureFailure<File>[] = [];
   for (const attachment of files.filter(({ type }) => type === "image")) {
     try {
-      if (media.length === MOST_IMAGES) throw new Error(t("common:media.imageCountLimit", { max: MOST_IMAGES }));
+      if (media.length === MOST_IMAGES) refuse(t("common:media.imageCountLimit", { max: MOST_IMAGES }));
       media.push(await processImageAttachment(attachment, mode, uploader));
     } catch (error) {
-      errors.push({ attachment, message: error instanceof Error ? error.message : String(error) });
+      const message = error instanceof Error ? error.message : String(error);
+      errors.push({ attachment, message, isForUser: error instanceof RefusedPictureError });
     }
   }
   return { media, errors };
@@ -63,7 +68,7 @@ export async function processImageAttachment(
 }
 
 function refuse(problem: string | undefined): void {
-  if (problem) throw new Error(problem);
+  if (problem) throw new RefusedPictureError(problem);
 }
 
 async function fetchPicture(name: string, address: string): Promise<Blob> {

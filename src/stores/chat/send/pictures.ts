@@ -1,4 +1,5 @@
 import { type MediaReference, prepareMessageMedia } from "#src/utils/media/prepare-message-media.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import type { MessageAttachment } from "../timeline/records.ts";
 
@@ -20,6 +21,9 @@ export async function prepareSendMedia(
   await uploader.ensureAuth().catch(() => {});
   const { media, errors } = await prepareMessageMedia(attachments, { uploader });
   if (errors.length > 0) console.warn("[chat] media prep errors:", errors);
+  // The message goes out all the same, and its sender would think that the agent has seen everything.
+  for (const message of new Set(errors.filter(({ isForUser }) => isForUser).map(({ message }) => message)))
+    tellUser("warning", message);
   const failed = new Set(errors.map(({ attachment }) => attachment));
   return { media, failed: positionsOf((attachment) => failed.has(attachment)) };
 }
