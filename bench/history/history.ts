@@ -7,8 +7,8 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 
 Object.assign(globalThis, {
-  connect(sn: string, host: string, token: string): void {
-    const client = createLocalServerClient(host, sn);
+  connect(sn: string, address: string, token: string): void {
+    const client = createLocalServerClient(address, sn);
     keepToken(sn, token, Date.now() / 1000 + 3600);
     activateDeviceSession(client, "u1");
     useConnectionStore.setState({ phase: "connected", result: connectionTo(sn, client), targetSn: sn });

@@ -2,7 +2,7 @@ import { TestClient } from "#sim/device/test-client.ts";
 import { openBrowser, servePage } from "../browser.ts";
 import type { Row } from "../row.ts";
 
-declare const connect: (sn: string, host: string, token: string) => void;
+declare const connect: (sn: string, address: string, token: string) => void;
 declare const openHistory: (id: string) => Promise<number>;
 
 const [long, short] = ["morvane:u1:main:long", "morvane:u1:main:short"];
@@ -21,8 +21,9 @@ export default {
     const page = await (await openBrowser(scope)).newPage();
     await page.goto(await servePage(scope, "history"));
     await page.waitForFunction(() => "openHistory" in globalThis);
-    const { sn, host } = home.device;
-    await page.evaluate(([sn, host, token]) => connect(sn, host, token), [sn, host, home.token] as const);
+    const { sn, host, port } = home.device;
+    const given = [sn, `http://${host}:${port}`, home.token] as const;
+    await page.evaluate(([sn, address, token]) => connect(sn, address, token), given);
     const open = (id: string) => () => page.evaluate((id) => openHistory(id), id);
     return { ours: open(long), reference: open(short) };
   },
