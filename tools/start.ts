@@ -49,8 +49,14 @@ async function runDesktop(
   while (next) {
     const child = spawn(process.execPath, next, {
       stdio: ["inherit", "inherit", "inherit", "ipc"],
-      // From the second start on the host's code is there compiled.
-      env: { NODE_COMPILE_CACHE: join(root, "out/compiled"), ...process.env, ...settings },
+      env: {
+        // From the second start on the host's code is there compiled.
+        NODE_COMPILE_CACHE: join(root, "out/compiled"),
+        // A network that looks into encrypted traffic is known to the system, and the cloud may lie behind it.
+        NODE_USE_SYSTEM_CA: "1",
+        ...process.env,
+        ...settings,
+      },
     });
     next = undefined;
     child.on("message", (message: object) => {
