@@ -20,7 +20,7 @@ export const findPictures: Step[] = [
       },
     },
   },
-  { tool: "search_files", args: { query: "lake", folder: "Photos" }, takes: 700, result: "8 files" },
+  { tool: "search_files", args: { query: "lake", folder: "Photos" }, takes: 700, result: "7 files" },
   {
     card: {
       kind: "content.media",
@@ -29,7 +29,7 @@ export const findPictures: Step[] = [
         call_id: "last",
         items: [
           ...Object.entries(lakePictures).map(([path, picture]) => entry(path, "image", picture.length)),
-          entry(`${LAKE_FOLDER}/Boat licence.pdf`, "document", 212_400),
+          entry(`${LAKE_FOLDER}/Boat licence.pdf`, "document", 14_718),
         ],
       },
       fallback_text: "7 files from Lake Velen",

@@ -1,16 +1,27 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { count, isRecord, list, optional, record, text } from "#shared/readers.ts";
 import { seededDevices } from "../../seeds.ts";
 import { chatStateOf, stepsFor } from "../chat/state.ts";
+import type { Step } from "./steps.ts";
 
-test("the files that the demo's agents speak of lie on their device", async () => {
+/** What an answer lets the user open, with its size where it tells one. */
+const offered = (step: Step): unknown[] => {
+  if ("make" in step) return step.make;
+  if ("show" in step) return step.show.file_references ?? [];
+  const { payload } = "card" in step ? (step.card as Record<string, unknown>) : {};
+  return isRecord(payload) ? [payload["items"] ?? []].flat() : [];
+};
+const file = record({ path: text(), size: optional(count) });
+
+test("the files that the demo's agents offer lie on their device", async () => {
   for (const { scenario, firstFiles = "" } of seededDevices) {
-    const steps = [...(scenario.sessions ?? []).flatMap(({ turns = [] }) => turns), ...scenario.turns].flatMap(
-      (turn) => turn.steps,
-    );
-    for (const { path, size } of steps.flatMap((step) => ("make" in step ? step.make : []))) {
-      expect({ path, size: (await stat(join(firstFiles, path))).size }).toEqual({ path, size });
+    const turns = [...(scenario.sessions ?? []).flatMap(({ turns = [] }) => turns), ...scenario.turns];
+    for (const { path, size } of list(file)(turns.flatMap(({ steps }) => steps.flatMap(offered))) ?? []) {
+      if (scenario.files?.[path]) continue;
+      const found = await stat(join(firstFiles, path));
+      expect({ path, size }).toEqual({ path, size: size && found.size });
     }
   }
 });
