@@ -56,7 +56,7 @@ export class CredentialStore {
     if (stored ? !Object.hasOwn(stored.values, key) : !this.#file.exists()) return true;
     // On a full disk those before it may still be there.
     const others = Object.entries(stored?.values ?? {}).filter(
-      ([name]) => this.#clear.get(name as CredentialKey) !== null,
+      ([name]) => name !== key && this.#clear.get(name as CredentialKey) !== null,
     );
     return this.#write(Object.fromEntries(others));
   }
