@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { transcribeChatAudio } from "#src/services/speech/transcribe.ts";
+import { NothingSaidError, transcribeChatAudio } from "#src/services/speech/transcribe.ts";
 import { getSessionEpoch, session, tokenStorage } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
@@ -52,6 +52,17 @@ test("what was dictated is written although the cloud has ended the token before
   cloud.fail(hear, { code: "unauthorized", reason: "AUTH_TOKEN_EXPIRED" });
   const { text } = await transcribeChatAudio({ blob: new Blob(["milk"]) });
   expect([text, asked()]).toEqual([expect.stringContaining("milk"), [hear, REFRESH, hear]]);
+});
+
+test.each([
+  ['{"text":" "}', true],
+  ["<html>Please sign in to this network</html>", false],
+  ["", false],
+])("only a recording that was heard counts as one without words: %j", async (body, isSilent) => {
+  await signedIn();
+  globalThis.desktop = { ...globalThis.desktop, netFetch: async () => ({ status: 200, headers: {}, body }) } as never;
+  const failure: unknown = await transcribeChatAudio({ blob: new Blob(["?"]) }).catch((error: unknown) => error);
+  expect([failure instanceof Error, failure instanceof NothingSaidError]).toEqual([true, isSilent]);
 });
 
 test("calls whose token the cloud refuses share one refresh and are repeated once", async () => {

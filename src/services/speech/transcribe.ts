@@ -18,7 +18,7 @@ const transcript = record({
 });
 const refusal = record({ error: record({ message: filledText(2000) }) });
 
-/** Hearing it once more won't help. */
+/** The cloud has heard it all, and there is no word in it: hearing it once more won't help. */
 export class NothingSaidError extends Error {}
 
 /** The words of a recording. The messages of its failures are for logs. */
@@ -55,7 +55,9 @@ export async function transcribeChatAudio({ blob, filename = "voice-input.webm",
     throw new Error(`${PATH} ${answer.status}: ${reason}`);
   }
   const heard = readJson(said, transcript);
-  const words = heard?.text.trim();
-  if (!heard || !words) throw new NothingSaidError(`${PATH} returned empty text`);
+  const nothing = `${PATH} returned empty text`;
+  if (!heard) throw new Error(nothing);
+  const words = heard.text.trim();
+  if (!words) throw new NothingSaidError(nothing);
   return { ...heard, text: words };
 }
