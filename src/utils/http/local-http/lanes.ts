@@ -1,33 +1,44 @@
-/** A browser opens six connections to one origin. Long bodies must leave some of them to everything else. */
-const LANES = 3;
+/**
+ * A browser opens six connections to one origin. Bodies must leave some of them to everything else, and long ones a lane
+ * to short ones: a screenshot doesn't wait for films.
+ */
+const LANES = 4;
+const LONGEST_SHORT_BODY = 4 * 1024 * 1024;
+
+type Waiting = { isLong: boolean; begin: () => void };
 
 let free = LANES;
-const waiting = new Set<() => void>();
+const waiting = new Set<Waiting>();
+const hasRoom = ({ isLong }: Pick<Waiting, "isLong">) => free > (isLong ? 1 : 0);
 
-/** Runs the work as soon as there is room beside other long bodies. Rejects when the signal comes before that. */
-export async function inLane<T>(signal: AbortSignal | undefined, work: () => Promise<T>): Promise<T> {
+/** Runs the work as soon as there is room beside other bodies. Rejects when the signal comes before that. */
+export async function inLane<T>(size: number, signal: AbortSignal | undefined, work: () => Promise<T>): Promise<T> {
   signal?.throwIfAborted();
-  if (free > 0) free -= 1;
-  else await turn(signal);
+  const isLong = size > LONGEST_SHORT_BODY;
+  if (hasRoom({ isLong })) free -= 1;
+  else await turn(isLong, signal);
   try {
     return await work();
   } finally {
-    const [next] = waiting;
-    if (next) next();
-    else free += 1;
+    free += 1;
+    const next = [...waiting].find(hasRoom);
+    if (next) {
+      free -= 1;
+      next.begin();
+    }
   }
 }
 
-function turn(signal: AbortSignal | undefined): Promise<void> {
+function turn(isLong: boolean, signal: AbortSignal | undefined): Promise<void> {
   return new Promise((resolve, reject) => {
     const settle = (end: () => void) => () => {
-      waiting.delete(begin);
+      waiting.delete(own);
       signal?.removeEventListener("abort", giveUp);
       end();
     };
-    const begin = settle(resolve);
+    const own = { isLong, begin: settle(resolve) };
     const giveUp = settle(() => reject(signal?.reason as Error));
-    waiting.add(begin);
+    waiting.add(own);
     signal?.addEventListener("abort", giveUp, { once: true });
   });
 }

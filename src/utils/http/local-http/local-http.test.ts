@@ -126,22 +126,27 @@ test("forms and blobs travel whole through the host", async () => {
   expect(fetches[2]?.bodyBlob).toBe(blob);
 });
 
-test("three long bodies are under way at once; one that is cancelled while it waits never leaves", async () => {
+test("three long bodies are under way at once, and short ones pass those that wait; what is cancelled never leaves", async () => {
   const { requests, answer } = host();
   const cancel = new AbortController();
   const reason = new Error("removed");
-  const send = (name: string, signal?: AbortSignal) =>
-    localHttp({ url: "", device: { ...device, path: `/${name}` }, body: new Blob([name]), signal });
+  const film = new Blob([new Uint8Array(5_000_000)]);
+  const send = (name: string, signal?: AbortSignal, body = film) =>
+    localHttp({ url: "", device: { ...device, path: `/${name}` }, body, signal });
   const calls = ["a", "b", "c"].map((name) => send(name));
   const removed = send("d", cancel.signal);
   const last = send("e");
-  await expect.poll(() => requests.length).toBe(3);
+  const short = [1, 2].map((name) => send(`short${name}`, undefined, new Blob(["?"])));
+  await expect.poll(() => requests.map(({ path }) => path)).toEqual(["/a", "/b", "/c", "/short1"]);
   cancel.abort(reason);
   await expect(removed).rejects.toBe(reason);
   answer(answered);
-  await expect.poll(() => requests.map(({ path }) => path)).toEqual(["/a", "/b", "/c", "/e"]);
+  await expect.poll(() => requests.slice(4).map(({ path }) => path)).toEqual(["/short2"]);
+  for (let open = 0; open < 2; open += 1) answer(answered);
+  await expect.poll(() => requests.slice(5).map(({ path }) => path)).toEqual(["/e"]);
   for (let open = 0; open < 3; open += 1) answer(answered);
-  expect(await Promise.all([...calls, last])).toEqual([answered, answered, answered, answered]);
+  const all = [...calls, last, ...short];
+  expect(await Promise.all(all)).toEqual(all.map(() => answered));
 });
 
 async function server(listener: RequestListener): Promise<string> {

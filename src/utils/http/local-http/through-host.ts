@@ -15,7 +15,8 @@ export async function askThroughHost(host: DesktopBridge, options: LocalHttpOpti
     ...(options.responseType && { responseType: options.responseType }),
     ...(options.truncate && { truncate: true }),
   };
-  return fields.bodyBlob ? inLane(options.signal, () => send(host, options, fields)) : send(host, options, fields);
+  const go = () => send(host, options, fields);
+  return fields.bodyBlob ? inLane(fields.bodyBlob.size, options.signal, go) : go();
 }
 
 async function send(host: DesktopBridge, options: LocalHttpOptions, fields: LocalRequestFields) {
