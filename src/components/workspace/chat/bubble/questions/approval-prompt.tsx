@@ -4,10 +4,9 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { tellUser } from "#src/utils/notices.ts";
 import { useMessageContext } from "../surroundings.ts";
 import { openQuestionView } from "./open-question.ts";
-import { ReplyError, type ReplyPath } from "./reply-path.ts";
+import { type ReplyPath, tellOfRefusal } from "./reply-path.ts";
 
 /** Both answers to what an agent may not do unasked. The question itself is the text above. */
 export function ApprovalPrompt({ message, replies }: { message: Message; replies: ReplyPath }) {
@@ -25,9 +24,7 @@ export function ApprovalPrompt({ message, replies }: { message: Message; replies
     try {
       await replies.prepareCardReply().send(text);
     } catch (error) {
-      // What can't be prepared has been told already.
-      if (!(error instanceof ReplyError)) tellUser("error", t("card.actionFailed"));
-      console.warn("[chat] the answer wasn't taken:", error);
+      tellOfRefusal(error);
     } finally {
       isAnswering.current = false;
     }

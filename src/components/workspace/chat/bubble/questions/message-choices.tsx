@@ -6,7 +6,7 @@ import { chips } from "../../cards/card-data.ts";
 import { type Chip, OptionChips, SuggestionChips } from "../../cards/choice-chips.tsx";
 import { useMessageContext } from "../surroundings.ts";
 import { choiceState } from "./choice-state.ts";
-import { reasonOfReply, type ReplyPath } from "./reply-path.ts";
+import { type ReplyPath, tellOfRefusal } from "./reply-path.ts";
 import { OPTION_KEY, parseScriptChoices } from "./script-choices.ts";
 
 type MessageChoicesProps = {
@@ -23,7 +23,7 @@ export function MessageChoices({ message, replies, belongs }: MessageChoicesProp
     try {
       await replies.prepareCardReply().send(label);
     } catch (error) {
-      console.warn("[chat] the choice wasn't taken:", reasonOfReply(error) ?? error);
+      tellOfRefusal(error);
     }
   };
   const shared = { message, belongs, onSelect };

@@ -22,8 +22,17 @@ const changesOfRights = new OneForAll<void>();
 /** A failure in words for the user, which the card shows as they are. */
 export class ReplyError extends Error {}
 
+/** One that the user has been told already. */
+class ToldError extends ReplyError {}
+
 export const reasonOfReply = (error: unknown): string | undefined =>
   error instanceof ReplyError ? error.message : undefined;
+
+/** For what has no place of its own to say why its answer wasn't taken. */
+export function tellOfRefusal(error: unknown): void {
+  console.warn("[chat] an answer wasn't taken:", error);
+  if (!(error instanceof ToldError)) tellUser("error", reasonOfReply(error) ?? t("chat:card.actionFailed"));
+}
 
 type PreparedReply = { assertScope: () => void; send: (text: string) => Promise<true> };
 
@@ -57,10 +66,9 @@ export function replyPath(message: Message, { conversationId, entryId, onSend, t
     return promise;
   }
 
-  function refuse(): never {
-    const text = t("chat:card.actionFailed");
+  function refuse(text = t("chat:card.actionFailed")): never {
     tellUser("error", text);
-    throw new ReplyError(text);
+    throw new ToldError(text);
   }
 
   /** To be called at the click, before anything is waited for. */
