@@ -5,10 +5,10 @@ import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.t
 import { useTranslation } from "#src/i18n/index.ts";
 import { usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
-import { downloadFile } from "./download-file.ts";
 import { KindRouter } from "./kind-router.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
 import { resolveKind } from "./resolve-kind.ts";
+import { useDownload } from "./use-download.ts";
 
 export type FilePreviewContentProps = KindInputs & {
   /** Changes when the file does, such as the time of its last change. */
@@ -54,13 +54,9 @@ export function FileHeading({ filename, fileType, size }: Pick<KindInputs, "file
 
 export function DownloadButton({ client, path, filename }: Pick<KindInputs, "client" | "path" | "filename">) {
   const { t } = useTranslation();
+  const { isSaving, save } = useDownload(client, path, filename);
   return (
-    <Button
-      variant="ghost"
-      size="toolbar-icon"
-      aria-label={t("download.label")}
-      onClick={() => void downloadFile(client, path, filename)}
-    >
+    <Button variant="ghost" size="toolbar-icon" aria-label={t("download.label")} busy={isSaving} onClick={save}>
       <Download className="size-4" strokeWidth={1.75} aria-hidden />
     </Button>
   );

@@ -3,17 +3,18 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Empty, EmptyTitle } from "#src/components/ui/empty.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
-import { downloadFile } from "./download-file.ts";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
+import { useDownload } from "./use-download.ts";
 
 /** For files that only other programs can show. */
 export function UnsupportedPreview({ client, path, filename, fileType }: KindInputs) {
   const { t } = useTranslation();
+  const { isSaving, save } = useDownload(client, path, filename);
   return (
     <Empty className="h-full">
       <FileTypeIcon name={filename} size={64} {...(fileType !== undefined && { fileType })} />
       <EmptyTitle className="mt-4">{t("preview.unsupported.thisType")}</EmptyTitle>
-      <Button variant="outline" className="mt-4" onClick={() => void downloadFile(client, path, filename)}>
+      <Button variant="outline" className="mt-4" busy={isSaving} onClick={save}>
         <Download className="size-4" strokeWidth={1.75} aria-hidden />
         {t("download.label")}
       </Button>

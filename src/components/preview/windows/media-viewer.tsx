@@ -45,7 +45,7 @@ export function MediaViewer({ client, items, initialIndex }: MediaViewerProps) {
               {stepTo(at + 1, t("preview.next"), ChevronRight)}
             </>
           )}
-          <DownloadButton {...file} />
+          <DownloadButton key={file.path} {...file} />
         </>
       }
     >

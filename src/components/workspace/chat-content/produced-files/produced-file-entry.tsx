@@ -1,7 +1,7 @@
 import { Download } from "lucide-react";
-import { type ReactNode, useState } from "react";
-import { downloadFile } from "#src/components/preview/download-file.ts";
+import type { ReactNode } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -19,19 +19,13 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
   const { t } = useTranslation();
   const client = useLocalServerClient();
   const preview = useFilePreview();
-  const [isSaving, setSaving] = useState(false);
   const { path, size } = file;
   const name = file.name || path.slice(path.lastIndexOf("/") + 1);
   const open = preview && path ? () => preview.openFilePreview(path, { filename: name, size }) : undefined;
   const type = inferFileType(name, inferFileType(path));
   const isMedia = type === FileType.Image || type === FileType.Video;
 
-  const save = async () => {
-    if (!client) return;
-    setSaving(true);
-    await downloadFile(client, path, name);
-    setSaving(false);
-  };
+  const { isSaving, save } = useDownload(client, path, name);
   return (
     <div className="overflow-hidden rounded-card border border-line-strong">
       {showsMedia && isMedia && client && path && (
@@ -59,7 +53,7 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
           <IconTooltipButton
             label={t("download.label")}
             busy={isSaving}
-            onClick={() => void save()}
+            onClick={save}
             className="grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"
           >
             <Download size={16} strokeWidth={1.75} />

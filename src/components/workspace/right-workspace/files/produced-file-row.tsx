@@ -1,7 +1,7 @@
 import { Download } from "lucide-react";
 import { useState } from "react";
-import { downloadFile } from "#src/components/preview/download-file.ts";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
+import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
@@ -17,12 +17,7 @@ type ProducedFileRowProps = { client: LocalServerClient; file: ProducedFile };
 export function ProducedFileRow({ client, file: { path, name, size, mtime } }: ProducedFileRowProps) {
   const { t } = useTranslation();
   const preview = useFilePreview();
-  const [isSaving, setSaving] = useState(false);
-  const save = async () => {
-    setSaving(true);
-    await downloadFile(client, path, name);
-    setSaving(false);
-  };
+  const { isSaving, save } = useDownload(client, path, name);
   return (
     <li className="group relative flex items-center rounded-control hover:bg-fill/60">
       <button
@@ -44,7 +39,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
         label={t("download.label")}
         busy={isSaving}
         className="absolute right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:bg-fill-active hover:text-primary"
-        onClick={() => void save()}
+        onClick={save}
       >
         <Download className="size-4" strokeWidth={1.75} aria-hidden />
       </IconTooltipButton>
