@@ -63,13 +63,12 @@ test("a device that is away for a while is met again where it was left", async (
   expect([state().result, isOver()]).toEqual([result, false]);
 });
 
-test("after a night's sleep the device answers within two seconds", async () => {
+test("after a night's sleep the device answers at once", async () => {
   await connectedPage();
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 9 * 60 * MINUTE });
-  const begun = performance.now();
+  // Whoever waits for a time now waits for ever.
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout"], now: Date.now() + 9 * 60 * MINUTE });
   expect(await getCurrentLocalServerClient()?.listAllChatSessions()).not.toHaveLength(0);
   expect(state().phase).toBe("connected");
-  expect(performance.now() - begun).toBeLessThan(2000);
 });
 
 test("a device that is being upgraded stays connected; one whose services just fail is connected anew", async () => {
