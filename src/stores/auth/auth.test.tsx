@@ -6,7 +6,7 @@ import {
   refreshTokenViaAuthProxy,
 } from "#src/services/account/index.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
-import { session, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
+import { session, setRegion, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import {
@@ -98,6 +98,10 @@ test("a page that slept through a sign-out leaves the next sign-in alone, and sh
   clearAllAuthState();
   persistVornAuthBundle(cloud.signIn(guest), true);
   expect(reload).toHaveBeenCalledTimes(2);
+  clearAllAuthState();
+  setRegion("CN");
+  persistVornAuthBundle(cloud.signIn(email), true);
+  expect(reload).toHaveBeenCalledTimes(3);
 });
 
 test("an ended session is reported once, and not to someone who is signed out", async () => {

@@ -1,7 +1,13 @@
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { session, signOutSteps, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
+import {
+  getRegion,
+  session,
+  signOutSteps,
+  subscribeSessionEpochBoundary,
+  tokenStorage,
+} from "#src/utils/session/index.ts";
 import { otherWindows } from "./other-windows.ts";
 import { clearAccountHere } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
@@ -37,14 +43,18 @@ export function initAuthStore(): () => void {
       void signOutSteps.run("reload");
     }),
   );
+  /** Of the cloud that knows who is signed in here. The same account may exist in both. */
+  let region = getRegion();
   life.add(
     subscribeSessionEpochBoundary(() => {
       // Whoever found the session ended may keep that to itself, as work in the background does. This asks aloud.
       if (!tokenStorage.hasSession()) return refresh();
       const { isLoggedIn, userInfo } = useAuthStore.getState();
+      const isSameCloud = getRegion() === region;
+      region = getRegion();
       if (!isLoggedIn) return;
       // The same user goes on where they were; nobody else sees any of it.
-      if (userInfo?.sub === tokenStorage.getUserSub()) useAuthStore.setState({ sessionExpired: false });
+      if (isSameCloud && userInfo?.sub === tokenStorage.getUserSub()) useAuthStore.setState({ sessionExpired: false });
       else void signOutSteps.run("reload");
     }),
   );
