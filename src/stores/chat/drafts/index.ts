@@ -147,12 +147,7 @@ export function startChatDraftScopeLifecycle(): () => void {
   life.add(useConnectionStore.subscribe(sync));
   life.add(useAuthStore.subscribe(sync));
   life.add(subscribeRegion(sync));
-  life.add(
-    subscribeSessionEpochBoundary(() => {
-      unstored = [];
-      reload();
-    }),
-  );
+  life.add(subscribeSessionEpochBoundary(reload));
   life.add(signOutSteps.fill("dropDrafts", () => useDraftStore.getState().clearAll()));
   listen(life, window, "storage", ({ key }) => {
     if (key === STORAGE_KEYS.chatDrafts || key === null) reload();

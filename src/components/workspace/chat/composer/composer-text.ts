@@ -1,6 +1,5 @@
 import { create } from "zustand";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { withLeaving, withoutLeaving } from "./leaving-texts.ts";
 
 type ComposerTexts = {
@@ -10,9 +9,7 @@ type ComposerTexts = {
   loose: Readonly<Record<string, string>>;
 };
 
-const nothing: ComposerTexts = { leaving: {}, loose: {} };
-const useComposerTexts = create<ComposerTexts>(() => nothing);
-subscribeSessionEpochBoundary(() => useComposerTexts.setState(nothing));
+const useComposerTexts = create<ComposerTexts>(() => ({ leaving: {}, loose: {} }));
 
 /** Stands for a composer whose chat is still being found. */
 const NOWHERE = "";

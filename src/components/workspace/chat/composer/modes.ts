@@ -37,7 +37,7 @@ function withMode(modes: Modes, composerKey: string, mode: ChosenMode | undefine
 
 /** By composer. A mode can be a part of what was typed, so it outlives the page as the text does. */
 const useModes = create<{ modes: Modes }>(() => ({ modes: readModes() }));
-subscribeSessionEpochBoundary(() => useModes.setState({ modes: {} }));
+subscribeSessionEpochBoundary(() => useModes.setState({ modes: readModes() }));
 
 function setMode(composerKey: string, mode: ChosenMode | undefined): void {
   useModes.setState(({ modes }) => ({ modes: withMode(modes, composerKey, mode) }));

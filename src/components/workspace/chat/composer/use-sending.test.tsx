@@ -2,9 +2,10 @@ import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { getComposerText, moveComposerText, setComposerText } from "./composer-text.ts";
-import { useChosenMode } from "./modes.ts";
+import { restoreMode, takeMode, useChosenMode } from "./modes.ts";
 import { useIsStayingQuote, useStayingFiles } from "./taken-along.ts";
 import { useSending } from "./use-sending.ts";
 
@@ -124,4 +125,13 @@ test("a message takes along what is there when it leaves, and gives it back wher
     useChatStore.setState({ pendingAttachments: [], pendingQuotesByConv: {}, capabilitiesByConv: {} });
     setComposerText("c", "");
   });
+});
+
+test("what stands in a composer outlives the session, for whoever signs in again", () => {
+  setComposerText(undefined, "buy milk");
+  restoreMode("c", "plan");
+  tokenStorage.setTokens("at", "rt", "", 60, { resetUserMetadata: true });
+  tokenStorage.clear();
+  expect([getComposerText(), takeMode("c")]).toEqual(["buy milk", "plan"]);
+  setComposerText(undefined, "");
 });
