@@ -62,6 +62,7 @@ export function initAuthStore(): () => void {
   listen(life, window, "online", refresh);
   listen(life, document, "visibilitychange", refresh);
 
+  tokenStorage.recogniseAccount();
   if (tokenStorage.hasSession()) login();
   return () => life.end();
 }

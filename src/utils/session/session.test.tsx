@@ -69,6 +69,23 @@ test("without a key store the sign-in ends with the run, and nothing else is los
   expect(storage.getString("draft")).toBe("unsent");
 });
 
+test("tokens that are newer than the page's storage bring nobody into the account before", async () => {
+  globalThis.desktop = await hostForTest().open();
+  signIn("ann");
+  const epoch = getSessionEpoch();
+  const onDisk = Object.entries(localStorage);
+  tokenStorage.clear();
+  signIn("bob");
+  localStorage.clear();
+  for (const [key, text] of onDisk) localStorage.setItem(key, String(text));
+  expect(tokenStorage.getUserSub()).toBe("ann");
+  tokenStorage.recogniseAccount();
+  expect([tokenStorage.getUserSub(), crossedSessionBoundary(epoch)]).toEqual(["bob", true]);
+  const known = getSessionEpoch();
+  tokenStorage.recogniseAccount();
+  expect(getSessionEpoch()).toBe(known);
+});
+
 test.each(["the desktop", "a plain browser"])("on %s a full storage keeps nobody from signing in", async (place) => {
   const isDesktop = place === "the desktop";
   if (isDesktop) globalThis.desktop = await hostForTest().open();

@@ -54,6 +54,16 @@ export const tokenStorage = {
     beginEpoch(userId === undefined ? {} : { userId });
   },
 
+  /**
+   * For a page that starts. Its storage gets to the disk later than the tokens, so after a power failure it can name
+   * the account that was signed in before.
+   */
+  recogniseAccount(): void {
+    const userId = jwtSubject(tokenStorage.getAccessToken());
+    const named = currentIdentity().userId;
+    if (userId !== undefined && named !== undefined && userId !== named) beginEpoch({ userId });
+  },
+
   /** An empty one is forgotten. */
   setAiRefreshToken: (token: string): void => void credentials.put({ aiRefreshToken: token }),
 
