@@ -20,10 +20,9 @@ import { composerAttachmentsOf, withComposerAttachments } from "../composer-atta
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
 import { captureDraftScope, useDraftStore } from "../drafts/index.ts";
 import { scopeKey } from "../drafts/scope.ts";
-import { referencePlaces } from "../reference-places.ts";
+import { fromKept, toKeep } from "../reference-places.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { MessageAttachment } from "../timeline/records.ts";
 import { clearDatabase } from "./database.ts";
 import { writeLeftRecordings } from "./recordings.ts";
 import { copyTextsNow } from "./texts.ts";
@@ -65,13 +64,6 @@ const stored = dictionary(dictionary(composer));
 
 /** By composer: what it holds, as a text that can be compared. Empty ones are left out. */
 type Composers = ReadonlyMap<string, string>;
-
-/** Addresses of pictures hold tokens, and another page has other ones. */
-const toKeep = (attachment: MessageAttachment) => ({
-  ...attachment,
-  url: undefined,
-  textBefore: referencePlaces.get(attachment),
-});
 
 function composersOf(state: ChatState): Composers {
   const { composerAttachmentKey, composerAttachmentsByKey, pendingQuotesByConv } = state;
@@ -115,10 +107,7 @@ function show(
   stays: { files: typeof isAttachmentComplete; quotes: boolean },
 ): void {
   const { files = [], quotes = [] } = readJson(kept ?? "", composer) ?? {};
-  const attachments = files.map(({ textBefore, ...attachment }): MessageAttachment => {
-    if (textBefore !== undefined) referencePlaces.set(attachment, textBefore);
-    return attachment;
-  });
+  const attachments = files.map(fromKept);
   useChatStore.setState((state) => {
     const { [key]: chosen = [], ...others } = state.pendingQuotesByConv;
     const all = normalizeQuotedRefs([...quotes, ...(stays.quotes ? chosen : [])]);

@@ -10,6 +10,7 @@ import { chatFlows } from "../flows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
 import { asNextTurn, hasQueueRoom, waitingMessages, withQueue } from "../queue/waiting.ts";
+import { fromKept, toKeep } from "../reference-places.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { takeUnsentAlong } from "../sessions/deletion.ts";
 import type { ChatState } from "../state.ts";
@@ -87,8 +88,7 @@ export function keepUnsent(convId: string, message: Message): void {
   const place = placeNow();
   if (!place) return;
   own.add(message.id);
-  // Pictures for this screen are large, and gone with it.
-  const attachments = message.attachments?.map(({ url: _url, ...attachment }) => attachment);
+  const attachments = message.attachments?.map(toKeep);
   const kept = {
     ...place,
     at: Date.now(),
@@ -170,7 +170,8 @@ async function restoreUnsent(): Promise<void> {
   sendQueuesSoon(left.map((kept) => kept.convId));
 }
 
-function withRestored(state: ChatState, { convId, message, waitsAt, at }: Kept): ChatState {
+function withRestored(state: ChatState, { convId, message: kept, waitsAt, at }: Kept): ChatState {
+  const message = withChanges(kept, { attachments: kept.attachments?.map(fromKept) });
   const messages = state.messagesByConv[convId] ?? [];
   if (messages.some(isUserMessage(message.clientMsgId ?? message.id))) return state;
   const { steerTurnId, userStatus, outboundIntent } = message;

@@ -3,6 +3,7 @@ import { tellUser } from "#src/utils/notices.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, mergeDraftText, useDraftStore } from "../drafts/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
 import { MAX_QUOTES, normalizeQuotedRefs } from "../converters/quotes.ts";
+import { referencePlaces } from "../reference-places.ts";
 import type { ChatState } from "../state.ts";
 import type { Message } from "../timeline/records.ts";
 
@@ -10,13 +11,19 @@ import type { Message } from "../timeline/records.ts";
  * Puts a message's text into its conversation's draft, before or with `append` behind what was typed there. False
  * when it couldn't be kept, or only a part of it: the message has to stay.
  */
-export function putIntoDraft(convId: string, { content }: Message, append = false): boolean {
+export function putIntoDraft(convId: string, { content, attachments = [] }: Message, append = false): boolean {
   const scope = captureDraftScope();
   const typed = getDraft(convId, scope);
   const text = typed ? mergeDraftText(content, typed, append) : content;
   const isKept = text.includes(content) && useDraftStore.getState().setDraft(convId, text, scope);
   if (!isKept && isDraftScopeActive(scope)) {
     tellUser("warning", t("chat:inputBar.draftNotSaved"), { id: "chat:inputBar.draftNotSaved" });
+  }
+  // What is shown within the text comes back with it.
+  const textBefore = append && typed ? typed.length + 1 : 0;
+  for (const attachment of isKept ? attachments : []) {
+    const place = referencePlaces.get(attachment);
+    if (place !== undefined) referencePlaces.set(attachment, textBefore + place);
   }
   return isKept;
 }

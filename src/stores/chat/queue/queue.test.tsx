@@ -3,6 +3,7 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { getDraft, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
+import { referencePlaces } from "../reference-places.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, QuotedRef } from "../timeline/records.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -131,7 +132,10 @@ test("what is taken back stands in its conversation's composer; what can't be ke
   waiting(user("m1", { quotes, attachments }), user("m2"), user("m3"), user("m4", { steerPendingAt: 1 }));
   useChatStore.setState({ capabilitiesByConv: { [A]: { multipleQuotes: true } }, activeConversationId: null });
   useDraftStore.getState().setDraft(A, "typed");
+  const file = chat().messagesByConv[A]![0]!.attachments![0]!;
+  referencePlaces.set(file, "Text".length);
   chat().cancelQueuedMessage(A, "m1", { edit: true });
+  expect(referencePlaces.get(file)).toBe("typed\nText".length);
   chat().cancelQueuedMessage(A, "m2", { restoreComposerState: true });
   expect(getDraft(A)).toBe("Text of m2\ntyped\nText of m1");
   expect([chat().pendingQuotesByConv[A]?.length, chat().quoteRestoreTruncatedByConv]).toEqual([10, { [A]: true }]);

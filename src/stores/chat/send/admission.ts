@@ -85,8 +85,14 @@ function withoutFailedWelcome(messages: Message[], message: Message): Message[] 
   return messages.filter((one) => !isEarlierTry(one));
 }
 
-/** A message needs its files, so a composer that gets them back may not remove them from the device any more. */
-const withoutOwner = ({ ownedByComposer: _owner, ...attachment }: MessageAttachment): MessageAttachment => attachment;
+/**
+ * A message needs its files, so a composer that gets them back may not remove them from the device any more. Others stay
+ * the same record, which knows its place in the text.
+ */
+function withoutOwner(attachment: MessageAttachment): MessageAttachment {
+  const { ownedByComposer, ...file } = attachment;
+  return ownedByComposer === undefined ? attachment : file;
+}
 
 /** The same file may lie in another composer, and stays there. */
 function consumedAttachments(state: ChatState, message: Message, sourceKey: string | null | undefined) {

@@ -25,18 +25,20 @@ export function useWaitingReferences(
   text: string,
   { draftKey, files, places, leftAt, onHandOver }: WaitingReferences,
 ): void {
-  const shown = useRef({ draftKey, text });
+  const shown = useRef({ draftKey, text, files });
   const handOver = useRef(onHandOver);
   useLayoutEffect(() => {
-    const before = shown.current.draftKey === draftKey ? shown.current.text : text;
-    shown.current = { draftKey, text };
+    const { text: before, files: known } = shown.current.draftKey === draftKey ? shown.current : { text, files };
+    shown.current = { draftKey, text, files };
     handOver.current = onHandOver;
     const element = field.current;
     const caret = element && element === document.activeElement ? element.selectionStart : leftAt;
     for (const { path } of files) {
       const place = places.get(path);
       if (place === undefined) places.set(path, caret ?? text.length);
-      else if (before !== text) places.set(path, placeAfterEdit(place, before, text));
+      // What comes back with its text has its place in it already.
+      else if (before !== text && known.some((one) => one.path === path))
+        places.set(path, placeAfterEdit(place, before, text));
     }
   });
   useLayoutEffect(
