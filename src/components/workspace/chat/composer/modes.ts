@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
-import { dictionary, oneOf } from "#shared/readers.ts";
+import { dictionary, oneOf, readJson } from "#shared/readers.ts";
 import { useContractMismatchStore } from "#src/services/local-server/index.ts";
 import type { ChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -28,7 +28,8 @@ export const useComposerState = (conversationId: string | null): ChatComposerSta
 export const useIsReadOnly = (): boolean => useContractMismatchStore(({ mismatch }) => mismatch !== null);
 
 type Modes = Readonly<Record<string, ChosenMode>>;
-const readModes = (): Modes => dictionary(oneOf("plan", "goal"))(storage.getObject(STORAGE_KEYS.composerModes)) ?? {};
+const stored = dictionary(oneOf("plan", "goal"));
+const readModes = (json = storage.getString(STORAGE_KEYS.composerModes)): Modes => readJson(json ?? "", stored) ?? {};
 
 function withMode(modes: Modes, composerKey: string, mode: ChosenMode | undefined): Modes {
   const { [composerKey]: _before, ...others } = modes;
@@ -38,6 +39,16 @@ function withMode(modes: Modes, composerKey: string, mode: ChosenMode | undefine
 /** By composer. A mode can be a part of what was typed, so it outlives the page as the text does. */
 const useModes = create<{ modes: Modes }>(() => ({ modes: readModes() }));
 subscribeSessionEpochBoundary(() => useModes.setState({ modes: readModes() }));
+
+// All windows show the same texts, which have to be meant in the same way.
+globalThis.window?.addEventListener("storage", ({ key, oldValue, newValue }) => {
+  if (key !== STORAGE_KEYS.composerModes) return;
+  const [before, now] = [readModes(oldValue), readModes(newValue)];
+  const changed = Object.keys({ ...before, ...now }).filter((composerKey) => before[composerKey] !== now[composerKey]);
+  useModes.setState(({ modes }) => ({
+    modes: changed.reduce((all, composerKey) => withMode(all, composerKey, now[composerKey]), modes),
+  }));
+});
 
 function setMode(composerKey: string, mode: ChosenMode | undefined): void {
   useModes.setState(({ modes }) => ({ modes: withMode(modes, composerKey, mode) }));
