@@ -8,13 +8,17 @@ type PlayerClient = Parameters<typeof usePlayAddress>[0] & Pick<LocalServerClien
  * For a player of a device's file. Its address holds the device's token, which ends after a while and with every restart
  * of the device: what plays then goes on at its place under the next one.
  */
-export function useDevicePlayer(client: PlayerClient | undefined, path: string | undefined, onUnplayable: () => void) {
+export function useDevicePlayer(
+  client: PlayerClient | undefined,
+  path: string | undefined,
+  onUnplayable: (player: HTMLMediaElement) => void,
+) {
   const { url, renew } = usePlayAddress(client, path);
   const goOn = async (player: HTMLMediaElement) => {
     const { currentTime: place, paused } = player;
     // This read is refused for an old token, too, and gets the next one.
     await client?.getDeviceInfo().catch(() => {});
-    if (!renew()) return onUnplayable();
+    if (!renew()) return onUnplayable(player);
     const resume = () => {
       player.currentTime = place;
       if (paused) player.pause();

@@ -1,4 +1,5 @@
 import { type RefObject, type SyntheticEvent, useEffect, useRef, useState } from "react";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -26,14 +27,35 @@ function useKnownDuration() {
   return { onLoadedMetadata, "data-searching": isSearching || undefined };
 }
 
+/** The file for its player, or what stands there once that has given up. */
+function usePlayable(inputs: KindInputs) {
+  const { client, path } = inputs;
+  const [failure, setFailure] = useState<"unknown" | "away">();
+  const [start, setStart] = useState(0);
+  const { src, onError } = useDevicePlayer(client, path, ({ error, currentTime }) => {
+    // Of what has played the kind is known: the device has been away for a while, or still is at the next try.
+    const isAway = error?.code === MediaError.MEDIA_ERR_NETWORK || start > 0;
+    if (isAway) setStart(currentTime || start);
+    setFailure(isAway ? "away" : "unknown");
+  });
+  const tryAgain = () => setFailure(undefined);
+  return {
+    file: { src: src && start ? `${src}#t=${start}` : src, onError },
+    instead:
+      failure === "unknown" ? (
+        <UnsupportedPreview {...inputs} />
+      ) : failure ? (
+        <DataUnavailableState className="h-full" availability="failed" onAction={tryAgain} />
+      ) : undefined,
+  };
+}
+
 export function VideoPreview(inputs: KindInputs) {
-  const { client, path, isActive } = inputs;
-  const [isUnknown, setUnknown] = useState(false);
-  const file = useDevicePlayer(client, path, () => setUnknown(true));
+  const { file, instead } = usePlayable(inputs);
   const player = useRef<HTMLVideoElement>(null);
   const duration = useKnownDuration();
-  usePausedAway(player, isActive);
-  if (isUnknown) return <UnsupportedPreview {...inputs} />;
+  usePausedAway(player, inputs.isActive);
+  if (instead) return instead;
   return (
     <div className="grid h-full min-h-0 place-items-center p-6">
       {file.src && (
@@ -52,13 +74,12 @@ export function VideoPreview(inputs: KindInputs) {
 }
 
 export function AudioPreview(inputs: KindInputs) {
-  const { client, path, filename, size, isActive = true } = inputs;
-  const [isUnknown, setUnknown] = useState(false);
-  const file = useDevicePlayer(client, path, () => setUnknown(true));
+  const { filename, size, isActive = true } = inputs;
+  const { file, instead } = usePlayable(inputs);
   const player = useRef<HTMLAudioElement>(null);
   const duration = useKnownDuration();
   usePausedAway(player, isActive);
-  if (isUnknown) return <UnsupportedPreview {...inputs} />;
+  if (instead) return instead;
   return (
     <div className="flex h-full flex-col items-center justify-center gap-1 p-6">
       <FileTypeIcon name={filename} size={64} />
