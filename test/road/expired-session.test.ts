@@ -12,6 +12,7 @@ test("two windows whose session has ended elsewhere ask for one sign-in, and wha
   await other.getByRole("heading", { name: "The boiler" }).waitFor();
   const draft = other.locator("[data-chat-composer]");
   await draft.fill("It hums since");
+  await other.evaluate(() => Object.assign(globalThis, { isStillThere: true }));
 
   home.clouds.Global.revokeSessions("demo@example.com");
   // Back on the network, the windows look what is new.
@@ -29,7 +30,12 @@ test("two windows whose session has ended elsewhere ask for one sign-in, and wha
   await ask(page, "Hello again");
   await page.getByText("You said: Hello again").waitFor();
 
-  await expect.poll(() => draft.inputValue()).toBe("It hums since");
+  // The other one goes on where it was.
+  await other.getByRole("alertdialog").waitFor({ state: "detached" });
+  expect([await draft.inputValue(), await other.evaluate(() => "isStillThere" in globalThis)]).toEqual([
+    "It hums since",
+    true,
+  ]);
   await draft.press("Enter");
   await other.getByText("You said: It hums since").waitFor();
 });
