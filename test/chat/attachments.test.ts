@@ -60,15 +60,22 @@ test("a file goes on its way while the user looks at another chat", async () => 
   const keep = temporaryFolder();
   const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
   const { page, composer, home, frames } = await chatPage(
-    { sessions: [{ agent: "main", title: "Earlier", turns }] },
+    {
+      sessions: [{ agent: "main", title: "Earlier", turns }],
+      turns: [{ when: "end", steps: [{ hold: "work" }, { approve: "Delete it?", on: { else: [] } }] }],
+    },
     {},
     { keep },
   );
-  home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
-  const chooser = page.waitForEvent("filechooser");
-  await page.getByRole("button", { name: "Attach files" }).click();
-  await (await chooser).setFiles([{ name: "Film.mp4", mimeType: "video/mp4", buffer: Buffer.alloc(1000) }]);
-  await home.world.holds.held("upload");
+  const { holds } = home.world;
+  const attach = async (name: string) => {
+    home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
+    const chooser = page.waitForEvent("filechooser");
+    await page.getByRole("button", { name: "Attach files" }).click();
+    await (await chooser).setFiles([{ name, mimeType: "video/mp4", buffer: Buffer.alloc(1000) }]);
+    await holds.held("upload");
+  };
+  await attach("Film.mp4");
   await composer.fill("How does it end?");
   await page.keyboard.press("Enter");
 
@@ -78,10 +85,22 @@ test("a file goes on its way while the user looks at another chat", async () => 
   // Who has pointed at a chat can write in it.
   await page.locator("[data-chat-composer]:focus").waitFor();
   expect(await page.getByText("Film.mp4").count()).toBe(0);
-  home.world.holds.release("upload");
+  holds.release("upload");
   await page.getByText("New chat").first().click();
   await page.getByText("1000 B").waitFor();
   expect([await composer.inputValue(), frames("chat.send")]).toEqual(["How does it end?", []]);
+
+  // What waits for its file is no answer to a question that comes meanwhile.
+  await composer.press("Enter");
+  await holds.held("work");
+  await attach("Other film.mp4");
+  await composer.fill("Yes, I like this one");
+  await page.keyboard.press("Enter");
+  holds.release("work");
+  await page.getByRole("button", { name: "Approve" }).waitFor();
+  holds.release("upload");
+  await page.getByRole("list", { name: "Waiting messages" }).getByText("Yes, I like this one").waitFor();
+  expect(frames("chat.answer")).toEqual([]);
 });
 
 test("what was chosen for a message outlives its page, also a file that was on its way", async () => {

@@ -76,7 +76,7 @@ export function ChatInput(props: ChatInputProps) {
   const state = useComposerState(conversationId);
   const runningTurnId = useChatStore(({ turnIdBySession }) => turnIdBySession.get(conversationId ?? ""));
   const canChooseMode = !isReadOnly && state.mode !== "answer";
-  const { mode, selectComposerMode } = useChosenMode(draftKey, canChooseMode);
+  const { mode, chosen, selectComposerMode } = useChosenMode(draftKey, canChooseMode);
   useComposerFocusRequest(draftKey, editor);
 
   const blankChat = useChatStore(({ blankChats }) => blankChats);
@@ -84,7 +84,7 @@ export function ChatInput(props: ChatInputProps) {
     draftKey,
     place: `${currentAgent.id} ${conversationId ?? blankChat}`,
     state,
-    mode,
+    mode: chosen,
     onSend,
     onArrived: (sentTo, options) => {
       if (isReply(options.intent) && useChatStore.getState().pendingAttachments.length > 0)
@@ -101,7 +101,8 @@ export function ChatInput(props: ChatInputProps) {
     draftKey,
     agentId: currentAgent.id,
     canTake: !isReadOnly,
-    onReady: () => void send(text),
+    // The agent may have asked something since. What was written before is no answer to it.
+    onReady: () => void send(text, { intent: { kind: "queue" } }),
   });
   const inline = useInlineFiles(files.attachments, draftKey);
   const [isComposing, setComposing] = useState(false);

@@ -95,7 +95,7 @@ export function useChosenMode(composerKey: string | undefined, canChoose: boolea
     else if (mode === next) setMode(composerKey, undefined);
     return true;
   };
-  return { mode, selectComposerMode };
+  return { mode, /** Also while it can't be changed. */ chosen, selectComposerMode };
 }
 
 /** Whether the device lets a text change the course of a running turn. */
