@@ -3,10 +3,12 @@ import { createServer } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
 import { randomUUID } from "node:crypto";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
 import type { DesktopRoute } from "#shared/device-route.ts";
 import type { TestClient } from "#sim/device/test-client.ts";
+import { clearLocalServerTokens, keepToken } from "#src/services/local-server/auth/device-tokens.ts";
+import { createLocalServerClient } from "#src/services/local-server/client.ts";
 import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/index.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { devicePageForTest } from "#test/support/device-page.ts";
@@ -213,6 +215,25 @@ test("a device is found again where it now is, and a stranger at its old address
   expect(prepared?.route?.baseUrl).toBe(`http://${client.device.host}:${client.device.port}`);
   expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
   expect(stranger.world.journal.entries.map(({ path }) => path)).not.toContain(AGENTS);
+});
+
+test("who woke up in another network doesn't tell the stranger at the device's address who the user is", async () => {
+  const { client, desktop, told } = await shownDevice();
+  const { sn, host } = client.device;
+  await expect.poll(() => told).toEqual(["lan"]);
+  const current = () => desktop.deviceConnections?.currentRoute?.(sn);
+  expect(await current()).toMatchObject({ kind: "lan" });
+  // Nobody looks after the way while the computer sleeps.
+  await desktop.deviceConnections?.select?.([]);
+  client.device.lan = false;
+  await client.device.settled();
+  await deviceForTest({ host });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 9 * 60 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  keepToken(sn, client.token, Date.now() / 1000 + 3600);
+  onTestFinished(() => clearLocalServerTokens());
+  const page = createLocalServerClient(`http://${host}:9090`, sn, undefined, true);
+  await expect(page.buildChatWsUrl()).rejects.toThrow("No verified device route");
 });
 
 test("while a window shows the device, its way is missed and found again by itself", async () => {

@@ -81,7 +81,7 @@ export function serveDeviceConnections(
       const route = device && (await prepareRoute(device, deadline));
       return { route: route ?? null, attemptedLan: Boolean(!route && tellLan && device?.direct.triedLan) };
     },
-    currentRoute: (sn, { window }) => currentRoute(deviceFor(window, sn)) ?? null,
+    currentRoute: (sn, { window }) => provenRoute(deviceFor(window, sn)),
     answeringRoute: async (sn, { window }) => {
       const device = deviceFor(window, sn);
       const route = device && (await answeringRoute(device));
@@ -139,6 +139,16 @@ export function serveDeviceConnections(
 
 const currentRoute = (device: Device | undefined): DesktopRoute | undefined =>
   device?.pool.selected && shownRoute(device, device.pool.selected);
+
+/** What a page opens there says who the user is, so a way that nobody has looked after proves itself first. */
+async function provenRoute(device: Device | undefined): Promise<DesktopRoute | null> {
+  if (!device?.pool.selected) return null;
+  const { pool, lifetime } = device;
+  const over = [lifetime.signal, pool.getSnapshot().lan?.lost.signal].filter((signal) => signal !== undefined);
+  await pool.waitForRoute({ signal: AbortSignal.any(over) }).catch(() => {});
+  const route = pool.selectRoute();
+  return route ? shownRoute(device, route) : null;
+}
 
 const NEWS_MS = 100;
 

@@ -1,6 +1,7 @@
 import type { DeviceTarget } from "#src/utils/http/local-http/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { SessionClient } from "./device-session.ts";
+import { LocalTransportError } from "./errors.ts";
 
 /** Where one client sends its requests. */
 export type ClientAddress = SessionClient & {
@@ -27,14 +28,20 @@ export function routed(
   return managed ? { url, device: { sn: deviceSn, path, disableFailover } } : { url };
 }
 
-/** For what pages open themselves: the address at which the device answers right now. */
+/**
+ * For what pages open themselves: the address at which the device answers right now. While the host knows of none, the
+ * earlier one may be somebody else's, who mustn't get the device's token.
+ */
 export async function liveBaseUrl({ deviceSn, baseUrl, managed }: ClientAddress): Promise<string> {
   const route = managed ? await desktop()?.deviceConnections?.currentRoute?.(deviceSn) : undefined;
+  if (route === null)
+    throw new LocalTransportError("No verified device route", "network_unreachable", "connect", 0, false);
   return route?.baseUrl ?? baseUrl;
 }
 
 /** The same, once the device has answered there: what is opened at a dead address can't be told from what was lost. */
-export async function answeringBaseUrl({ deviceSn, baseUrl, managed }: ClientAddress): Promise<string> {
-  const route = managed ? await desktop()?.deviceConnections?.answeringRoute?.(deviceSn) : undefined;
-  return route?.baseUrl ?? baseUrl;
+export async function answeringBaseUrl(client: ClientAddress): Promise<string> {
+  const route = client.managed ? await desktop()?.deviceConnections?.answeringRoute?.(client.deviceSn) : undefined;
+  // One that is too busy to answer at once may still be there.
+  return route?.baseUrl ?? liveBaseUrl(client);
 }
