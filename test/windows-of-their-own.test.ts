@@ -20,13 +20,24 @@ async function openChat(home: Home, page: Page): Promise<Page> {
   await chat.keyboard.press("Enter");
   await chat.getByText("You said: Hello from here").waitFor();
 
+  // The workspace may have changed to another device since.
+  const [own = "", other = ""] = home.ready.devices.map(({ sn }) => sn);
+  await page.evaluate(
+    ([own, other]) => {
+      const last = localStorage.getItem("morvane_last_binding") ?? "";
+      localStorage.setItem("morvane_last_binding", last.replaceAll(own, other));
+    },
+    [own, other] as const,
+  );
+  await chat.reload();
+  await chat.getByText("You said: Hello from here").waitFor();
+
   // Media are named by their device; this window gets those of its own.
   const key = (await chat.evaluate(() => globalThis.desktop?.deviceConnections?.mediaKey)) ?? "";
   const statusOf = (sn: string, key: string) => {
     const address = servedAddress(`${DEVICE_MEDIA_SCHEME}://${sn}/api/v1/file/view?path=%2Fa`, key);
     return chat.evaluate(async (address) => (await fetch(address)).status, address);
   };
-  const [own = "", other = ""] = home.ready.devices.map(({ sn }) => sn);
   expect([await statusOf(own, key), await statusOf(other, key), await statusOf(own, "guessed")]).toEqual([
     401, 403, 403,
   ]);

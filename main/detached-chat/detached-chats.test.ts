@@ -28,6 +28,7 @@ test("a conversation opens once in a window of its own, and closes with the page
     detachedChat: "1",
     detachedAgentId: "agent",
     detachedConversationId: "c&1",
+    detachedDeviceSn: "OWN",
   });
   detached.window?.setDetachedChatTitle?.("Other plans");
   expect([first().looks.title, detached.window?.openDetachedChat]).toEqual(["Other plans", undefined]);

@@ -66,11 +66,12 @@ function conversationAt(address: string): string | null | undefined {
     : undefined;
 }
 
-function addressOf({ agentId, conversationId }: DetachedChat): string {
+function addressOf({ agentId, conversationId, deviceSn }: DetachedChat): string {
   const query = new URLSearchParams({
     detachedChat: "1",
     detachedAgentId: agentId,
     detachedConversationId: conversationId,
+    ...(deviceSn && { detachedDeviceSn: deviceSn }),
   });
   return `/index.html?${query.toString()}`;
 }

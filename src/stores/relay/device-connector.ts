@@ -3,6 +3,7 @@ import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { bindingOf, type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
 import { type ConnectionResult, isAccessDenied, prepareDesktopConnection } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { lanHints, mergeConnectionFallbacks, orderInitialBindings } from "./binding-hints.ts";
@@ -10,6 +11,7 @@ import type { DeviceList } from "./device-list.ts";
 import { restoreRename } from "./cached-name.ts";
 import { knownBinding } from "./known-binding.ts";
 import { persistLastBinding } from "./last-binding.ts";
+import { isDetached, keepOwnDevice } from "./own-device.ts";
 import type { DeviceHint, RelayState } from "./state.ts";
 
 /** Bindings that were only made up to begin with, until the cloud has told the real ones. */
@@ -113,12 +115,13 @@ export class DeviceConnector {
       const peerId = hint?.peer_id || lanHints.get(deviceSn)?.peerId || null;
       lanHints.set(deviceSn, { host, port, peerId, updatedAt: new Date().toISOString() });
     }
+    keepOwnDevice(tokenStorage.getUserSub() ?? "", deviceSn);
     const binding = bindingOf(this.#list.devices, deviceSn) ?? hint;
-    if (binding && !binding.id.startsWith(MADE_UP))
+    if (binding && !binding.id.startsWith(MADE_UP) && !isDetached())
       persistLastBinding(mergeConnectionFallbacks(binding, hint), this.#list.renames.pendingOf(deviceSn));
   }
 }
 
-/** A device that answered on this computer's network before, when nothing else is known. */
+/** A device that this computer knows from before, when the account's list is still to come. */
 export const madeUpBinding = (deviceSn: string, userId: string, more: Partial<DeviceBinding>): DeviceBinding =>
   withCachedDeviceName({ id: `${MADE_UP}recent-local`, device_sn: deviceSn, user_id: userId, ...more });

@@ -21,6 +21,7 @@ import { persistResolvedDeviceNameToCache, restoreRename } from "./cached-name.t
 import { DeviceRenames, type ListRevisions } from "./device-names.ts";
 import { syncDesktopBindings } from "./host-list.ts";
 import { forgetLastBinding, readLastBinding } from "./last-binding.ts";
+import { forgetOwnDevice } from "./own-device.ts";
 import { useDeviceTelemetryStore } from "./telemetry.ts";
 import { type ListedDevices, noDevices, type RelayState } from "./state.ts";
 
@@ -159,6 +160,7 @@ export class DeviceList {
     clearCachedPeerId(deviceSn);
     clearLocalServerTokens(deviceSn);
     forgetLastBinding(deviceSn);
+    forgetOwnDevice(deviceSn);
     lanHints.forget(deviceSn);
     forgetRecentLanEndpoint(deviceSn);
     clearAgentSnapshot(deviceSn);

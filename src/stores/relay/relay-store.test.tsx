@@ -5,6 +5,7 @@ import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { captureDeviceNameCache, deviceBindingName, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import { deviceLeft, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
@@ -18,6 +19,7 @@ import {
   useDeviceTelemetryStore,
   useRelayStore,
 } from "./index.ts";
+import { keepOwnDevice } from "./own-device.ts";
 
 const connection = () => useConnectionStore.getState();
 const relay = () => useRelayStore.getState();
@@ -62,6 +64,19 @@ test("a signed-in page gets to its first device by itself, and begins with it th
   await home.world.holds.held("list");
   home.world.holds.release("list");
   await expect.poll(() => relay().devices).toHaveLength(2);
+});
+
+test("a window that is loaded again goes on with its own device, whichever was connected last in another one", async () => {
+  const { study, cabin } = await openPage();
+  const end = startBoundDevices();
+  await initRelayStore();
+  expect(connectedSn()).toBe(study.sn);
+  end();
+  destroyRelayStore();
+  keepOwnDevice(tokenStorage.getUserSub() ?? "", cabin.sn);
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  expect(connectedSn()).toBe(cabin.sn);
 });
 
 test.each([

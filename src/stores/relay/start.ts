@@ -12,6 +12,7 @@ import { hasOtherAddress } from "./binding-hints.ts";
 import { madeUpBinding } from "./device-connector.ts";
 import { selectDesktopDevices } from "./host-list.ts";
 import { readLastBinding } from "./last-binding.ts";
+import { forgetOwnDevice, ownDeviceSn } from "./own-device.ts";
 import { connector, list, names, presence, useRelayStore } from "./store.ts";
 
 /** How often the cloud is asked while the page can be seen. */
@@ -53,6 +54,8 @@ async function begin(): Promise<void> {
 function lastDevice(): DeviceBinding | undefined {
   const owner = tokenStorage.getUserSub() ?? "";
   const last = readLastBinding()?.binding;
+  const own = ownDeviceSn(owner);
+  if (own && !snMatches(own, last?.device_sn)) return madeUpBinding(own, owner, {});
   if (last?.user_id === owner) return last;
   const recent = desktop() ? undefined : getMostRecentLanEndpoint();
   return (
@@ -66,6 +69,7 @@ export function destroyRelayStore(): void {
   const { disconnect, prunePresenceForDevices, clearEvents } = useConnectionStore.getState();
   connector.letGo();
   presence.forget();
+  forgetOwnDevice();
   disconnect();
   list.clear();
   prunePresenceForDevices([]);
