@@ -10,7 +10,7 @@ import type { TestClient } from "#sim/device/test-client.ts";
 import { clearLocalServerTokens, keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
 import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/index.ts";
-import { deviceForTest } from "#test/support/device-for-test.ts";
+import { deviceForTest, strangerAt } from "#test/support/device-for-test.ts";
 import { devicePageForTest } from "#test/support/device-page.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -215,6 +215,12 @@ test("a device is found again where it now is, and a stranger at its old address
   expect(prepared?.route?.baseUrl).toBe(`http://${client.device.host}:${client.device.port}`);
   expect(await ask(client)).toMatchObject({ ok: true, status: 200 });
   expect(stranger.world.journal.entries.map(({ path }) => path)).not.toContain(AGENTS);
+
+  // Another one takes its address so quickly that no check misses it.
+  client.device.lan = false;
+  await client.device.settled();
+  await strangerAt(client.device.host);
+  expect((await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 1000))?.route).toBeNull();
 });
 
 test("who woke up in another network doesn't tell the stranger at the device's address who the user is", async () => {
@@ -227,7 +233,7 @@ test("who woke up in another network doesn't tell the stranger at the device's a
   await desktop.deviceConnections?.select?.([]);
   client.device.lan = false;
   await client.device.settled();
-  await deviceForTest({ host });
+  await strangerAt(host);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 9 * 60 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   keepToken(sn, client.token, Date.now() / 1000 + 3600);

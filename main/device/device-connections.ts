@@ -167,11 +167,13 @@ const LONGEST_PREPARATION_MS = 120_000;
 
 /** Waits for a way until the deadline, or until there is no hope for one. A tunnel takes its time. */
 async function prepareRoute(device: Device, deadline: number): Promise<DesktopRoute | undefined> {
+  const begun = performance.now();
   const left = Math.min(Math.max(1, deadline - Date.now()), LONGEST_PREPARATION_MS);
   const signal = AbortSignal.any([device.lifetime.signal, AbortSignal.timeout(left)]);
   while (!signal.aborted) {
     try {
-      return shownRoute(device, await device.pool.waitForRoute({ signal }));
+      const route = await device.pool.waitForRoute({ signal });
+      if (await device.direct.isStillOwn(route, begun)) return shownRoute(device, route);
     } catch {
       if (!device.pool.getSnapshot().p2pRebuilding) return undefined;
     }

@@ -12,7 +12,7 @@ export type Device = RoutedDevice & {
   readonly peerId: string | null;
   /** Pages were told that nothing leads there. */
   readonly isMissed: boolean;
-  readonly direct: Pick<DirectRoute, "triedLan" | "report">;
+  readonly direct: Pick<DirectRoute, "triedLan" | "report" | "isStillOwn">;
 };
 
 /** Brings the ways through tunnels to a device into its pool, until they are closed. */

@@ -1,7 +1,7 @@
 import { setTimeout as after } from "node:timers/promises";
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
 import { snMatches } from "#shared/device-serial.ts";
-import { probeRoute, verifyRoute } from "./check-route.ts";
+import { probeRoute, RouteVerificationFatalError, verifyRoute } from "./check-route.ts";
 import { addressFor, type DeviceRoute, type Endpoint, type RouteAddress } from "./device-route.ts";
 import { findAddress } from "./find-address.ts";
 import type { Discover } from "./lan-discovery.ts";
@@ -51,6 +51,7 @@ export class DirectRoute {
   /** By the clock on the wall, which goes on while the computer sleeps. The others go by one that nobody sets back. */
   #provenAt = 0;
   #heardAt = -Infinity;
+  #namedAt = -Infinity;
   #neededUntil = 0;
   #watched = false;
   #running = false;
@@ -110,6 +111,23 @@ export class DirectRoute {
   isProven(route: DeviceRoute): boolean {
     const { every, silence } = WATCH[this.#kind];
     return route.kind !== this.#kind || Math.abs(Date.now() - this.#provenAt) < every + silence + 2 * SECOND;
+  }
+
+  /**
+   * False when another device has taken the address, so quickly that no check missed the right one; that one is then
+   * looked for. Asked for whoever connects anew, unless the device has said its name since they began.
+   */
+  async isStillOwn(route: DeviceRoute, since: number): Promise<boolean> {
+    if (route !== this.#route || this.#namedAt >= since) return true;
+    try {
+      await verifyRoute(route.baseUrl, this.#options.sn, this.#life.signal, VERIFY_MS);
+      return true;
+    } catch (error) {
+      if (!(error instanceof RouteVerificationFatalError)) return true;
+      if (route === this.#route) this.#options.pool.recordUnavailable(this.#kind);
+      this.need();
+      return false;
+    }
   }
 
   end(): void {
@@ -190,6 +208,7 @@ export class DirectRoute {
     if (this.#life.signal.aborted || kind !== this.#kind) return false;
     this.triedLan = !found && kind === "lan" && known.length > 0;
     if (found) {
+      this.#namedAt = performance.now();
       pool.update(kind, found);
       this.#prove();
     } else {

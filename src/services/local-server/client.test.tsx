@@ -12,6 +12,7 @@ import { ContractVersionMismatchError, DeviceUnboundError, LocalTransportError }
 import { offerWebService } from "./web-service/web-service.ts";
 
 const EXCHANGE = "POST /api/v1/auth/exchange";
+const NAME = "GET /api/v1/device/info";
 const SESSIONS = "GET /api/v1/chat/sessions";
 const CREATE = "POST /api/v1/chat/agents/main/sessions";
 
@@ -106,16 +107,18 @@ test("a device that forgot its tokens is read from with a new one; a write is le
   await client.ensureAuth();
   device.forgetOwner();
   await client.listAllChatSessions();
-  expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 401`, `${EXCHANGE} 200`, `${SESSIONS} 200`]);
+  // Another device at its address would refuse the token as well.
+  const renewed = [`${NAME} 200`, `${EXCHANGE} 200`];
+  expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 401`, ...renewed, `${SESSIONS} 200`]);
   device.forgetOwner();
   await expect(client.createChatSession("main")).rejects.toMatchObject({ httpStatus: 401 });
   await client.createChatSession("main");
-  expect(asked().slice(4)).toEqual([`${CREATE} 401`, `${EXCHANGE} 200`, `${CREATE} 200`]);
+  expect(asked().slice(5)).toEqual([`${CREATE} 401`, ...renewed, `${CREATE} 200`]);
   // The envelope may say it alone.
   const sofar = asked().length;
   device.fail(SESSIONS, { status: 200, json: { code: 401, msg: "" } });
   await client.listAllChatSessions();
-  expect(asked().slice(sofar)).toEqual([`${SESSIONS} 200`, `${EXCHANGE} 200`, `${SESSIONS} 200`]);
+  expect(asked().slice(sofar)).toEqual([`${SESSIONS} 200`, ...renewed, `${SESSIONS} 200`]);
   // A device that takes no token isn't asked for ever.
   for (let refused = 0; refused < 2; refused += 1) device.fail(SESSIONS, { status: 401 });
   await expect(client.listAllChatSessions()).rejects.toMatchObject({ httpStatus: 401 });

@@ -87,6 +87,13 @@ export class LocalTransportError extends Error {
   }
 }
 
+/** Another device answers at the address: this one has moved or gone. The other one gets nothing that was meant for it. */
+export class OtherDeviceError extends LocalTransportError {
+  constructor(found: string) {
+    super(`device ${found} answers at this address`, "network_unreachable", "connect", 0, false);
+  }
+}
+
 /** The device answered, but not in the form that was agreed. */
 export const invalidAnswer = (message: string): LocalTransportError =>
   new LocalTransportError(message, "invalid_response", "response_body", 0, true);

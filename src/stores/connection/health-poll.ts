@@ -1,4 +1,4 @@
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, OtherDeviceError } from "#src/services/local-server/index.ts";
 import { reportDeviceUnboundObserved } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
@@ -82,7 +82,13 @@ async function servicesAreBack({ client }: Watch): Promise<boolean> {
  * for that, too, and gets the next one.
  */
 function proveToken(client: LocalServerClient): void {
-  client.getDeviceInfo({ timeoutMs: PROBE_MS }).catch(reportDeviceUnboundObserved);
+  client.getDeviceInfo({ timeoutMs: PROBE_MS }).catch(lookIntoRefusal);
+}
+
+/** The device isn't the account's any more, or isn't at this address: then it is looked for elsewhere. */
+function lookIntoRefusal(error: unknown): void {
+  if (error instanceof OtherDeviceError) requestDestructiveReconnect("other-device");
+  else reportDeviceUnboundObserved(error);
 }
 
 async function look(own: Watch): Promise<void> {
@@ -97,7 +103,7 @@ async function look(own: Watch): Promise<void> {
   const isUpgrading = readiness === "gateway_only" && isDeviceOtaConnectionProtected(own.client.deviceSn);
   // Without a token the next request would have to wait for one, and only this tells that the device was unbound.
   if (readiness === "ready" && !own.client.getAuthToken())
-    own.client.ensureAuth({ timeoutMs: INTERVAL_MS }).catch(reportDeviceUnboundObserved);
+    own.client.ensureAuth({ timeoutMs: INTERVAL_MS }).catch(lookIntoRefusal);
   if (readiness === "ready" || isUpgrading) {
     own.failures = 0;
     own.healthyAt = performance.now();

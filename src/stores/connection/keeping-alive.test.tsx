@@ -3,6 +3,7 @@ import { isContractMismatchActive, resolveDeviceErrorFeedback } from "#src/servi
 import { destroyRelayStore, initRelayStore, startBoundDevices } from "#src/stores/relay/index.ts";
 import { newWorld } from "#sim/world.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
+import { strangerAt } from "#test/support/device-for-test.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { useDeviceOtaStore } from "../device-ota/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
@@ -119,6 +120,26 @@ test("a socket that broke off leads to another token when the device knows the p
   device.forgetOwner();
   await awaitServices();
   await expect.poll(() => [refused, undefined].includes(client?.getAuthToken())).toBe(false);
+});
+
+test("another device that takes the address of the connected one gets neither its messages nor the account's token", async () => {
+  const { device, home } = await connectedPage();
+  const client = getCurrentLocalServerClient();
+  device.lan = false;
+  await device.settled();
+  const stranger = await strangerAt(device.host, home.world);
+  const before = home.world.journal.entries.length;
+  await expect(client?.createChatSession("main")).rejects.toThrow();
+  await awaitServices();
+  await expect.poll(() => state().phase).not.toBe("connected");
+  const open = ["/health", "/api/v1/device/info"];
+  const taken = home.world.journal.entries.slice(before).filter(({ at, path, reason }) => {
+    return at === stranger.sn && reason !== "no valid token" && !open.includes(path ?? "");
+  });
+  expect(taken).toEqual([]);
+  await stranger.close();
+  device.lan = true;
+  await expect.poll(() => state().phase).toBe("connected");
 });
 
 test("a device that spoke another version is asked anew, but not while it works for the user", async () => {

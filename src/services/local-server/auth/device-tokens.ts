@@ -13,6 +13,8 @@ type KeptToken = { token: string; expiresAt: number; sessionEpoch: SessionEpoch 
 
 // One device hands out one token for all clients in this page. Both hold only in the session in which they were got.
 const tokens = new BoundedMap<string, KeptToken>(64);
+/** Who gave one before, whether it still holds or not. */
+const givers = new BoundedMap<string, true>(64);
 const presences = new BoundedMap<string, { account: string; validUntil: number }>(64);
 
 const nowInSeconds = () => Math.floor(Date.now() / 1000);
@@ -24,7 +26,10 @@ export function usableToken(deviceSn: string): string | undefined {
   return kept?.sessionEpoch === getSessionEpoch() && livesLongEnough(kept.expiresAt) ? kept.token : undefined;
 }
 
+export const gaveToken = (deviceSn: string): boolean => givers.get(snKey(deviceSn)) ?? false;
+
 export function keepToken(deviceSn: string, token: string, expiresAt: number): void {
+  givers.set(snKey(deviceSn), true);
   tokens.set(snKey(deviceSn), { token, expiresAt, sessionEpoch: getSessionEpoch() });
 }
 
@@ -56,7 +61,7 @@ export function keepPresence(deviceSn: string): void {
 
 /** Of one device, or of all. */
 export function clearLocalServerTokens(deviceSn?: string): void {
-  for (const kept of [tokens, presences]) {
+  for (const kept of [tokens, givers, presences]) {
     if (deviceSn === undefined) kept.clear();
     else kept.delete(snKey(deviceSn));
   }

@@ -1,3 +1,4 @@
+import { snMatches } from "#shared/device-serial.ts";
 import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
@@ -8,10 +9,17 @@ import { dataOf } from "../answer.ts";
 import { clientDeviceMetadata } from "../client-metadata.ts";
 import { cloudAuthorization, getCloudForwardAuthToken } from "./cloud-forward-token.ts";
 import { type ClientAddress, routed } from "../device-address.ts";
-import { keepPresence, keepToken } from "./device-tokens.ts";
-import { CloudForwardAuthError, DeviceUnboundError, LocalServerError, LocalTransportError } from "../errors.ts";
+import { gaveToken, keepPresence, keepToken } from "./device-tokens.ts";
+import {
+  CloudForwardAuthError,
+  DeviceUnboundError,
+  LocalServerError,
+  LocalTransportError,
+  OtherDeviceError,
+} from "../errors.ts";
 import { getAppInstanceId } from "../planner-grants/app-instance.ts";
 import { LONGEST_TOKEN } from "../planner-grants/claims.ts";
+import { fetchIdentity } from "../probes.ts";
 import { readRevokeRecord, type RevokeRecord } from "../planner-grants/records.ts";
 import { keepPlannerGrant, relinquishPlannerGrant, replayPlannerGrantRevokes } from "../planner-grants/revoke.ts";
 
@@ -55,6 +63,8 @@ export async function exchangeToken(client: ClientAddress, options: ExchangeOpti
     if (!isCurrent()) throw new SessionBoundaryError();
   };
   requireCurrent();
+  await requireSameDevice(client);
+  requireCurrent();
   const { answer, clockAhead } = await askWithFreshToken(client, options, requireCurrent);
   const credential = parseRequiredExchangeCredential(answer, Date.now() + clockAhead * 1000);
   const got = credential && { ...credential, expiresAt: credential.expiresAt - clockAhead };
@@ -75,6 +85,17 @@ export async function exchangeToken(client: ClientAddress, options: ExchangeOpti
   if (!got)
     throw new LocalTransportError("invalid token exchange response", "invalid_response", "response_body", 0, false);
   throw new SessionBoundaryError();
+}
+
+/**
+ * A token that has ended, or that is refused, may also mean that the address belongs to another device by now. The
+ * account's token would let that one in, and the page would go on there as if nothing had happened.
+ */
+async function requireSameDevice(client: ClientAddress): Promise<void> {
+  // Whoever connects for the first time has just asked.
+  if (!gaveToken(client.deviceSn)) return;
+  const { sn } = await fetchIdentity(client).catch(() => ({ sn: "" }));
+  if (sn && !snMatches(sn, client.deviceSn)) throw new OtherDeviceError(sn);
 }
 
 const exchanges = new OneForAll<void>();
