@@ -16,9 +16,12 @@ export class RouteVerificationFatalError extends Error {
 const info = record({ data: record({ device_sn: text(256) }) });
 const ask = { method: "GET", headers: {}, maxBytes: 65_536 };
 
+/** For a connection, and for all of it. A busy device takes connections long before it answers. */
+export type Patience = { connectMs?: number; timeoutMs: number };
+
 /** Resolves once the device behind the address has named this serial number; nothing else is ever sent there before. */
-export async function verifyRoute(baseUrl: string, sn: string, signal: AbortSignal, timeoutMs = 3000): Promise<void> {
-  const answer = await sendLocalHttp({ ...ask, url: `${baseUrl}/api/v1/device/info`, timeoutMs }, signal);
+export async function verifyRoute(baseUrl: string, sn: string, signal: AbortSignal, patience: Patience): Promise<void> {
+  const answer = await sendLocalHttp({ ...ask, url: `${baseUrl}/api/v1/device/info`, ...patience }, signal);
   signal.throwIfAborted();
   const found = answer.ok && answer.status === 200 ? readJson(answer.body, info)?.data.device_sn : undefined;
   if (!found) throw new Error(answer.ok ? `The device answered ${answer.status}` : answer.error);
@@ -26,8 +29,12 @@ export async function verifyRoute(baseUrl: string, sn: string, signal: AbortSign
 }
 
 /** Whether anything answers there. A device whose services are starting does, with an error. */
-export async function probeRoute(baseUrl: string, signal: AbortSignal, timeoutMs = 2000): Promise<boolean> {
+export async function probeRoute(
+  baseUrl: string,
+  signal: AbortSignal,
+  patience: Patience = { timeoutMs: 2000 },
+): Promise<boolean> {
   // A connection of its own: an old one can stand long after the network is gone.
-  const sent = { ...ask, url: `${baseUrl}/health`, timeoutMs, freshConnection: true };
+  const sent = { ...ask, url: `${baseUrl}/health`, ...patience, freshConnection: true };
   return (await sendLocalHttp(sent, signal)).ok;
 }

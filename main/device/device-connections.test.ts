@@ -43,7 +43,7 @@ async function shownDevice({ lan = true } = {}) {
   const client = await deviceForTest();
   client.device.lan = lan;
   await client.device.settled();
-  const { desktop, open } = await devicePageForTest();
+  const { desktop, devices, open } = await devicePageForTest();
   const show = async ({ deviceConnections }: typeof desktop) => {
     const told: (string | undefined)[] = [];
     deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
@@ -51,7 +51,7 @@ async function shownDevice({ lan = true } = {}) {
     await deviceConnections?.select?.([client.device.sn]);
     return told;
   };
-  return { client, desktop, told: await show(desktop), showAgain: async () => show(await open("photos")) };
+  return { client, desktop, devices, told: await show(desktop), showAgain: async () => show(await open("photos")) };
 }
 
 test("a page reads and writes over the local network, and over another way when that is gone", async () => {
@@ -183,15 +183,21 @@ test("a long file flows to the device piece by piece, and one that breaks off le
   expect(await readdir(join(folder, "inbox"))).toEqual(["long.bin"]);
 });
 
-test("a device that is too busy with a file to say that it is there keeps it", async () => {
-  const { client, desktop, told } = await shownDevice();
+test("a device that is too busy to say that it is there isn't lost, and keeps what it is sent", async () => {
+  const { client, desktop, devices, told } = await shownDevice();
   await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 5000);
+  for (const asked of [`GET ${AGENTS}`, "GET /health"]) client.device.fail(asked, { hold: "busy" });
+  expect(await ask(client, { timeoutMs: 2500 })).toMatchObject({ error: "timeout 2500ms" });
+  expect(told).toEqual(["lan"]);
+  client.world.holds.release("busy");
 
+  // Where another way leads there, reads needn't wait; a write that has begun does.
+  devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
   client.device.fail("POST /api/v1/file/upload", { hold: "storing" });
   client.device.fail("GET /health", { hold: "busy" });
   const upload = ask(client, { path: "/api/v1/file/upload", method: "POST", body: new Blob(["file"]) });
   await client.world.holds.held("storing");
-  await expect.poll(() => told).toEqual(["lan", "lan"]);
+  await expect.poll(() => told).toEqual(["lan", "p2p", "lan"]);
   client.world.holds.release("busy");
   client.world.holds.release("storing");
   expect(await upload).toMatchObject({ ok: true });

@@ -1,5 +1,6 @@
 import { setTimeout as after } from "node:timers/promises";
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
+import { ROUTE_KINDS } from "#shared/device-route.ts";
 import { snMatches } from "#shared/device-serial.ts";
 import { probeRoute, RouteVerificationFatalError, verifyRoute } from "./check-route.ts";
 import { addressFor, type DeviceRoute, type Endpoint, type RouteAddress } from "./device-route.ts";
@@ -18,12 +19,14 @@ export type DirectRouteOptions = {
 };
 
 const SECOND = 1000;
-/** How often a standing way is checked, and how long it may be silent before it counts as lost. */
+/** How often a standing way is checked, and how long it may take no connection before it counts as lost. */
 const WATCH = {
   lan: { every: SECOND, silence: 2 * SECOND },
   cloud: { every: 10 * SECOND, silence: 5 * SECOND },
 };
-const VERIFY_MS = 3 * SECOND;
+/** A device that is busy takes connections, and may need this long to answer. */
+const SLOW_MS = 10 * SECOND;
+const VERIFY = { connectMs: 3 * SECOND, timeoutMs: SLOW_MS };
 const DISCOVERY_MS = 400;
 /** From one search in vain to the next, for the first ones and for all later ones: somebody waits for the device. */
 const RETRIES = [1, 1, 1, 1].map((seconds) => seconds * SECOND);
@@ -120,7 +123,7 @@ export class DirectRoute {
   async isStillOwn(route: DeviceRoute, since: number): Promise<boolean> {
     if (route !== this.#route || this.#namedAt >= since) return true;
     try {
-      await verifyRoute(route.baseUrl, this.#options.sn, this.#life.signal, VERIFY_MS);
+      await verifyRoute(route.baseUrl, this.#options.sn, this.#life.signal, VERIFY);
       return true;
     } catch (error) {
       if (!(error instanceof RouteVerificationFatalError)) return true;
@@ -186,7 +189,13 @@ export class DirectRoute {
     const route = this.#route;
     if (!route || !this.isProven(route)) return false;
     const asked = performance.now();
-    const answered = await probeRoute(route.baseUrl, this.#life.signal, WATCH[this.#kind].silence);
+    const { silence } = WATCH[this.#kind];
+    // Nobody waits for a slow device where another way leads to it.
+    const isOnly = ROUTE_KINDS.every((kind) => kind === this.#kind || !this.#options.pool.routeOf(kind));
+    const patience = { connectMs: silence, timeoutMs: isOnly ? SLOW_MS : silence };
+    const lookedAfter = setInterval(() => this.isProven(route) && this.#prove(), SECOND);
+    const answered = await probeRoute(route.baseUrl, this.#life.signal, patience);
+    clearInterval(lookedAfter);
     if (!answered && this.#heardAt <= asked) {
       if (this.#route === route) this.#options.pool.recordUnavailable(this.#kind);
       return false;
@@ -201,7 +210,7 @@ export class DirectRoute {
     const known = this.#knownAddresses();
     const found = await findAddress(
       known,
-      ({ baseUrl }, signal) => verifyRoute(baseUrl, sn, signal, VERIFY_MS),
+      ({ baseUrl }, signal) => verifyRoute(baseUrl, sn, signal, VERIFY),
       kind === "lan" ? () => this.#askNetwork() : undefined,
       this.#life.signal,
     );

@@ -75,8 +75,8 @@ export class Tunnels {
         pool,
         peerId,
         remotePort: DEVICE_API_PORT,
-        probe: (address, signal) => probeRoute(address, signal, 3000),
-        verify: (address, signal) => verifyRoute(address, sn, signal, 10_000),
+        probe: (address, signal) => probeRoute(address, signal, { timeoutMs: 3000 }),
+        verify: (address, signal) => verifyRoute(address, sn, signal, { timeoutMs: 10_000 }),
         onFatal: (cause) => log("warning", `[P2P] the tunnel to ${sn} is given up`, cause),
         log,
       });
