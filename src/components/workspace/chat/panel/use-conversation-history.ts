@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { steadyMessages } from "#src/stores/chat/timeline/views/steady.ts";
@@ -30,6 +30,8 @@ export function useConversationHistory(
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const connection = useConnectionStore(({ result }) => result);
   const loadWithFeedback = useHistoryLoadFeedback(`${agentId}:${conversationId}`);
+  /** What the address names, once the chat has gone there: another connection doesn't take the reader back to it. */
+  const visited = useRef<string>(undefined);
 
   useEffect(() => {
     const { loadChatSessionHistory, loadAroundMessage, sessionsAwaitingFirstSend, messagesByConv } =
@@ -38,9 +40,14 @@ export function useConversationHistory(
     if (!connection || conversationId === null || isNew) return;
     // After a restart the place where one was reading can lie far behind the newest page.
     const left = messagesByConv[conversationId] ? undefined : readingPlaceOf(scope);
-    const place = anchorMessageId === undefined ? left : String(anchorMessageId);
+    const named = anchorMessageId === undefined ? undefined : `${conversationId} ${anchorMessageId}`;
+    if (visited.current !== named) visited.current = undefined;
+    const place = anchorMessageId === undefined || visited.current ? left : String(anchorMessageId);
     void loadWithFeedback(async (feedback) => {
-      if (place !== undefined && (await loadAroundMessage(conversationId, place))) return true;
+      if (place !== undefined && (await loadAroundMessage(conversationId, place))) {
+        visited.current = named;
+        return true;
+      }
       return !feedback.signal.aborted && loadChatSessionHistory(agentId, conversationId, feedback);
     });
   }, [agentId, conversationId, anchorMessageId, scope, connection, loadWithFeedback]);
