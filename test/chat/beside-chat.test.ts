@@ -8,20 +8,22 @@ import { chatPage } from "#test/support/chat-page.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
 const FOLDER = "/data/agents/main/output/k3PzWq8LmT2a";
+const LAKE = "morvane:u1:main:lake";
 
 /** A conversation whose answer brought these files, open on the page. */
 async function chatWithFiles(files: Record<string, string>, turns: { when: string; steps: Step[] }[] = []) {
   const keep = temporaryFolder();
   const make = Object.entries(files).map(([name, text]) => ({ path: `${FOLDER}/${name}`, size: text.length }));
   const sessions = [
-    { agent: "main", title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }, { make }] }] },
+    { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }, { make }] }] },
   ];
   const chat = await chatPage({ sessions, turns }, {}, { keep });
-  for (const [name, text] of Object.entries(files)) {
+  const write = async (name: string, text: string) => {
     const file = join(keep, "files", chat.home.devices[0]!.sn, FOLDER, name);
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, text);
-  }
+  };
+  for (const [name, text] of Object.entries(files)) await write(name, text);
   const open = () =>
     chat.page
       .getByRole("link", { name: "Lake" })
@@ -32,7 +34,7 @@ async function chatWithFiles(files: Record<string, string>, turns: { when: strin
   const beside = chat.page.locator("[data-right-workspace]");
   const tabs = () =>
     beside.getByRole("tab").evaluateAll((all) => all.map((tab) => [tab.textContent, tab.ariaSelected === "true"]));
-  return { ...chat, open, beside, tabs };
+  return { ...chat, open, beside, tabs, write };
 }
 
 test("documents stand beside their conversation, also after a restart, and go with the chat pages", async () => {
@@ -70,6 +72,30 @@ test("documents stand beside their conversation, also after a restart, and go wi
   await open();
   await page.getByText("Here.").waitFor();
   expect(await beside.count()).toBe(0);
+});
+
+test("what the agent makes anew is seen anew, in an open document as well as in a picture", async () => {
+  const picture = (width: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="30"><rect width="9" height="9"/></svg>`;
+  const { page, beside, home, write } = await chatWithFiles({ "list.txt": "Boots" });
+  const make = async (name: string, text: string) => {
+    await write(name, text);
+    const steps = [{ say: "Done." }, { make: [{ path: `${FOLDER}/${name}`, size: text.length }] }];
+    await expect.poll(() => home.devices[0]!.startTurn(LAKE, steps)).toBe(true);
+  };
+  await page.getByRole("button", { name: "list.txt" }).first().click();
+  await beside.getByText("Boots").waitFor();
+  await make("list.txt", "Socks");
+  await beside.getByText("Socks").waitFor();
+
+  const widths = () =>
+    page
+      .locator("[data-chat-history] img")
+      .evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth));
+  await make("map.svg", picture(40));
+  await expect.poll(widths).toEqual([40]);
+  await make("map.svg", picture(50));
+  await expect.poll(widths).toEqual([40, 50]);
 });
 
 test("who closes tabs with the keys goes on at the next one, and in the end where they came from", async () => {

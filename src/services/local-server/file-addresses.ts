@@ -48,9 +48,10 @@ export function fileAddresses(client: SessionClient) {
 
   return {
     getViewUrl: (path: string): string => joinedUrl(baseUrl, withToken(VIEW, { path: normalizeNasPath(path) })),
-    getThumbnailUrl: (path: string, size = 250): string => {
+    /** With `changedAt` no picture that the browser still has from an earlier file of that path comes in its place. */
+    getThumbnailUrl: (path: string, size = 250, changedAt = 0): string => {
       const query = { path: normalizeNasPath(path), size: String(thumbnailWireSize(size)) };
-      return joinedUrl(baseUrl, withToken(THUMBNAIL, query));
+      return joinedUrl(baseUrl, withToken(THUMBNAIL, changedAt ? { ...query, mv_changed: String(changedAt) } : query));
     },
     /** For the addresses that stand in the device's own records. */
     resolveMediaThumbnailUrl: (address: string): string => {

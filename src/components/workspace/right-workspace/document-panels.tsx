@@ -7,13 +7,18 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { RightWorkspaceController } from "./controller.ts";
 import { panelId, tabId } from "./document-tabs.tsx";
+import { useMadeAt } from "./use-made-at.ts";
 
-type DocumentPanelsProps = Pick<RightWorkspaceController, "documents" | "activeView" | "saveReadingPosition">;
+type DocumentPanelsProps = Pick<RightWorkspaceController, "documents" | "activeView" | "saveReadingPosition"> & {
+  conversationId: string | null;
+};
 
-/** Every open document stays as it is while another one is in front. */
-export function DocumentPanels({ documents, activeView, saveReadingPosition }: DocumentPanelsProps) {
+/** Every open document stays as it is while another one is in front, unless the agent makes it anew. */
+export function DocumentPanels(props: DocumentPanelsProps) {
+  const { documents, activeView, saveReadingPosition, conversationId } = props;
   const { t } = useTranslation("chat");
   const client = useLocalServerClient();
+  const madeAt = useMadeAt(conversationId);
   if (!client) return null;
   const hasWindows = desktop()?.previewWindow?.supportsFilePreview === true;
   return documents.map(({ id, readingPosition, ...file }) => {
@@ -30,6 +35,7 @@ export function DocumentPanels({ documents, activeView, saveReadingPosition }: D
         <FilePreviewContent
           {...file}
           client={client}
+          contentVersion={madeAt.get(id)}
           isActive={isActive}
           initialReadingPosition={readingPosition}
           onReadingPositionChange={(position) => saveReadingPosition(id, position)}

@@ -95,7 +95,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
           <ArtifactsView agentId={agentId} />
         </ToolPanel>
       )}
-      <DocumentPanels {...controller} />
+      <DocumentPanels {...controller} conversationId={conversationId} />
       {front === "browser" && (
         <ToolPanel view="browser" isActive>
           <BrowserView agentId={agentId} conversationId={conversationId} target={controller.browserTarget} />

@@ -52,7 +52,7 @@ export const EMPTY_WORKSPACE: RightWorkspaceState = {
 const MAX_DOCUMENTS = 30;
 
 /** Ids stand in lists of element ids, so they hold no blanks. Half a character, which a reply may name, has no code. */
-const documentId = (path: string): string => encodeURIComponent(path.toWellFormed());
+export const documentId = (path: string): string => encodeURIComponent(path.toWellFormed());
 
 export const isShown = (state: RightWorkspaceState): boolean => !state.hidden && state.activeView !== null;
 

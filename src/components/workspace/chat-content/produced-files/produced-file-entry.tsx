@@ -19,7 +19,7 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
   const { t } = useTranslation();
   const client = useLocalServerClient();
   const preview = useFilePreview();
-  const { path, size } = file;
+  const { path, size, mtime } = file;
   const name = file.name || path.slice(path.lastIndexOf("/") + 1);
   const open = preview && path ? () => preview.openFilePreview(path, { filename: name, size }) : undefined;
   const type = inferFileType(name, inferFileType(path));
@@ -33,6 +33,7 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
           client={client}
           path={path}
           name={name}
+          changedAt={mtime}
           isVideo={type === FileType.Video}
           onPreview={open}
         />

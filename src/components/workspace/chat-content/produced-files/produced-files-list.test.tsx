@@ -1,5 +1,7 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
 import { ProducedFilesList } from "./produced-files-list.tsx";
 
 afterEach(cleanup);
@@ -27,4 +29,20 @@ test.each([
 
 test("no files, no list", () => {
   expect(render(<ProducedFilesList files={[undefined]} />).container.innerHTML).toBe("");
+});
+
+test("a picture that couldn't be had comes when there is another way to the device", async () => {
+  const reach = (baseUrl: string) => {
+    const client = { baseUrl, ensureAuth: () => Promise.resolve(), getThumbnailUrl: () => `${baseUrl}/small` };
+    return act(async () => useConnectionStore.setState({ phase: "connected", result: connectionTo("SN1", client) }));
+  };
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
+  await reach("http://lan");
+  const { container } = render(<ProducedFilesList files={[file("chart.png")]} />);
+  const picture = () => container.querySelector("img");
+  await expect.poll(() => picture()?.src).toBe("http://lan/small");
+  fireEvent.error(picture()!);
+  expect(picture()).toBeNull();
+  await reach("http://tunnel");
+  await expect.poll(() => picture()?.src).toBe("http://tunnel/small");
 });

@@ -11,16 +11,24 @@ type ProducedMediaFileCardProps = {
   client: LocalServerClient;
   path: string;
   name: string;
+  changedAt: number;
   isVideo: boolean;
   onPreview: (() => void) | undefined;
 };
 
 /** The picture or film itself. A film plays where it stands; what can't be shown leaves the file's row alone. */
-export function ProducedMediaFileCard({ client, path, name, isVideo, onPreview }: ProducedMediaFileCardProps) {
+export function ProducedMediaFileCard(props: ProducedMediaFileCardProps) {
+  const { client, path, name, changedAt, isVideo, onPreview } = props;
   const { t } = useTranslation("chat");
-  const thumbnail = useDeviceThumbnail(client, path, THUMBNAIL);
+  const thumbnail = useDeviceThumbnail(client, path, THUMBNAIL, changedAt);
   const [isPlaying, setPlaying] = useState(false);
   const [broken, setBroken] = useState<"picture" | "film">();
+  const [tried, setTried] = useState(thumbnail);
+  // What can't be had over one way to the device may well come over another.
+  if (tried !== thumbnail) {
+    setTried(thumbnail);
+    setBroken(undefined);
+  }
   const film = useDevicePlayer(client, isPlaying ? path : undefined, () => setBroken("film"));
   const player = useRef<HTMLVideoElement>(null);
 

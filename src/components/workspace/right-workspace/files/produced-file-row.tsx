@@ -27,7 +27,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
         className="flex min-w-0 flex-1 cursor-pointer items-center gap-3 rounded-control py-1.5 pr-10 pl-2 text-left"
         onClick={() => preview?.openFilePreview(path, { filename: name, size })}
       >
-        <Thumbnail client={client} path={path} name={name} />
+        <Thumbnail client={client} path={path} name={name} mtime={mtime} />
         <span className="grid min-w-0">
           <span className="truncate text-small font-medium">{name}</span>
           <span className="truncate text-caption text-tertiary tabular-nums">
@@ -49,14 +49,20 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
 
 const SMALL = 120;
 
-function Thumbnail({ client, path, name }: { client: LocalServerClient; path: string; name: string }) {
+function Thumbnail({ client, path, name, mtime }: { client: LocalServerClient } & Omit<ProducedFile, "size">) {
   const isPicture = categoryOf(name) === "image";
-  const address = useDeviceThumbnail(client, isPicture ? path : undefined, SMALL);
-  const [isBroken, setBroken] = useState(false);
+  const address = useDeviceThumbnail(client, isPicture ? path : undefined, SMALL, mtime);
+  const [broken, setBroken] = useState<string>();
   return (
     <span className="grid size-10 shrink-0 place-items-center overflow-hidden rounded-control bg-fill">
-      {address && !isBroken ? (
-        <img src={address} alt="" loading="lazy" className="size-full object-cover" onError={() => setBroken(true)} />
+      {address && address !== broken ? (
+        <img
+          src={address}
+          alt=""
+          loading="lazy"
+          className="size-full object-cover"
+          onError={() => setBroken(address)}
+        />
       ) : (
         <FileTypeIcon name={name} size={18} />
       )}

@@ -28,7 +28,7 @@ export function useCanvasItems(
         type,
         ...(size > 0 && { size: formatBytes(size) }),
         createdAt: time(mtime) ? new Date(mtime).toISOString() : "",
-        ...(type === "image" && { thumbnail: client.getThumbnailUrl(path, LARGE) }),
+        ...(type === "image" && { thumbnail: client.getThumbnailUrl(path, LARGE, mtime) }),
       };
     });
     useWorkspaceStore.getState().setAgentOutputs(agentId, items);
