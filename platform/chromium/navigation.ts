@@ -104,7 +104,9 @@ export class Navigation {
   }
 
   mayLoad(address: string): boolean {
-    const ordered = this.#ordered !== undefined && withoutHash(this.#ordered) === withoutHash(address);
+    // Of a page that has crashed nothing is left but its address, which its user may load again.
+    const wanted = this.#crashed ? this.address : this.#ordered;
+    const ordered = wanted !== undefined && withoutHash(wanted) === withoutHash(address);
     this.#ordered = undefined;
     if (!ordered && !this.#mayNavigate(address)) return false;
     this.#window.navigates(address, false);

@@ -37,6 +37,15 @@ async function withAnotherExtension(): Promise<string> {
   return program;
 }
 
+/** What the browser's own buttons do with the page of its only window. */
+async function orderPage(debugging: string | undefined, method: "Page.crash" | "Page.reload"): Promise<void> {
+  const targets = (await (await fetch(`${debugging}/json/list`)).json()) as Record<string, string>[];
+  const socket = new WebSocket(targets.find(({ type }) => type === "page")?.["webSocketDebuggerUrl"] ?? "");
+  await once(socket, "open");
+  // The connection ends with the browser: an order whose sender is gone may be forgotten.
+  socket.send(JSON.stringify({ id: 1, method }));
+}
+
 test("a killed host leaves no browser behind", async () => {
   const host = spawn(process.execPath, ["test/shell/start-and-wait.ts", folder], {
     stdio: ["ignore", "pipe", "inherit"],
@@ -67,6 +76,14 @@ test("a killed browser is noticed and its windows come back on the same storage"
   expect(shown).toEqual([5, "#/chat", "yes"]);
   expect((await fetch(`${shell.browser.debugging}/json/version`)).status).toBe(200);
   expect(log).toContainEqual(expect.stringContaining("the browser was lost: ended by SIGKILL"));
+
+  // Whoever presses "Reload" where a page has crashed gets it again.
+  const crashed = new Promise((resolve) => window.on("page-lost", resolve));
+  await orderPage(shell.browser.debugging, "Page.crash");
+  await crashed;
+  const again = new Promise((resolve) => window.on("loaded", resolve));
+  await orderPage(shell.browser.debugging, "Page.reload");
+  await again;
 
   // A system without memory may end the helper alone. Windows open through it.
   for (const helper of browserProcesses("--extension-process")) process.kill(helper, "SIGKILL");
