@@ -4,6 +4,7 @@ import {
   getStoredLanguagePreference,
   type Language,
   type LanguagePreference,
+  onLanguageFromElsewhere,
   resolveLanguagePreference,
 } from "./languages.ts";
 import type { LanguageTable } from "./tables.ts";
@@ -113,16 +114,12 @@ export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoader
   }
 
   /** Shows what another window chose. */
-  function followOtherWindows(): () => void {
-    const hear = ({ key }: StorageEvent) => {
-      if (key !== STORAGE_KEYS.language && key !== null) return;
+  const followOtherWindows = (): (() => void) =>
+    onLanguageFromElsewhere(() => {
       show(getStoredLanguagePreference()).catch((error: unknown) =>
         console.warn("[i18n] couldn't follow another window", error),
       );
-    };
-    addEventListener("storage", hear);
-    return () => removeEventListener("storage", hear);
-  }
+    });
 
   return { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows };
 }

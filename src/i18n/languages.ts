@@ -40,3 +40,11 @@ export const resolveLanguagePreference = (preference: LanguagePreference): Langu
 
 export const getStoredLanguagePreference = (): LanguagePreference =>
   readPreference(storage.getString(STORAGE_KEYS.language)) ?? "system";
+
+/** Calls the listener when another window stored something else. */
+export function onLanguageFromElsewhere(listener: () => void): () => void {
+  // A full clear names no key.
+  const hear = ({ key }: StorageEvent) => (key === STORAGE_KEYS.language || key === null) && listener();
+  addEventListener("storage", hear);
+  return () => removeEventListener("storage", hear);
+}

@@ -55,7 +55,8 @@ export const useShortcutStore = create<ShortcutState>((set, get) => ({
 /** Takes over what is changed in another window. */
 export function followShortcutsOfOtherWindows(): () => void {
   const hear = ({ key }: StorageEvent) => {
-    if (key !== STORAGE_KEYS.shortcuts) return;
+    // A full clear names no key.
+    if (key !== STORAGE_KEYS.shortcuts && key !== null) return;
     useShortcutStore.setState(({ chosen }) => ({ chosen: { ...only(chosen, (id) => !isKeptHere(id)), ...stored() } }));
   };
   addEventListener("storage", hear);

@@ -1,11 +1,16 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { changeLanguage, useTranslation } from "#src/i18n/index.ts";
-import { getStoredLanguagePreference, type LanguagePreference, languages } from "#src/i18n/languages.ts";
+import {
+  getStoredLanguagePreference,
+  type LanguagePreference,
+  languages,
+  onLanguageFromElsewhere,
+} from "#src/i18n/languages.ts";
 import { useTheme } from "#src/utils/theme/theme-provider.tsx";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { AppearanceOption } from "./appearance.tsx";
@@ -63,6 +68,7 @@ function ownName(language: string): string {
 function LanguageSelect() {
   const { t } = useTranslation("profile");
   const [preference, setPreference] = useState(getStoredLanguagePreference);
+  useEffect(() => onLanguageFromElsewhere(() => setPreference(getStoredLanguagePreference())), []);
   const choose = async (wanted: LanguagePreference) => {
     setPreference(wanted);
     try {

@@ -64,6 +64,14 @@ test.each<[string, DesktopBridge | undefined]>([
   ]);
 });
 
+test("the language that another window chose is the chosen one here, too", async () => {
+  await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=settings");
+  await screen.findByRole("button", { name: "Language: Same as system" });
+  localStorage.setItem("morvane_language", "en");
+  act(() => void dispatchEvent(new StorageEvent("storage", { key: "morvane_language" })));
+  await screen.findByRole("button", { name: "Language: English" });
+});
+
 test("unsaved edits are asked about on the ways out, and what is being saved can't be left", async () => {
   globalThis.desktop = { window: { role: "main" } };
   let report: (state: { dirty: boolean; locked: boolean }) => void = () => {};
