@@ -228,6 +228,8 @@ export type ShellWindow = Hears<WindowEvents> & {
   hide(): void;
   focus(): void;
   setMode(mode: WindowState["mode"]): void;
+  /** Brings a minimised window back as it was before, also maximised. */
+  restore(): void;
   setBounds(bounds: Partial<Bounds>): void;
   centre(): void;
   change(looks: Partial<WindowLooks>): void;

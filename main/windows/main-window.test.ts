@@ -88,6 +88,9 @@ test("a window that was hidden comes back when the application is started again,
   expect(main.current?.state.visible).toBe(false);
   await startAgain();
   expect(main.current?.state.visible).toBe(true);
+  for (const mode of ["maximized", "minimized"] as const) main.current?.setMode(mode);
+  await startAgain();
+  expect(main.current?.state.mode).toBe("maximized");
 });
 
 test("a page that crashes is loaded again, but not without end", async () => {

@@ -77,7 +77,7 @@ export class PageWindows {
   /** Brings a window to the front again, also one that was about to go. */
   comeBack(window: ShellWindow): void {
     this.#leaving.delete(window);
-    if (window.state.mode === "minimized") window.setMode("normal");
+    window.restore();
     window.show();
   }
 

@@ -68,6 +68,7 @@ export class WindowModel implements ShellWindow {
   readonly #log: Log;
   readonly #events: Emitter<WindowEvents>;
   #driver: WindowDriver | undefined;
+  #beforeMinimized: WindowState["mode"] = "normal";
   #painted = false;
   #corrected: Bounds | undefined;
   #loads = 0;
@@ -122,13 +123,7 @@ export class WindowModel implements ShellWindow {
   }
 
   setMode(mode: WindowState["mode"]): void {
-    const able = {
-      normal: true,
-      minimized: this.looks.minimizable,
-      maximized: this.looks.maximizable,
-      "full-screen": this.looks.fullScreenable,
-    }[mode];
-    if (!able) return;
+    if (!this.#isAble(mode)) return;
     const { bounds, normalBounds } = this.state;
     const display = displayOf(this.#displays(), bounds);
     const shown = {
@@ -138,6 +133,20 @@ export class WindowModel implements ShellWindow {
       "full-screen": display.bounds,
     };
     this.#place({ mode, bounds: shown[mode] });
+  }
+
+  restore(): void {
+    if (this.state.mode !== "minimized") return;
+    this.setMode(this.#isAble(this.#beforeMinimized) ? this.#beforeMinimized : "normal");
+  }
+
+  #isAble(mode: WindowState["mode"]): boolean {
+    return {
+      normal: true,
+      minimized: this.looks.minimizable,
+      maximized: this.looks.maximizable,
+      "full-screen": this.looks.fullScreenable,
+    }[mode];
   }
 
   setBounds(change: Partial<Bounds>): void {
@@ -315,6 +324,7 @@ export class WindowModel implements ShellWindow {
       now.focused === before.focused &&
       now.mode === before.mode;
     if (same) return;
+    if (before.mode !== "minimized") this.#beforeMinimized = before.mode;
     this.state = now;
     this.#events.emit("state", { now, before });
   }
