@@ -159,13 +159,16 @@ export class ChromiumShell {
   }
 
   async #makeNow(window: ChromiumWindow, { browser, helper }: Life): Promise<void> {
-    const { visible, bounds } = window.model.state;
+    const { visible, normalBounds } = window.model.state;
     const address = window.address ?? "about:blank";
     const came = Promise.withResolvers<void>();
     this.#awaited = { window, came: came.resolve };
     const [{ id }] = await Promise.race([
       // The answer may still tell how the window was on the way.
-      Promise.all([helper.call(openWindow, address, visible ? placeOf(bounds) : { state: "minimized" }), came.promise]),
+      Promise.all([
+        helper.call(openWindow, address, visible ? placeOf(normalBounds) : { state: "minimized" }),
+        came.promise,
+      ]),
       browser.ended.then(() => Promise.reject(new BrowserGone("open a window"))),
       pause(PATIENCE_WITH_PAGE, undefined, { ref: false }).then(() =>
         Promise.reject(new Error("its page didn't come")),

@@ -92,6 +92,9 @@ export class ChromiumWindow implements WindowDriver {
     if (!this.#target) return;
     const placement = new Placement(this.model, helper, id, asked);
     this.#standing.resolve({ browser, helper, target: this.#target, placement });
+    // Made anew after the browser was lost, it is maximised or minimised again.
+    const { state } = this.model;
+    if (state.visible && state.mode !== "normal") this.#do(({ placement }) => placement.place(state));
   }
 
   /** The browser is gone and the window with it, until it stands in the next one. */

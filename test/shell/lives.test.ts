@@ -67,6 +67,7 @@ test("a killed browser is noticed and its windows come back on the same storage"
   await using desk = await startDesk({ folder, debugging: true, browser: await withAnotherExtension() });
   const { shell, inPage, log } = desk;
   const window = await desk.open({ address: "/index.html#/chat", start: 5 });
+  window.setMode("maximized");
   const lost = new Promise((resolve) => shell.on("browser-lost", resolve));
   const back = new Promise((resolve) => window.on("loaded", resolve));
   process.kill(browserProcesses()[0]!, "SIGKILL");
@@ -74,6 +75,7 @@ test("a killed browser is noticed and its windows come back on the same storage"
   await back;
   const shown = await inPage(window, (port) => [port.start, location.hash, localStorage.getItem("kept")]);
   expect(shown).toEqual([5, "#/chat", "yes"]);
+  await expect.poll(() => inPage(window, () => innerWidth)).toBe(shell.displays[0]?.workArea.width);
   expect((await fetch(`${shell.browser.debugging}/json/version`)).status).toBe(200);
   expect(log).toContainEqual(expect.stringContaining("the browser was lost: ended by SIGKILL"));
 
