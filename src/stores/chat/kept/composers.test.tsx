@@ -1,8 +1,9 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { useDraftStore } from "../drafts/index.ts";
 import { referencePlaces } from "../reference-places.ts";
 import { useChatStore } from "../store.ts";
 import { keepComposers } from "./composers.ts";
@@ -99,4 +100,16 @@ test("what another window sends or chooses is gone or there in this one, too", a
   expect(chat().composerAttachmentsByKey["three"]?.map(({ path }) => path)).toEqual(["/d.txt"]);
   await Promise.resolve();
   expect(localStorage.getItem(KEY)).toBe(newValue);
+
+  // While the user writes there, references move here as well. Told late, that would bring back what was sent.
+  const focus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  onTestFinished(() => focus.mockRestore());
+  referencePlaces.set(chat().composerAttachmentsByKey["three"]![0]!, 3);
+  useDraftStore.setState({});
+  await Promise.resolve();
+  expect(localStorage.getItem(KEY)).toBe(newValue);
+  focus.mockReturnValue(true);
+  useDraftStore.setState({});
+  await Promise.resolve();
+  expect(localStorage.getItem(KEY)).toContain('"textBefore":3');
 });

@@ -88,6 +88,17 @@ const storedBy = (owner: string, json: string | null): Composers =>
 const changedKeys = (one: Composers, other: Composers): string[] =>
   [...new Set([...one.keys(), ...other.keys()])].filter((key) => one.get(key) !== other.get(key));
 
+/**
+ * Places of references move with each letter, in all windows that show the text. Only the one that is written in stores
+ * them: another one, a little behind, would bring back files that have just been sent.
+ */
+function changedHere(now: Composers, known: Composers): string[] {
+  const withoutPlaces = (kept = "") => kept.replaceAll(/,"textBefore":\d+/g, "");
+  return changedKeys(now, known).filter(
+    (key) => document.hasFocus() || withoutPlaces(now.get(key)) !== withoutPlaces(known.get(key)),
+  );
+}
+
 /** Other windows store theirs in the same place, so only these composers are changed there. */
 function store(owner: string, keys: readonly string[], now: Composers): void {
   const { [owner]: before = {}, ...owners } = readStored(storage.getString(KEY));
@@ -131,7 +142,7 @@ export function keepComposers(): () => void {
   const keep = () => {
     isPlanned = false;
     const now = composersOf(useChatStore.getState());
-    const changed = changedKeys(now, known);
+    const changed = changedHere(now, known);
     if (owner === undefined || changed.length === 0) return;
     try {
       store(owner, changed, now);
