@@ -115,7 +115,7 @@ export class ChatConnection {
     this.#require(agentId, sessionId);
     const wanted = { agentId, sessionId };
     if (isSame(wanted, this.#bound)) await this.#opening;
-    if (!isSame(wanted, this.#bound) || !this.client.isConnected()) await this.#bind(wanted);
+    if (!isSame(wanted, this.#bound) || !this.client.isAlive()) await this.#bind(wanted);
     if (isSame(wanted, this.#bound) && this.client.isConnected()) return;
     const { agentId: agent, sessionId: session } = this.binding;
     throw new Error(

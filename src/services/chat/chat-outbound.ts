@@ -7,6 +7,7 @@ import {
 import { Scope } from "#shared/scope.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { ChatClient } from "./chat-client.ts";
+import { LONGEST_SILENCE_MS } from "./event-socket.ts";
 import { captureDeviceSessionScope, useContractMismatchStore } from "../local-server/index.ts";
 import { SocketClient } from "./socket-client.ts";
 import { TransientSlots } from "./transient-slots.ts";
@@ -20,8 +21,6 @@ const SLOT_WAIT_MS = 10_000;
 const OPENING_MS = 10_000;
 const OPERATION_MS = 15_000;
 const RECONNECTS = 5;
-/** The device says something every half minute. */
-const LONGEST_SILENCE_MS = 75_000;
 
 export type TransientSession = { agentId: string; sessionId: string };
 export type AddressFor = (role: SocketRole) => Promise<string>;

@@ -3,6 +3,9 @@ import { Listeners } from "#src/utils/listeners.ts";
 import { chatEventReader } from "./chat-frames.ts";
 import type { SocketAddress, SocketClient } from "./socket-client.ts";
 
+/** The device says something every half minute. */
+export const LONGEST_SILENCE_MS = 75_000;
+
 /** Hears what a device says over one socket. */
 export class EventSocket {
   protected readonly socket: SocketClient;
@@ -34,6 +37,10 @@ export class EventSocket {
   }
   isConnected(): boolean {
     return this.socket.isConnected();
+  }
+  /** After a longer silence the other side has gone, however open the socket looks: the computer may have slept. */
+  isAlive(): boolean {
+    return this.isConnected() && Date.now() - this.#lastFrameAt < LONGEST_SILENCE_MS;
   }
   onClose(handler: (code: number) => void): () => void {
     return this.socket.onClose(handler);

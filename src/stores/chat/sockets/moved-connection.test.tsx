@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { desktopRouteResult } from "#src/utils/connection/index.ts";
 import { openChat, replyIn } from "#test/support/open-chat.ts";
@@ -43,6 +43,18 @@ test("an answer goes on over the next way when its own has fallen silent, and is
   const said = replyIn()?.activities?.map((row) => (row.kind === "text" ? row.text : ""));
   expect([said?.join(""), resumes().length]).toEqual(["High tide is at 14:10. Low tide is later.", before]);
   await until(() => resumes().at(-1) === "lan");
+});
+
+test("a message that is written after the computer slept doesn't wait for a socket that has died meanwhile", async () => {
+  const { device, sent } = await openChat({ turns: [{ steps: [{ say: "Good morning." }] }] });
+  device.drop({ how: "half-open" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const begun = performance.now();
+  await useChatStore.getState().sendMessage("Morning!", "main");
+  await until(() => replyIn()?.agentStatus === "done");
+  expect(performance.now() - begun).toBeLessThan(8000);
+  expect(sent("content")).toEqual(["Morning!"]);
 });
 
 test("a conversation doesn't follow to another device", async () => {
