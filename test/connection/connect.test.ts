@@ -41,7 +41,7 @@ test("nothing waits for an address at which nobody answers", async () => {
   expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
 });
 
-test("a plain browser finds its device again, and changes to the one that was chosen last", async () => {
+test("a plain browser finds its device again, and changes to the one that was chosen last, if it is there", async () => {
   const opened = await places["a plain browser"](PAGE);
   const [study, cabin] = opened.home.devices as [SimulatedDevice, SimulatedDevice];
   cabin.lan = true;
@@ -69,5 +69,8 @@ test("a plain browser finds its device again, and changes to the one that was ch
     [study.sn, cabin.sn] as const,
   );
   expect(switched).toBe(cabin.sn);
+  study.lan = false;
+  await study.settled();
+  expect(await page.evaluate((sn) => device.relay().switchToDevice(sn), study.sn)).toBe(false);
   expect(await page.evaluate(async () => (await device.client()?.getDeviceInfo())?.device_sn)).toBe(cabin.sn);
 });

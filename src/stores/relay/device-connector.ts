@@ -1,7 +1,12 @@
 import type { StoreApi } from "zustand";
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { bindingOf, type DeviceBinding, withCachedDeviceName } from "#src/services/devices/index.ts";
-import { type ConnectionResult, isAccessDenied, prepareDesktopConnection } from "#src/utils/connection/index.ts";
+import {
+  ConnectionManager,
+  type ConnectionResult,
+  isAccessDenied,
+  prepareDesktopConnection,
+} from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -40,9 +45,7 @@ export class DeviceConnector {
 
   /** The user's own choice also counts at the next start. */
   readonly choose = async (deviceSn: string, hint: DeviceHint = {}): Promise<boolean> => {
-    const isConnected = await (desktop()?.deviceConnections
-      ? this.#switch(deviceSn, hint)
-      : this.#connect(deviceSn, hint));
+    const isConnected = await this.#switch(deviceSn, hint);
     try {
       if (isConnected) storage.setString(STORAGE_KEYS.preferredDeviceSn, deviceSn);
     } catch (error) {
@@ -84,7 +87,7 @@ export class DeviceConnector {
     this.#store.setState({ switchingDeviceSn: deviceSn });
     let isConnected = false;
     try {
-      const prepared = await prepareDesktopConnection(deviceSn, hint.onLocalNetworkFailure);
+      const prepared = await this.#prepare(deviceSn, hint);
       if (this.#wish === wish) isConnected = await this.#connect(deviceSn, hint, prepared);
     } catch (error) {
       console.warn(`[relay] switching to ${deviceSn} failed:`, error);
@@ -94,6 +97,12 @@ export class DeviceConnector {
     const failedDeviceSwitch = isConnected ? null : { id: crypto.randomUUID(), deviceSn };
     this.#store.setState({ switchingDeviceSn: null, failedDeviceSwitch });
     return isConnected;
+  }
+
+  #prepare(deviceSn: string, { binding, onLocalNetworkFailure }: DeviceHint): Promise<ConnectionResult> {
+    if (desktop()?.deviceConnections) return prepareDesktopConnection(deviceSn, onLocalNetworkFailure);
+    const known = knownBinding(this.#list, deviceSn, binding);
+    return new ConnectionManager().connect(deviceSn, { binding: known, onLocalNetworkFailure });
   }
 
   async #connect(deviceSn: string, hint: DeviceHint, prepared?: ConnectionResult): Promise<boolean> {

@@ -48,7 +48,7 @@ export class ConnectionManager {
 
   async connect(
     deviceSn: string,
-    { onLocalNetworkFailure, ...known }: Known & { onLocalNetworkFailure?: () => void } = {},
+    { onLocalNetworkFailure, ...known }: Known & { onLocalNetworkFailure?: (() => void) | undefined } = {},
   ): Promise<ConnectionResult> {
     const { signal } = this.#life;
     this.#onPhaseChange("discovering");
