@@ -10,7 +10,7 @@ import type { TestClient } from "#sim/device/test-client.ts";
 import { clearLocalServerTokens, keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import { createLocalServerClient } from "#src/services/local-server/client.ts";
 import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/index.ts";
-import { deviceForTest, strangerAt } from "#test/support/device-for-test.ts";
+import { deviceForTest, deviceAt } from "#test/support/device-for-test.ts";
 import { devicePageForTest } from "#test/support/device-page.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
@@ -225,7 +225,7 @@ test("a device is found again where it now is, and a stranger at its old address
   // Another one takes its address so quickly that no check misses it.
   client.device.lan = false;
   await client.device.settled();
-  await strangerAt(client.device.host);
+  await deviceAt(client.device.host);
   expect((await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 1000))?.route).toBeNull();
 });
 
@@ -239,7 +239,7 @@ test("who woke up in another network doesn't tell the stranger at the device's a
   await desktop.deviceConnections?.select?.([]);
   client.device.lan = false;
   await client.device.settled();
-  await strangerAt(host);
+  await deviceAt(host);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 9 * 60 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   keepToken(sn, client.token, Date.now() / 1000 + 3600);

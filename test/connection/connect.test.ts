@@ -2,6 +2,7 @@ import { createServer } from "node:net";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { deviceAt } from "../support/device-for-test.ts";
 import { places } from "../support/places.ts";
 
 const PAGE = "test/connection/connection-page.ts";
@@ -39,6 +40,22 @@ test("nothing waits for an address at which nobody answers", async () => {
   home.clouds.Global.reportDevice({ sn: study.sn, name: "Study", lanIp: "127.0.0.1", port });
   const page = await signIn(opened);
   expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+});
+
+test("a plain browser finds a device that has got another address", async () => {
+  const opened = await places["a plain browser"](PAGE);
+  const { home } = opened;
+  const [study, cabin] = home.devices as [SimulatedDevice, SimulatedDevice];
+  const page = await signIn(opened);
+  study.lan = false;
+  await study.settled();
+  await page.evaluate(() => device.lookAtNetwork("online"));
+  await expect.poll(() => page.evaluate(() => device.connection().phase)).toBe("failed");
+
+  const moved = await deviceAt(cabin.host, { world: home.world, sn: study.sn });
+  home.clouds.Global.reportDevice({ sn: study.sn, name: study.name, lanIp: moved.host, port: moved.port });
+  await page.evaluate(() => device.relay().refreshDevices());
+  await expect.poll(() => page.evaluate(() => device.connection().result?.host)).toBe(moved.host);
 });
 
 test("a plain browser finds its device again, and changes to the one that was chosen last, if it is there", async () => {

@@ -3,7 +3,7 @@ import { onTestFinished } from "vitest";
 import type { CloudForDevices, DeviceOptions, SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { startDevice } from "#sim/device/start.ts";
 import { TestClient } from "#sim/device/test-client.ts";
-import { newWorld } from "#sim/world.ts";
+import { newWorld, type World } from "#sim/world.ts";
 
 /** A device for one test, with a serial number of its own: all devices of this computer hear the same discovery. */
 export async function deviceForTest(options: Partial<DeviceOptions> = {}): Promise<TestClient> {
@@ -12,14 +12,16 @@ export async function deviceForTest(options: Partial<DeviceOptions> = {}): Promi
   return client;
 }
 
-/** Another device takes the address of one that has just left it. It lets anybody in. */
-export async function strangerAt(host: string, world = newWorld()): Promise<SimulatedDevice> {
-  const sn = `S${randomUUID().slice(0, 8).toUpperCase()}`;
+/** A device that takes an address which another one has left, or comes to a new one itself. It lets anybody in. */
+export async function deviceAt(
+  host: string,
+  { world = newWorld(), sn = `S${randomUUID().slice(0, 8).toUpperCase()}` }: { world?: World; sn?: string } = {},
+): Promise<SimulatedDevice> {
   const cloud: CloudForDevices = {
     checkBearer: () => ({ verdict: "owner", subject: "u1" }),
     issueBindToken: () => "",
   };
-  const device = await startDevice({ world, cloud, sn, name: "Stranger", host });
+  const device = await startDevice({ world, cloud, sn, name: "Another", host });
   onTestFinished(() => device.close());
   return device;
 }

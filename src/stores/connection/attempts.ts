@@ -18,6 +18,7 @@ import {
 import { desktop } from "#src/utils/desktop.ts";
 import { getSessionEpoch, tokenStorage } from "#src/utils/session/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
+import { listedBinding } from "./listed-binding.ts";
 import { type ConnectFeedback, type ConnectionState, type ConnectOptions, deviceLeft, disconnected } from "./state.ts";
 
 type Attempt = {
@@ -50,7 +51,7 @@ export function connectionActions(
       return Promise.resolve();
     running?.manager.abort();
     const isSame = snMatches(store.getState().targetSn, deviceSn);
-    binding = options.binding ?? (isSame ? binding : undefined);
+    binding = options.binding ?? listedBinding.of(deviceSn) ?? (isSame ? binding : undefined);
     const manager = new ConnectionManager((phase) => {
       if (running === attempt && intent === "connect") store.setState({ phase });
     });

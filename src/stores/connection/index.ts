@@ -6,6 +6,7 @@ import { useConnectionStore } from "./store.ts";
 
 export { recheckContractVersion } from "./contract-recheck.ts";
 export { awaitServices } from "./health-poll.ts";
+export { listedBinding } from "./listed-binding.ts";
 export { hasLostWay } from "./lost-way.ts";
 export { handleConnectionNetworkChange } from "./network-change.ts";
 export {

@@ -3,7 +3,7 @@ import { isContractMismatchActive, resolveDeviceErrorFeedback } from "#src/servi
 import { destroyRelayStore, initRelayStore, startBoundDevices } from "#src/stores/relay/index.ts";
 import { newWorld } from "#sim/world.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
-import { strangerAt } from "#test/support/device-for-test.ts";
+import { deviceAt } from "#test/support/device-for-test.ts";
 import { signedInPage } from "#test/support/signed-in-page.ts";
 import { useDeviceOtaStore } from "../device-ota/index.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
@@ -127,7 +127,7 @@ test("another device that takes the address of the connected one gets neither it
   const client = getCurrentLocalServerClient();
   device.lan = false;
   await device.settled();
-  const stranger = await strangerAt(device.host, home.world);
+  const stranger = await deviceAt(device.host, { world: home.world });
   const before = home.world.journal.entries.length;
   await expect(client?.createChatSession("main")).rejects.toThrow();
   await awaitServices();

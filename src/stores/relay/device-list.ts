@@ -11,12 +11,13 @@ import {
   purgeCachedPeerIdsExcept,
 } from "#src/services/devices/index.ts";
 import { clearLocalServerTokens } from "#src/services/local-server/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
 import { clearAgentSnapshot } from "../workspace/agent-snapshot.ts";
-import { lanHints } from "./binding-hints.ts";
+import { hasOtherAddress, lanHints } from "./binding-hints.ts";
 import { persistResolvedDeviceNameToCache, restoreRename } from "./cached-name.ts";
 import { DeviceRenames, type ListRevisions } from "./device-names.ts";
 import { syncDesktopBindings } from "./host-list.ts";
@@ -115,12 +116,21 @@ export class DeviceList {
     persistResolvedDeviceNameToCache(devices, this.renames);
     useDeviceTelemetryStore.getState().syncBoundDevices(serials);
     useConnectionStore.getState().prunePresenceForDevices(serials);
+    this.#followAddress(before);
     if (lostSn && devices.length) {
       const lost = bindingOf(before, lostSn);
       tellUser("info", t("device:connection.left", { device: (lost && deviceBindingName(lost)) ?? lostSn }));
       this.#onDeviceLost(devices);
     }
     return { authoritative: true, bindings: devices };
+  }
+
+  /** Nobody but the page looks for its device in a plain browser, and it may have looked in the wrong place so far. */
+  #followAddress(before: readonly DeviceBinding[]): void {
+    const { phase, targetSn, reconnect } = useConnectionStore.getState();
+    const [known, told] = [before, this.devices].map((devices) => bindingOf(devices, targetSn));
+    if (!desktop() && phase === "failed" && known && told && hasOtherAddress(known, told))
+      void reconnect({ automatic: true });
   }
 
   /** Lets the host look for the ways to these devices. */

@@ -1,9 +1,11 @@
 import { create } from "zustand";
-import { useConnectionStore } from "../connection/index.ts";
+import { bindingOf } from "#src/services/devices/index.ts";
+import { listedBinding, useConnectionStore } from "../connection/index.ts";
 import { DeviceConnector } from "./device-connector.ts";
 import { DeviceList } from "./device-list.ts";
 import { devicePresence } from "./device-presence.ts";
 import { renaming } from "./renaming.ts";
+import { knownBinding } from "./known-binding.ts";
 import { noDevices, type RelayState } from "./state.ts";
 
 /** The devices of the signed-in account, and which of them the page works with. */
@@ -25,3 +27,4 @@ export const list = new DeviceList(useRelayStore, (others) => void connector.con
 export const connector = new DeviceConnector(useRelayStore, list);
 export const presence = devicePresence(list);
 export const names = renaming(useRelayStore, list);
+listedBinding.of = (deviceSn) => bindingOf(list.devices, deviceSn) && knownBinding(list, deviceSn, undefined);
