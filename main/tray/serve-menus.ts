@@ -1,7 +1,7 @@
-import type { Log, Shell } from "#platform/shell.ts";
+import type { Log, Page, Shell } from "#platform/shell.ts";
 import { type AgentNavigationTarget, agentNavigationTarget } from "#shared/agent-session.ts";
 import { agentNavigationCalls, applicationMenuCalls, trayCalls } from "#shared/bridge/menu-calls.ts";
-import type { TrayOpenRequest } from "#shared/tray.ts";
+import { emptyTraySnapshot, type TrayOpenRequest } from "#shared/tray.ts";
 import type { Serve } from "../bridge/serve.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { Quit } from "../life/quit.ts";
@@ -29,9 +29,14 @@ type Surroundings = {
 /** The menus of the system, which know only what the workspace page tells them and leave the work to it. */
 export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenus {
   const { shell, main, quit, log, locale, settings } = around;
+  let told: { page: Page; locale: string } | undefined;
   const { onOpenRequest } = serve(trayCalls, {
-    updateSnapshot: (snapshot, { window }) => {
+    updateSnapshot: (snapshot, { window, page }) => {
       if (window !== main.current) return false;
+      // Nobody carries out what the menus offer once the page is gone.
+      if (told?.page !== page)
+        page.life.add(() => told?.page === page && tray.updateSnapshot(emptyTraySnapshot(told.locale)));
+      told = { page, locale: snapshot.locale };
       tray.updateSnapshot(snapshot);
       return true;
     },

@@ -72,13 +72,14 @@ test("the menu lists what the workspace tells, and opens it there", async () => 
     { action: "new-task" },
     "logout",
   ]);
+  const offered = () => read(tray().items).filter((line) => /New chat|Settings|No/.test(line));
+  const nothing = ["[Nothing is running]", "[No recent chats]", "[New chat]", "[Settings]"];
   await desktop.tray?.updateSnapshot?.(snapshot({ signedIn: false }));
-  expect(read(tray().items).filter((line) => /New chat|Settings|No/.test(line))).toEqual([
-    "[Nothing is running]",
-    "[No recent chats]",
-    "[New chat]",
-    "[Settings]",
-  ]);
+  expect(offered()).toEqual(nothing);
+  await desktop.tray?.updateSnapshot?.(snapshot({ recent }));
+  expect(offered()).toEqual(["[Nothing is running]", "New chat", "Settings"]);
+  host.main.current?.reload();
+  await expect.poll(offered).toEqual(nothing);
 });
 
 test("a recording shows its time without a new menu each second", async () => {
