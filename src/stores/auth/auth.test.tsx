@@ -20,10 +20,12 @@ import {
 const email = "demo@example.com";
 const LOGOUT = "POST /api/vorn/v1/auth/logout";
 const reload = vi.fn();
+let reloadReally = () => {};
 
 beforeEach(() => {
   localStorage.clear();
-  onTestFinished(signOutSteps.fill("reload", reload));
+  reloadReally = signOutSteps.fill("reload", reload);
+  onTestFinished(reloadReally);
   onTestFinished(initAuthStore());
 });
 afterEach(() => {
@@ -66,6 +68,17 @@ test("signing out leaves nothing of the account on this computer and ends its se
   await useAuthStore.getState().logout();
   useAuthStore.getState().login("password");
   expect(consumeExplicitSignOut()).toBe(false);
+});
+
+test("a chat's own window closes when it has signed out, not before", async () => {
+  await signedIn();
+  onTestFinished(() => void (globalThis.desktop = undefined));
+  const atClose: boolean[] = [];
+  const closeCurrentDetachedChat = () => atClose.push(tokenStorage.hasSession());
+  globalThis.desktop = { window: { role: "detached-chat", closeCurrentDetachedChat } };
+  reloadReally();
+  await useAuthStore.getState().logout();
+  expect(atClose).toEqual([false]);
 });
 
 test.each(["the cloud", "the device"])("nobody waits long for %s to sign out", async (silent) => {

@@ -1,4 +1,5 @@
 import { logoutViaAuthProxy } from "#src/services/account/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { clearSectionCache } from "#src/utils/section-cache.ts";
 import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
@@ -31,7 +32,13 @@ for (const [step, names] of Object.entries(rememberedFor)) {
   );
 }
 signOutSteps.fill("clearSettingsSections", clearSectionCache);
-signOutSteps.fill("reload", () => location.reload());
+signOutSteps.fill("reload", () => {
+  const { window: ownWindow, previewWindow } = desktop() ?? {};
+  // After a sign-out a window beside the main one has nothing left to show. What it began has ended by now.
+  const close = isExplicitSignOut() ? (ownWindow?.closeCurrentDetachedChat ?? previewWindow?.closeSelf) : undefined;
+  if (close) close();
+  else location.reload();
+});
 
 /** Forgets the ending account in this window. The promise settles when its device has answered, too. */
 export function clearAccountHere(): Promise<void> {
@@ -59,9 +66,11 @@ export async function signOut({ reload = true } = {}): Promise<void> {
 
 const within = (milliseconds: number, work: Promise<void>) => Promise.race([work, pause(milliseconds)]);
 
+const isExplicitSignOut = () => sessionStorage.getItem(EXPLICIT) !== null;
+
 /** True once after the user signed out on purpose. */
 export function consumeExplicitSignOut(): boolean {
-  const isExplicit = sessionStorage.getItem(EXPLICIT) !== null;
+  const isExplicit = isExplicitSignOut();
   sessionStorage.removeItem(EXPLICIT);
   return isExplicit;
 }

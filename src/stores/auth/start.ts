@@ -19,9 +19,7 @@ signOutSteps.fill("showSignedOut", () =>
 signOutSteps.fill("closeDetachedChats", () => {
   const { window, previewWindow } = desktop() ?? {};
   window?.closeDetachedChats?.();
-  window?.closeCurrentDetachedChat?.();
   previewWindow?.closeAll?.();
-  previewWindow?.closeSelf?.();
 });
 
 /** Finds the stored sign-in and keeps this window's view of the account true. The result ends that. */

@@ -11,6 +11,7 @@ import {
   languages,
   onLanguageFromElsewhere,
 } from "#src/i18n/languages.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { useTheme } from "#src/utils/theme/theme-provider.tsx";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { AppearanceOption } from "./appearance.tsx";
@@ -22,6 +23,8 @@ export function ApplicationPage() {
   const { theme, setTheme } = useTheme();
   const { gotoSection } = useSettingsNav();
   const reset = useReset();
+  // Such a window goes with the sign-out, before everything is forgotten.
+  const canReset = desktop()?.window?.role !== "detached-chat";
   return (
     <SubViewLayout>
       <InfoPanel title={t("appSettings.look")}>
@@ -46,12 +49,14 @@ export function ApplicationPage() {
       <InfoPanel title={t("appSettings.more")}>
         <SettingsNavigationRow label={t("shortcuts.title")} onClick={() => gotoSection("shortcuts")} />
         <SettingsNavigationRow label={t("featureIntro.title")} onClick={() => gotoSection("feature-intro")} />
-        <ProfileSettingRow
-          label={t("appSettings.reset.label")}
-          description={t("appSettings.reset.description")}
-          actionLabel={t("appSettings.reset.action")}
-          onAction={() => void reset()}
-        />
+        {canReset && (
+          <ProfileSettingRow
+            label={t("appSettings.reset.label")}
+            description={t("appSettings.reset.description")}
+            actionLabel={t("appSettings.reset.action")}
+            onAction={() => void reset()}
+          />
+        )}
       </InfoPanel>
     </SubViewLayout>
   );

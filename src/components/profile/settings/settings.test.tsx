@@ -72,6 +72,18 @@ test("the language that another window chose is the chosen one here, too", async
   await screen.findByRole("button", { name: "Language: English" });
 });
 
+test("only a window that outlives the sign-out offers to start afresh", async () => {
+  const offers: boolean[] = [];
+  for (const role of ["main", "detached-chat"] as const) {
+    globalThis.desktop = { window: { role } };
+    await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=settings");
+    await screen.findByText("Theme");
+    offers.push(screen.queryByRole("button", { name: "Reset" }) !== null);
+    cleanup();
+  }
+  expect(offers).toEqual([true, false]);
+});
+
 test("unsaved edits are asked about on the ways out, and what is being saved can't be left", async () => {
   globalThis.desktop = { window: { role: "main" } };
   let report: (state: { dirty: boolean; locked: boolean }) => void = () => {};
