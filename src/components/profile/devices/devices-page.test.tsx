@@ -58,3 +58,11 @@ test("the account's devices say how they are, and of several choices the last on
     "/workspace/chat?settings=devices",
   ]);
 });
+
+test("a chat in a window of its own stays on its device", async () => {
+  globalThis.desktop = { window: { role: "detached-chat" } };
+  useRelayStore.setState({ devices, refreshDevices: async () => ({ authoritative: true, bindings: devices }) });
+  await renderInRouter(<DevicesPage />, "/workspace/chat/main?conversationId=c&settings=devices");
+  await screen.findByText("Cabin");
+  expect(screen.queryByRole("button", { name: /Use this one/ })).toBeNull();
+});

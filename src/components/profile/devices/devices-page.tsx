@@ -17,6 +17,8 @@ export function DevicesPage() {
   const { devices, devicesResolved, refreshDevices, probeDeviceReachability } = useRelayStore();
   const { failedSn, use } = useOtherDevice();
   const statusOf = useDeviceStatus();
+  // A conversation in a window of its own stays on its device.
+  const canChange = desktop()?.window?.role !== "detached-chat";
   useEffect(() => {
     const look = async () => {
       const { bindings } = await refreshDevices();
@@ -36,7 +38,7 @@ export function DevicesPage() {
               name={deviceBindingName(device) ?? device.device_sn}
               status={statusOf(device.device_sn)}
               hasFailed={device.device_sn === failedSn}
-              onUse={() => void use(device)}
+              onUse={canChange ? () => void use(device) : undefined}
             />
           ))}
         </InfoPanel>
@@ -50,7 +52,7 @@ type DeviceEntryProps = {
   name: string;
   status: ReturnType<ReturnType<typeof useDeviceStatus>>;
   hasFailed: boolean;
-  onUse: () => void;
+  onUse: (() => void) | undefined;
 };
 
 function DeviceEntry({ name, status, hasFailed, onUse }: DeviceEntryProps) {
@@ -63,6 +65,7 @@ function DeviceEntry({ name, status, hasFailed, onUse }: DeviceEntryProps) {
       statusTone={isFailure ? "error" : status === "connected" ? "success" : "muted"}
       status={isFailure ? t("devices.failed") : status && t(`devices.${status}`)}
       control={
+        onUse &&
         status !== "connected" && (
           <Button
             variant="outline"
