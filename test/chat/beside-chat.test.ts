@@ -119,7 +119,13 @@ test("who closes tabs with the keys goes on at the next one, and in the end wher
   await expect.poll(() => file.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test("a page that an agent wrote runs, but reaches nothing outside itself", async () => {
+/** Ten of ten of ten… so that drawing it takes days. */
+const endless = `<svg xmlns="http://www.w3.org/2000/svg"><rect id="a0" width="1" height="1"/>${Array.from(
+  { length: 9 },
+  (_, at) => `<g id="a${at + 1}">${`<use href="#a${at}"/>`.repeat(10)}</g>`,
+).join("")}</svg>`;
+
+test("a page or drawing that an agent made reaches nothing outside itself, and holds up nobody", async () => {
   const asked: string[] = [];
   const outside = createServer((request, answer) => {
     asked.push(request.url ?? "");
@@ -136,7 +142,7 @@ test("a page that an agent wrote runs, but reaches nothing outside itself", asyn
       try { top.location = "${address}/top"; } catch {}
       document.querySelector("button").onclick = () => { location.href = "${address}/gone"; };
     </script>`;
-  const { page, beside } = await chatWithFiles({ "page.html": html });
+  const { page, beside } = await chatWithFiles({ "page.html": html, "endless.svg": endless });
   await page.getByRole("button", { name: "page.html" }).first().click();
   const inner = beside.frameLocator("iframe").frameLocator("iframe");
   await inner.getByText("Runs").waitFor();
@@ -144,6 +150,12 @@ test("a page that an agent wrote runs, but reaches nothing outside itself", asyn
   // Its frame shows the refusal instead.
   await expect.poll(() => inner.getByText("Runs").count()).toBe(0);
   expect(asked).toEqual([]);
+
+  await page.getByRole("button", { name: "endless.svg" }).first().click();
+  const drawing = page.locator("iframe[title='endless.svg']");
+  await drawing.waitFor();
+  await page.keyboard.press("Escape");
+  await drawing.waitFor({ state: "detached" });
 });
 
 test("a browser tab that the agent hands over can be seen and used, until the user writes on", async () => {

@@ -3,13 +3,18 @@ import { useState } from "react";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { isSvg } from "#src/utils/media/image-names.ts";
+import { DrawingPreview } from "./drawing-preview.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
 
 /** Pictures that every browser draws from their own file. Of others the device has a copy. */
-const DRAWN = /\.(?:jpe?g|png|gif|webp|svg|bmp|avif|ico)$/i;
+const DRAWN = /\.(?:jpe?g|png|gif|webp|bmp|avif|ico)$/i;
 const LARGE = 1440;
 
-export function ImagePreview({ client, path, filename }: KindInputs) {
+export const ImagePreview = (file: KindInputs) =>
+  isSvg(undefined, file.filename) ? <DrawingPreview {...file} /> : <PhotoPreview {...file} />;
+
+function PhotoPreview({ client, path, filename }: KindInputs) {
   const { t } = useTranslation();
   const [failures, setFailures] = useState(0);
   const original = useDevicePlayUrl(client, path);
