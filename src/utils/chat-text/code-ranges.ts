@@ -3,7 +3,7 @@ export type Range = { start: number; end: number };
 /** `end` is the line feed or the end of the text, `next` the first offset after it. */
 export type Line = { start: number; end: number; next: number; text: string };
 
-export const OPENING_FENCE = /^ {0,3}(`{3,}(?!.*`)|~{3,})/;
+export const OPENING_FENCE = /^ {0,3}(`{3,}(?!`)(?!.*`)|~{3,})/;
 const CLOSING_FENCE = /^ {0,3}(`{3,}|~{3,})[ \t]*\r?$/;
 
 export function lineRanges(source: string): Line[] {

@@ -1,7 +1,5 @@
 import { mapOutsideFences } from "./code-ranges.ts";
 
-const DELIMITER = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
-
 /** The cells of a table's row. A bar with a backslash before it belongs to the text. */
 export function splitTableCells(row: string): string[] {
   const cells = row
@@ -14,8 +12,10 @@ export function splitTableCells(row: string): string[] {
 }
 
 /** Whether the line sets the header above it apart from the rows below. */
-export const isTableDelimiter = (line: string, header: string): boolean =>
-  DELIMITER.test(line) && splitTableCells(line).length === splitTableCells(header).length;
+export function isTableDelimiter(line: string, header: string): boolean {
+  const cells = splitTableCells(line);
+  return cells.every((cell) => /^:?-+:?$/.test(cell)) && cells.length === splitTableCells(header).length;
+}
 
 const isRow = (line: string | undefined): line is string => line?.includes("|") === true;
 const plainRow = (row: string): string => splitTableCells(row).filter(Boolean).join(" · ");

@@ -31,7 +31,7 @@ const TOOL = /^([\w.:-]+)\s*(.*)$/s;
 const ONE_QUOTED = /^(["'])([^"']*)\1$/;
 const QUOTED_PATH = /(["'])((?:~|\.{1,2})?\/[^"'\n]*)\1/g;
 /** Never the end of a web address. */
-const BARE_PATH = /(?<![\w:/.~-])[^\s"'`,:;()[\]{}]*\/[^\s"'`,:;()[\]{}]+/g;
+const BARE_PATH = /(?<![^\s"'`,;()[\]{}])[^\s"'`,:;()[\]{}]*\/[^\s"'`,:;()[\]{}]+/g;
 const FILE_TOOLS: ReadonlySet<string | undefined> = new Set(["read_file", "write_file", "patch", "read_document"]);
 const WRITE_TOOLS: ReadonlySet<string | undefined> = new Set(["write_file", "patch"]);
 

@@ -11,7 +11,7 @@ const definitionLines = (blocks: string[]): string =>
   blocks
     .filter((block) => block.startsWith("[") && /^\[[^\]\n]+\]:/.test(block))
     .join("\n")
-    .replace(/^(\[\^[^\]\n]+\]:).*$/gm, "$1");
+    .replace(/^(\[\^[^\]\n]{1,1000}\]:).*$/gm, "$1");
 
 const readDefinitions = (lines: string): LinkDefinitions =>
   new Map(

@@ -39,6 +39,9 @@ export type Piece = {
   isRevealing?: boolean | undefined;
 };
 
+/** What isn't drawn in pieces is as long as this at most: the parser would stop the page for longer. */
+const MAX_PARSED_CHARS = 100_000;
+
 const MAY_NAME_FILES = /\/(?:data|volume1)\/|output\//;
 
 /** The repairs that a text needs before it is parsed. None of them touches code. */
@@ -54,11 +57,13 @@ type Part = { isInline?: boolean; pick?: (tree: Root) => ElementContent[] };
 /** Draws the piece, or shows it as it was written where it can't be parsed. */
 export function useDrawing(piece: Piece, { isInline = false, pick }: Part = {}): ReactNode {
   const { isOpen, manner, definitions, revealScope, isRevealing = false } = piece;
-  const text = isOpen ? closeOpenMarks(piece.text) : piece.text;
-  const isMath = useMemo(() => hasMathSyntax(text), [text]);
+  const isTooLong = piece.text.length > MAX_PARSED_CHARS;
+  const text = isOpen && !isTooLong ? closeOpenMarks(piece.text) : piece.text;
+  const isMath = useMemo(() => !isTooLong && hasMathSyntax(text), [isTooLong, text]);
   // The typesetter is fetched while the first formula is still being written.
   const math = useMathPlugins(isMath || (isOpen && /\$\$|\\[([]/.test(piece.text)));
   return useMemo(() => {
+    if (isTooLong) return <PlainText text={text} />;
     const source = repaired(text, manner, isMath, math !== undefined);
     const syntax = { isInline, keepsLineBreaks: manner.keepsLineBreaks, math: isMath ? math?.syntax : undefined };
     const tree = parseMarkdown(source, syntax, definitions);
@@ -75,5 +80,5 @@ export function useDrawing(piece: Piece, { isInline = false, pick }: Part = {}):
         ignoreInvalidStyle: true,
       },
     );
-  }, [text, manner, isMath, math, definitions, isInline, pick, revealScope, isRevealing]);
+  }, [isTooLong, text, manner, isMath, math, definitions, isInline, pick, revealScope, isRevealing]);
 }

@@ -12,14 +12,10 @@ import { tableLines } from "./table-rows.ts";
 import { isCardFence } from "./variants.tsx";
 
 const DrawnBlock = (piece: Piece): ReactNode => useDrawing(piece);
-/** A block that isn't drawn in pieces is as long as this at most: the parser would stop the page for longer. */
-const MAX_PARSED_CHARS = 100_000;
 
 function TextBlock(piece: Piece) {
   const { text } = piece;
-  if (!isLongText(text)) return <DrawnBlock {...piece} />;
-  if (kindOf(text) === "text") return <LongParagraph {...piece} />;
-  return text.length > MAX_PARSED_CHARS ? <PlainText text={text} /> : <DrawnBlock {...piece} />;
+  return isLongText(text) && kindOf(text) === "text" ? <LongParagraph {...piece} /> : <DrawnBlock {...piece} />;
 }
 
 /** A fenced block needs no parser: between its fences everything is code. */

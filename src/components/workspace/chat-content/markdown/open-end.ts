@@ -18,7 +18,7 @@ export function withoutUndecidedLine(text: string): string {
 /** What begins a block, before its running text. */
 const BLOCK_START = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)]|#{1,6}|>)[ \t]+(?:\[[ xX]\][ \t]+)?)+/;
 /** A table in a list or quote whose first line could still be text. */
-const HALF_TABLE = /(?:^[ \t]*>|(?<!\|)\n)[ \t>]*\|[^\n]*(?:\n[ \t>]*[|:\- \t]*)?$/;
+const HALF_TABLE = /(?:^[ \t]*>|(?<!\|)\n)[ \t>]*\|[^\n]*(?:\n[|:\- \t>]*)?$/;
 /** The same where only bars between the words tell it. They are few in other text, so the rest of a short line can wait. */
 const HALF_BARE_TABLE = /^([^\n|`]*\S)[ \t]+\|[^\n]{0,40}(?:\n[|:\- \t]*)?$/;
 const HALF_CHARACTER =

@@ -104,9 +104,34 @@ function countMarks(text: string): number {
   return marks;
 }
 
+const MAX_LAZY_LINES = 1000;
+const INSET = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)]|\[\^[^\]]{1,100}\]:)[ \t]))*[ \t]*/;
+
+/**
+ * How many lines go on in a list, quote or note without standing as far in. Before each of them the parser looks at all
+ * that came before.
+ */
+function countLazyLines(source: string): number {
+  let lazy = 0;
+  let inset = 0;
+  let afterBlank = false;
+  for (const line of source.split(/\r\n?|\n/)) {
+    const [before] = INSET.exec(line)!;
+    const isItem = /[^ \t>]/.test(before);
+    const own = isItem ? before.length : before.lastIndexOf(">") + 1;
+    if (before.length === line.length) afterBlank = true;
+    else {
+      if (isItem || own > inset || (afterBlank && before.length < inset)) inset = own;
+      else if (before.length < inset) lazy++;
+      afterBlank = false;
+    }
+  }
+  return lazy;
+}
+
 /** The parser takes minutes for some thousand nested marks, and the page can't draw them. */
 function isReasonable(source: string): boolean {
-  if (TOO_DEEP.test(source) || ENDLESS_WORD.test(source)) return false;
+  if (TOO_DEEP.test(source) || ENDLESS_WORD.test(source) || countLazyLines(source) > MAX_LAZY_LINES) return false;
   if (countMarks(source) <= MAX_MARKS) return true;
   let marks = 0;
   mapOutsideFences(source, (text) => {

@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
+import { processorTime } from "#test/support/processor-time.ts";
 import type { MarkdownContentProps } from "./markdown-content.tsx";
 import { RichText } from "./rich-text.tsx";
 import { ProducedLinksContext } from "./surroundings.ts";
@@ -79,6 +80,16 @@ test.each<[string, string, number]>([
   expect(isPlain()).toBe(plain);
   rerender(<RichText content={content} />);
   expect(isPlain()).toBe(0);
+});
+
+test.each([
+  ["an item whose lines stand outside", `- a\n${"x\n".repeat(11_900)}`],
+  ["the same with other line ends", `- a\n\n  b\r${"x\r".repeat(11_900)}`],
+  ["blanks in a table", `| a |\n|-${"\t".repeat(90_000)}x`],
+  ["a line of backticks", `${"`".repeat(60_000)}${"~`".repeat(20_000)}`],
+  ["notes that say nothing", `[a]:\r${"[^\r".repeat(30_000)}`],
+])("%s can't stop the page", (_, content) => {
+  expect(processorTime(() => render(<RichText content={content} />))).toBeLessThan(1500);
 });
 
 test("code is copied as it was written, and says so for two seconds", () => {
