@@ -7,7 +7,7 @@ const LARGEST_DRAWING = 32 * 1024 * 1024;
 
 const picturePage = (svg: string): string => {
   const address = `data:image/svg+xml;charset=utf-8;base64,${toBase64(new TextEncoder().encode(svg))}`;
-  return `<!doctype html><meta name="color-scheme" content="light dark"><style>html,body{height:100%;margin:0}body{display:grid;place-items:center}img{max-width:100%;max-height:100%;min-height:0;object-fit:contain}</style><img alt="" src="${address}">`;
+  return `<!doctype html><style>html,body{height:100%;margin:0}body{display:grid;place-items:center}img{max-width:100%;max-height:100%;min-height:0;object-fit:contain}</style><img alt="" src="${address}">`;
 };
 
 /**
@@ -26,7 +26,8 @@ export function DrawingPreview(file: KindInputs) {
               sandbox=""
               // Keys and clicks belong to what stands around the picture.
               tabIndex={-1}
-              className="pointer-events-none size-full border-0"
+              // Under a dark page the browser would put white behind a light one.
+              className="pointer-events-none size-full border-0 scheme-light"
             />
           </div>
         ) : (
