@@ -134,11 +134,12 @@ export class GoogleAuthorization {
     state: string,
     resultOf: (code: string) => GoogleResult,
   ): void {
-    const { pathname, searchParams } = new URL(url, "http://127.0.0.1");
-    if (pathname !== CALLBACK) {
+    const asked = URL.parse(url, "http://127.0.0.1");
+    if (asked?.pathname !== CALLBACK) {
       response.writeHead(404).end();
       return;
     }
+    const { searchParams } = asked;
     const say = (kind: CallbackKind) => {
       const lang = /^zh\b/i.test(headers["accept-language"] ?? "") ? "zh" : "en";
       const page = renderCallbackPage(kind, lang, this.#settings.scheme);

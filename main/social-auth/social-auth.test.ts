@@ -44,6 +44,7 @@ test("Google's answer counts only with the state of the attempt, and once", asyn
   );
   expect((await answer({ code: "stolen", state: "forged" })).status).toBe(200);
   expect((await answer({ code: "x", state }, "/elsewhere")).status).toBe(404);
+  expect((await fetch(`${new URL(asked.get("redirect_uri")!).origin}//`)).status).toBe(404);
   const page = await answer({ code: "granted", state });
   expect(await page.text()).toContain(`<a href="${scheme}://focus">返回 Morvane Tolv</a>`);
   expect(await result).toMatchObject({ authorizationCode: "granted", redirectUri: asked.get("redirect_uri") });

@@ -11,6 +11,14 @@ beforeEach(async () => {
 });
 afterEach(() => server.end());
 
+test.each(["", "shell=", `shell=${"a".repeat(64)}`, `shell=${"é".repeat(64)}`])(
+  "another program on this computer is refused with the cookie %j",
+  async (cookie) => {
+    const answer = await fetch(`http://127.0.0.1:${server.port}/`, { headers: { cookie } });
+    expect(answer.status).toBe(403);
+  },
+);
+
 test("only the main frame's own world on the application's origin is heard, and only while it stands", () => {
   const heard: unknown[] = [];
   const around: Surroundings = {

@@ -109,10 +109,11 @@ export class PageServer {
 const endlessPath = (secret: string): string => `/${createHash("sha256").update(secret).digest("hex")}`;
 
 function isOwnPage({ headers }: IncomingMessage, secret: string): boolean {
-  const sent = /(?:^|; )shell=([^;]*)/.exec(headers.cookie ?? "")?.[1] ?? "";
+  const sent = Buffer.from(/(?:^|; )shell=([^;]*)/.exec(headers.cookie ?? "")?.[1] ?? "");
+  const own = Buffer.from(secret);
   const site = headers["sec-fetch-site"];
   const fromOwnPage = site === undefined || site === "same-origin" || site === "none";
-  return fromOwnPage && sent.length === secret.length && timingSafeEqual(Buffer.from(sent), Buffer.from(secret));
+  return fromOwnPage && sent.length === own.length && timingSafeEqual(sent, own);
 }
 
 function requestOf(url: URL, incoming: IncomingMessage, signal: AbortSignal): Request {
