@@ -117,8 +117,10 @@ test("a conversation, files and photos show in windows of their own, until the s
     .toBe(true);
   expect(await text.textContent()).toBe(lines.join("\n"));
 
-  const isPicture = (shown: Page) =>
-    expect.poll(() => shown.evaluate(() => document.querySelector("main img")?.getBoundingClientRect().width)).toBe(40);
+  const isPicture = async (shown: Page) => {
+    const picture = shown.frameLocator("main iframe").locator("img");
+    await expect.poll(async () => (await picture.boundingBox())?.width).toBe(40);
+  };
   await openFile("black.svg");
   await isPicture(file);
 
