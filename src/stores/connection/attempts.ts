@@ -67,11 +67,11 @@ export function connectionActions(
       activeAttemptId: crypto.randomUUID(),
       connectionIntent: intent,
     });
-    attempt.ended = run(attempt, prepared);
+    attempt.ended = run(attempt, prepared, intent !== "connect");
     return attempt.ended;
   }
 
-  async function run(attempt: Attempt, prepared: ConnectionResult | undefined): Promise<void> {
+  async function run(attempt: Attempt, prepared: ConnectionResult | undefined, isPatient: boolean): Promise<void> {
     const { deviceSn, binding, manager, askers } = attempt;
     const account = accountNow();
     const tell = (what: keyof ConnectFeedback) => {
@@ -81,7 +81,7 @@ export function connectionActions(
     const find = () =>
       desktop()?.deviceConnections
         ? prepareDesktopConnection(deviceSn, onLocalNetworkFailure)
-        : manager.connect(deviceSn, { binding, onLocalNetworkFailure });
+        : manager.connect(deviceSn, { binding, onLocalNetworkFailure, isPatient });
     let next: Partial<ConnectionState>;
     try {
       next = { phase: "connected", phaseDetail: "", result: prepared ?? (await find()) };

@@ -8,6 +8,8 @@ import { type ConnectionResult, isConnecting } from "./state.ts";
 import { useConnectionStore } from "./store.ts";
 
 const PROBE_MS = 1500;
+/** A device that doesn't answer at once may only be slow. */
+const SLOW_PROBE_MS = 5000;
 
 let isLooking = false;
 
@@ -18,7 +20,11 @@ export async function handleConnectionNetworkChange(reason: NetworkChange = "net
   try {
     const { result } = useConnectionStore.getState();
     if (!result) connectAgain(reason);
-    else if (!(await isAlive(result, reason)) && useConnectionStore.getState().result === result)
+    else if (
+      !(await isAlive(result, reason, PROBE_MS)) &&
+      !(await isAlive(result, reason, SLOW_PROBE_MS)) &&
+      useConnectionStore.getState().result === result
+    )
       requestDestructiveReconnect(reason);
   } finally {
     isLooking = false;
@@ -35,9 +41,13 @@ function connectAgain(reason: NetworkChange): void {
   void reconnect({ automatic: true });
 }
 
-async function isAlive({ client, deviceSn }: ConnectionResult, reason: NetworkChange): Promise<boolean> {
-  if (!(await client.checkHealth({ timeoutMs: PROBE_MS }))) return false;
-  return assertEndpointIdentity(client, deviceSn, `net ${reason}`, { timeoutMs: PROBE_MS }).then(
+async function isAlive(
+  { client, deviceSn }: ConnectionResult,
+  reason: NetworkChange,
+  timeoutMs: number,
+): Promise<boolean> {
+  if (!(await client.checkHealth({ timeoutMs }))) return false;
+  return assertEndpointIdentity(client, deviceSn, `net ${reason}`, { timeoutMs }).then(
     () => true,
     () => false,
   );

@@ -31,6 +31,8 @@ type Known = {
 /** How long other ways only wait for the local network to fail. */
 const LAN_FIRST_MS = 700;
 const PROBE_MS = 3000;
+/** For a device that was connected or is awaited: it may only be slow. */
+const PATIENT_MS = 10_000;
 
 /** One attempt of a page to reach a device without the host's help, or to find out whether it is there. */
 export class ConnectionManager {
@@ -48,16 +50,21 @@ export class ConnectionManager {
 
   async connect(
     deviceSn: string,
-    { onLocalNetworkFailure, ...known }: Known & { onLocalNetworkFailure?: (() => void) | undefined } = {},
+    {
+      onLocalNetworkFailure,
+      isPatient = false,
+      ...known
+    }: Known & { onLocalNetworkFailure?: (() => void) | undefined; isPatient?: boolean } = {},
   ): Promise<ConnectionResult> {
     const { signal } = this.#life;
     this.#onPhaseChange("discovering");
     const endpoint = await this.#unlessAborted(this.discoverDevice(deviceSn, known));
-    const tasks: StrategyTask[] = [{ mode: "cloud", outcome: connectCloud(endpoint, signal) }];
+    const limits = isPatient ? { timeoutMs: PATIENT_MS } : {};
+    const tasks: StrategyTask[] = [{ mode: "cloud", outcome: connectCloud(endpoint, signal, limits) }];
     let lanFailed = false;
     if (resolveLanCandidates(endpoint).length) {
       this.#onPhaseChange("connecting_lan");
-      const outcome = LanStrategy.connect(endpoint);
+      const outcome = LanStrategy.connect(endpoint, limits);
       tasks.unshift({ mode: "lan", outcome });
       outcome.catch(() => {
         lanFailed = true;
@@ -139,8 +146,12 @@ export class ConnectionManager {
 }
 
 /** A list that came without the public address is asked again for it, while the local network is tried. */
-async function connectCloud(endpoint: ConnectionEndpoint, signal: AbortSignal): Promise<ConnectionResult> {
+async function connectCloud(
+  endpoint: ConnectionEndpoint,
+  signal: AbortSignal,
+  limits: { timeoutMs?: number },
+): Promise<ConnectionResult> {
   const isKnown = endpoint.cloudHost && endpoint.cloudPort;
   const found = isKnown ? {} : await resolveDeferredCloudEndpoint(endpoint.deviceSn, signal);
-  return CloudStrategy.connect({ ...endpoint, ...found });
+  return CloudStrategy.connect({ ...endpoint, ...found }, limits);
 }
