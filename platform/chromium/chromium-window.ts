@@ -92,9 +92,10 @@ export class ChromiumWindow implements WindowDriver {
     if (!this.#target) return;
     const placement = new Placement(this.model, helper, id, asked);
     this.#standing.resolve({ browser, helper, target: this.#target, placement });
-    // Made anew after the browser was lost, it is maximised or minimised again.
+    // Made anew after the browser was lost, it is maximised or minimised again. Only its page could leave a full screen.
     const { state } = this.model;
-    if (state.visible && state.mode !== "normal") this.#do(({ placement }) => placement.place(state));
+    if (state.visible && ["maximized", "minimized"].includes(state.mode))
+      this.#do(({ placement }) => placement.place(state));
   }
 
   /** The browser is gone and the window with it, until it stands in the next one. */

@@ -68,7 +68,7 @@ export class WindowModel implements ShellWindow {
   readonly #log: Log;
   readonly #events: Emitter<WindowEvents>;
   #driver: WindowDriver | undefined;
-  #beforeMinimized: WindowState["mode"] = "normal";
+  #wasMaximized = false;
   #painted = false;
   #corrected: Bounds | undefined;
   #loads = 0;
@@ -123,7 +123,13 @@ export class WindowModel implements ShellWindow {
   }
 
   setMode(mode: WindowState["mode"]): void {
-    if (!this.#isAble(mode)) return;
+    const able = {
+      normal: true,
+      minimized: this.looks.minimizable,
+      maximized: this.looks.maximizable,
+      "full-screen": this.looks.fullScreenable,
+    }[mode];
+    if (!able) return;
     const { bounds, normalBounds } = this.state;
     const display = displayOf(this.#displays(), bounds);
     const shown = {
@@ -137,16 +143,7 @@ export class WindowModel implements ShellWindow {
 
   restore(): void {
     if (this.state.mode !== "minimized") return;
-    this.setMode(this.#isAble(this.#beforeMinimized) ? this.#beforeMinimized : "normal");
-  }
-
-  #isAble(mode: WindowState["mode"]): boolean {
-    return {
-      normal: true,
-      minimized: this.looks.minimizable,
-      maximized: this.looks.maximizable,
-      "full-screen": this.looks.fullScreenable,
-    }[mode];
+    this.setMode(this.#wasMaximized && this.looks.maximizable ? "maximized" : "normal");
   }
 
   setBounds(change: Partial<Bounds>): void {
@@ -324,7 +321,7 @@ export class WindowModel implements ShellWindow {
       now.focused === before.focused &&
       now.mode === before.mode;
     if (same) return;
-    if (before.mode !== "minimized") this.#beforeMinimized = before.mode;
+    if (before.mode !== "minimized") this.#wasMaximized = before.mode === "maximized";
     this.state = now;
     this.#events.emit("state", { now, before });
   }
