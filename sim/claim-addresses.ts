@@ -37,9 +37,9 @@ export async function claimAddresses(preferred?: number): Promise<ClaimedAddress
 /** Undefined when another running home uses the folder. A port holds the claim, so it ends with its process. */
 export async function claimFolder(folder: string): Promise<Claim | undefined> {
   const port = 20_000 + (createHash("sha256").update(folder).digest().readUInt32BE() % 20_000);
-  const claim = await hold("127.255.0.1", port);
-  if (claim === "taken") return undefined;
-  return claim === "no such address" ? { release: async () => {} } : claim;
+  const apart = await hold("127.255.0.1", port);
+  const claim = apart === "no such address" ? await hold("127.0.0.1", port) : apart;
+  return typeof claim === "string" ? undefined : claim;
 }
 
 function hold(host: string, port: number): Promise<"taken" | "no such address" | Claim> {
