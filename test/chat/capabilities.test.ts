@@ -63,11 +63,15 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   // Who switches one off before the device has told of the others leaves those as they are.
   const asked = Promise.withResolvers<Route>();
   await page.route(/\/sessions\/.*\/settings$/, (route) => asked.resolve(route), { times: 1 });
+  const found = Promise.withResolvers<void>();
+  await page.route(/device\/info/, (route) => found.promise.then(() => route.continue()));
   await page.reload();
   await open();
   await page.getByRole("menuitem", { name: "Connectors" }).click();
+  await row("Gmail").waitFor();
+  found.resolve();
   await row("Gmail").click();
   await (await asked.promise).continue();
   await expect.poll(() => row("Gmail").getAttribute("aria-checked")).toBe("false");
-  expect(await row("Google Calendar").getAttribute("aria-checked")).toBe("false");
+  await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");
 });

@@ -59,12 +59,17 @@ test("messages that are chosen and written faster than their chat can be made go
   await page.route(/agents\/main\/sessions$/, (route) =>
     route.request().method() === "POST" ? asked.resolve(route) : route.continue(),
   );
+  // The device takes a while to say what it can do.
+  const ready = Promise.withResolvers<void>();
+  await page.route(/model-state/, (route) => ready.promise.then(() => route.continue()));
+  await page.reload();
   await start.press("Enter");
   for (const text of ["/plan one", "two"]) {
     await page.keyboard.type(text);
     await page.keyboard.press("Enter");
   }
   await page.keyboard.type("/goal three");
+  ready.resolve();
   await (await asked.promise).continue();
   await page.getByText("You said: two").waitFor();
   const sent = frames("chat.send").map((data) => {

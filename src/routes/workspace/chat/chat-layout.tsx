@@ -15,7 +15,7 @@ import {
 import { desktop } from "#src/utils/desktop.ts";
 import { useWorkspaceConversationRefresh } from "#src/components/workspace/layout/feed/use-conversation-refresh.ts";
 import { useRest } from "#src/components/workspace/use-rest.ts";
-import { selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
+import { selectIsConnected, selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDevicesUnknown } from "#src/stores/relay/devices-unknown.ts";
 import { useNoDeviceBound } from "#src/stores/relay/no-device-bound.ts";
 import { resolveLandingAgent, useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -50,7 +50,8 @@ export function ChatLayout() {
   useAgentDeletedRedirect(agentId);
   // Elsewhere the rail does this.
   const isDetached = desktop()?.window?.role === "detached-chat";
-  useWorkspaceConversationRefresh(agent ? [agent] : [], agent?.id ?? null, isDetached);
+  const isConnected = useConnectionStore(selectIsConnected);
+  useWorkspaceConversationRefresh(agent ? [agent] : [], agent?.id ?? null, isDetached && isConnected);
   const onMessageAccepted = useCallback(() => latestNeighbour.current?.onMessageAccepted(), []);
   const openedAgentId = agent?.id;
   const onConversationAccepted = useCallback(

@@ -35,8 +35,9 @@ async function keptChoice(
 /** Brings the choice that the device keeps, unless one is known. */
 export async function loadConnectorChoice(agentId: string, conversationId: string): Promise<void> {
   const asked = currentChatResourceKey();
+  if (useChatStore.getState().connectorOverridesByConv[conversationId]) return;
   const client = getCurrentLocalServerClient();
-  if (!client || useChatStore.getState().connectorOverridesByConv[conversationId]) return;
+  if (!client) throw new Error("no device is connected");
   const choice = await keptChoice(client, agentId, conversationId);
   if (!choice || currentChatResourceKey() !== asked) return;
   useChatStore.setState(({ connectorOverridesByConv: known }) =>

@@ -171,7 +171,15 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
           />
         </div>
       </div>
-      {landing && <LandingStarts onPrompt={(prompt) => composer.current?.submitPrompt(prompt)} />}
+      {landing && (
+        <LandingStarts
+          onPrompt={(prompt) => {
+            // It may take a while to leave, and what is typed meanwhile belongs there.
+            composer.current?.focus();
+            return composer.current?.submitPrompt(prompt);
+          }}
+        />
+      )}
     </section>
   );
 });

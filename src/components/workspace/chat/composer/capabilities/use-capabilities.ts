@@ -2,6 +2,7 @@ import { useEffect, useRef } from "react";
 import { listConnectors } from "#src/services/connectors/index.ts";
 import { chooseConnectors, connectorChoiceKey, loadConnectorChoice } from "#src/stores/chat/connectors/choice.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
+import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { connectorItem, policyOf } from "./connector-quick-entry.ts";
 import { loadSkills } from "./offered-skills.ts";
@@ -15,14 +16,16 @@ export function useCapabilities(agentId: string, conversationId: string | null) 
   const catalogue = useLoaded(`connectors ${asked}`, () => listConnectors());
   const key = connectorChoiceKey(agentId, conversationId);
   const choice = useChatStore(({ connectorOverridesByConv }) => connectorOverridesByConv[key]);
+  const isConnected = useConnectionStore(selectIsConnected);
   const loading = useRef<Promise<void>>(undefined);
   useEffect(() => {
-    if (conversationId === null) return;
+    loading.current = undefined;
+    if (conversationId === null || !isConnected) return;
     loading.current = loadConnectorChoice(agentId, conversationId);
     loading.current.catch((error: unknown) => {
       console.warn("[chat] the conversation's connectors couldn't be read:", error);
     });
-  }, [agentId, conversationId]);
+  }, [agentId, conversationId, isConnected]);
 
   const connectors = catalogue.value?.map(connectorItem);
   const policies = connectors?.map(policyOf);
@@ -37,7 +40,8 @@ export function useCapabilities(agentId: string, conversationId: string | null) 
     isConnectorOn: isOn,
     switchConnector: async (provider: string, enabled: boolean) => {
       // What the device keeps may not be here yet, and would be overwritten.
-      if (conversationId !== null) await loading.current?.catch(() => loadConnectorChoice(agentId, conversationId));
+      const load = () => (conversationId === null ? undefined : loadConnectorChoice(agentId, conversationId));
+      await (loading.current?.catch(load) ?? load());
       // From the first choice on only what is listed is on, so everything that was on until now is listed.
       const all =
         useChatStore.getState().connectorOverridesByConv[key] ??
