@@ -12,9 +12,15 @@ const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30">
 
 /** A conversation gets a window of its own by a double click. */
 async function openChat(home: Home, page: Page): Promise<Page> {
+  const { holds } = home.world;
+  home.devices[0]?.fail("POST /api/v1/auth/exchange", { hold: "token" });
   const opened = page.context().waitForEvent("page");
   await page.getByRole("button", { name: "Weekend at the lake", exact: true }).dblclick();
   const chat = await opened;
+  // The window stands before its device lets it in.
+  await holds.held("token");
+  await chat.getByRole("textbox").waitFor();
+  holds.release("token");
   await chat.getByRole("heading", { name: "Weekend at the lake" }).waitFor();
   await chat.getByRole("textbox").fill("Hello from here");
   await chat.keyboard.press("Enter");
