@@ -70,8 +70,9 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await page.getByRole("menuitem", { name: "Connectors" }).click();
   await row("Gmail").waitFor();
   found.resolve();
+  const settings = await asked.promise;
   await row("Gmail").click();
-  await (await asked.promise).continue();
+  await settings.continue();
   await expect.poll(() => row("Gmail").getAttribute("aria-checked")).toBe("false");
   await expect.poll(() => row("Google Calendar").getAttribute("aria-checked")).toBe("false");
 });
