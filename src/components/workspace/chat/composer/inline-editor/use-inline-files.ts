@@ -1,4 +1,4 @@
-import { type ClipboardEvent, useRef, useState } from "react";
+import { type ClipboardEvent, useEffect, useRef, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { referencePlaces } from "#src/stores/chat/reference-places.ts";
 import { attachmentsShownIn } from "#src/stores/chat/composer-attachments.ts";
@@ -14,6 +14,14 @@ export const isInlineFile = (attachment: MessageAttachment): attachment is Inlin
 export function useInlineFiles(attachments: readonly MessageAttachment[], draftKey: string | undefined) {
   /** What was taken out, cut or copied, in whatever chat. */
   const [known] = useState(() => new BoundedMap<string, MessageAttachment>());
+  useEffect(
+    () =>
+      useChatStore.subscribe(({ connectorAuthorityEpoch }, before) => {
+        // Another device has other files.
+        if (connectorAuthorityEpoch !== before.connectorAuthorityEpoch) known.clear();
+      }),
+    [known],
+  );
   const [inlineKey, setInlineKey] = useState<string>();
   const [left, setLeft] = useState<{ draftKey: string | undefined; caret: number }>();
   const handedOver = useRef<number>(undefined);
