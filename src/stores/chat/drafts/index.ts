@@ -7,6 +7,7 @@ import { signOutSteps, subscribeRegion, subscribeSessionEpochBoundary } from "#s
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { withDictated } from "./merge.ts";
 import { type DraftScope, draftScopeAfter, isCurrentWriter, sameScope, scopeKey } from "./scope.ts";
 import {
   type Draft,
@@ -21,7 +22,7 @@ import {
   withDraft,
 } from "./stored.ts";
 
-export { joinTexts, mergeDraftText } from "./merge.ts";
+export { joinTexts, mergeDraftText, withDictated } from "./merge.ts";
 export { isCurrentWriter } from "./scope.ts";
 export type { DraftScope } from "./scope.ts";
 export type { SkillDraft } from "./stored.ts";
@@ -117,12 +118,8 @@ export const getDraft = (composer: string, scope?: DraftScope): string => draftO
 export const getSkillDraft = (composer: string, scope: DraftScope): SkillDraft | undefined =>
   draftOf(composer, scope)?.skill;
 
-/** Dictated words follow what stands there. */
-export function appendToDraft(composer: string, words: string, scope: DraftScope): boolean {
-  const draft = getDraft(composer, scope);
-  const gap = draft && !/\s$/.test(draft) ? " " : "";
-  return useDraftStore.getState().setDraft(composer, draft + gap + words, scope);
-}
+export const appendToDraft = (composer: string, words: string, scope: DraftScope): boolean =>
+  useDraftStore.getState().setDraft(composer, withDictated(getDraft(composer, scope), words), scope);
 
 /** Turns to the drafts of another account or device. */
 export function syncDraftScope(scope = captureDraftScope()): void {

@@ -34,12 +34,14 @@ export function useComposerText(key = NOWHERE): string {
 export const useLeavingTexts = (key = NOWHERE): readonly string[] =>
   useComposerTexts(({ leaving }) => leaving[key] ?? NONE);
 
-export function setComposerText(key = NOWHERE, text: string): void {
+/** False when it can't be kept for the next page. */
+export function setComposerText(key = NOWHERE, text: string): boolean {
   const { leaving, loose } = useComposerTexts.getState();
   const isKept = key !== NOWHERE && useDraftStore.getState().setDraft(key, withLeaving(leaving[key] ?? NONE, text));
   const { [key]: before, ...others } = loose;
   if (text !== "" && (!isKept || text.trim() === "")) useComposerTexts.setState({ loose: { ...others, [key]: text } });
   else if (before !== undefined) useComposerTexts.setState({ loose: others });
+  return isKept;
 }
 
 /** By composer: what has come back to it while later messages were still on their way. */

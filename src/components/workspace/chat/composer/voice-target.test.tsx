@@ -3,7 +3,7 @@ import { getDraft, startChatDraftScopeLifecycle } from "#src/stores/chat/drafts/
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
-import { getComposerText, setComposerText } from "./composer-text.ts";
+import { getComposerText, sendFromComposer, setComposerText } from "./composer-text.ts";
 import { captureVoiceDraftTarget } from "./voice-target.ts";
 
 test.each([
@@ -18,6 +18,18 @@ test.each([
   setComposerText("a", before);
   expect(captureVoiceDraftTarget("a").append(words)).toBe(true);
   expect(getComposerText("a")).toBe(after);
+  setComposerText("a", "");
+});
+
+test("words that come while a message is on its way are no part of it", async () => {
+  await chatForTest();
+  onTestFinished(startChatDraftScopeLifecycle());
+  setComposerText("a", "Buy bread");
+  const settle = sendFromComposer("a", "Buy bread", { isWritten: true, words: "Buy bread" });
+  expect(captureVoiceDraftTarget("a").append("And milk")).toBe(true);
+  expect([getComposerText("a"), getDraft("a")]).toEqual(["And milk", "Buy bread\nAnd milk"]);
+  settle(true);
+  expect(getDraft("a")).toBe("And milk");
   setComposerText("a", "");
 });
 

@@ -1,5 +1,12 @@
-import { appendToDraft, captureDraftScope, isCurrentWriter } from "#src/stores/chat/drafts/index.ts";
+import {
+  appendToDraft,
+  captureDraftScope,
+  isCurrentWriter,
+  isDraftScopeActive,
+  withDictated,
+} from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { getComposerText, setComposerText } from "./composer-text.ts";
 
 export type VoiceDraftTarget = {
   key: string;
@@ -14,5 +21,10 @@ export type VoiceDraftTarget = {
  */
 export function captureVoiceDraftTarget(key: string, scope = captureDraftScope()): VoiceDraftTarget {
   const isCurrent = () => isCurrentWriter(scope) && !useChatStore.getState().locallyDeletedSessionIds.includes(key);
-  return { key, isCurrent, append: (text) => isCurrent() && appendToDraft(key, text, scope) };
+  const append = (words: string) =>
+    isDraftScopeActive(scope)
+      ? // The draft itself may begin with a message that is on its way.
+        setComposerText(key, withDictated(getComposerText(key), words))
+      : appendToDraft(key, words, scope);
+  return { key, isCurrent, append: (words) => isCurrent() && append(words) };
 }
