@@ -230,7 +230,14 @@ test("an answer goes to the question that the turn waits for", async () => {
   await send("tides");
   await until(() => replyIn()?.awaitingClarify);
   const { turnId = "", awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
-  await send("Sylt", { intent: { kind: "answer", turnId, questionItemId } });
+  const intent = { kind: "answer", turnId, questionItemId };
+  const warning = vi.fn<(text: string) => void>();
+  onTestFinished(showNoticesWith({ info: () => {}, warning, error: () => {} }));
+  const long = "Sylt ".repeat(10_000);
+  await send(long, { intent });
+  await until(() => warning.mock.calls.length);
+  expect([warning.mock.calls[0]?.[0], getDraft(A)]).toEqual([t("chat:composer.answerTooLong"), long]);
+  await send("Sylt", { intent });
   await until(() => isIdle());
   expect(said()).toEqual(["user: tides read", "agent: At 14:10.", "user: Sylt sent"]);
   expect([texts("chat.answer"), texts("chat.send")]).toEqual([["Sylt"], ["tides"]]);

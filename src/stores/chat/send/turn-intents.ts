@@ -1,4 +1,5 @@
 import { t } from "#src/i18n/index.ts";
+import { isValidTurnIntent } from "#src/services/chat/chat-frames.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { armDeliveryReceipt, unprovenMessageIds } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
@@ -14,8 +15,10 @@ export function dispatchTurnIntent(convId: string, message: Message): void {
     console.warn("[chat] a message into the running turn didn't get out:", error);
     if (message.outboundIntent?.kind !== "answer") return void chatFlows.requeueRejectedReply(clientMsgId);
     chatFlows.restoreTurnIntentDraft(convId, message, true);
+    const mayBeSent = isValidTurnIntent(message.outboundIntent.turnId, message.content, clientMsgId);
     // The answer may have been one press, and now its words stand where the user hasn't written any.
-    tellUser("error", t("chat:composer.notSent"), { id: "chat-not-sent", cause: error });
+    if (mayBeSent) tellUser("error", t("chat:composer.notSent"), { id: "chat-not-sent", cause: error });
+    else tellUser("warning", t("chat:composer.answerTooLong"), { id: "chat-not-sent" });
   });
 }
 
