@@ -1,6 +1,7 @@
 import { act, fireEvent, render, renderHook, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { copyReferences } from "./copied-references.ts";
 import { useInlineFiles } from "./use-inline-files.ts";
 
@@ -56,4 +57,12 @@ test("what was copied with its references goes into another chat with them", asy
   box.setSelectionRange(4, 4);
   fireEvent.paste(box, { clipboardData });
   await waitFor(() => expect(screen.getByRole("status").textContent).toBe("/Gas 7"));
+
+  const warning = vi.fn<(text: string) => void>();
+  onTestFinished(showNoticesWith({ info: () => {}, warning, error: () => {} }));
+  const full = Array.from({ length: 8 }, (_, at) => ({ ...gas, path: `/${at}` }));
+  act(() => useChatStore.setState({ pendingAttachments: full }));
+  fireEvent.paste(box, { clipboardData });
+  await waitFor(() => expect(warning).toHaveBeenCalledOnce());
+  expect(useChatStore.getState().pendingAttachments).toEqual(full);
 });

@@ -1,6 +1,7 @@
 import { type ClipboardEvent, useEffect, useRef, useState } from "react";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { referencePlaces } from "#src/stores/chat/reference-places.ts";
+import { chatAttachmentRoom, notifyChatAttachmentLimit } from "#src/stores/chat/attachments.ts";
 import { attachmentsShownIn } from "#src/stores/chat/composer-attachments.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
@@ -43,12 +44,17 @@ export function useInlineFiles(attachments: readonly MessageAttachment[], draftK
     },
   };
   /** Each composer has its own record of a file, and with it the file's place there. */
-  const insert = (path: string, place: number | undefined) => {
-    const file = known.get(path);
-    if (!file) return;
-    const own = { ...file };
-    if (place !== undefined) referencePlaces.set(own, place);
-    useChatStore.getState().addPendingAttachments([own]);
+  const insert = (references: readonly { path: string; offset: number | undefined }[]) => {
+    const { addPendingAttachments } = useChatStore.getState();
+    const there = attachmentsShownIn(useChatStore.getState(), draftKey).filter(isInlineFile);
+    const added = references.slice(0, chatAttachmentRoom(there.length)).flatMap(({ path, offset }) => {
+      const file = known.get(path);
+      const own = file && { ...file };
+      if (own && offset !== undefined) referencePlaces.set(own, offset);
+      return own ?? [];
+    });
+    addPendingAttachments(added);
+    if (added.length < references.length) notifyChatAttachmentLimit(added.length);
   };
   /** Where the plain text was left, and what is chosen now belongs. */
   const leftAt = left?.draftKey === draftKey ? left?.caret : undefined;
@@ -82,14 +88,15 @@ export function useInlineFiles(attachments: readonly MessageAttachment[], draftK
         if (file) known.set(path, file);
       }
     },
-    restore: (path: string) => insert(path, places.get(path)),
+    restore: (path: string) => known.has(path) && insert([{ path, offset: places.get(path) }]),
     /** References that are pasted into plain text. */
     paste: ({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) => {
       const isNew = ({ path }: { path: string }) => known.has(path) && !files.some((file) => file.path === path);
       const pasted = readReferences(clipboardData)?.references.filter(isNew) ?? [];
       const start = currentTarget.selectionStart;
       // Their places count from when the browser has put in the words.
-      if (pasted.length > 0) setTimeout(() => pasted.forEach(({ path, offset }) => insert(path, start + offset)));
+      const placed = pasted.map(({ path, offset }) => ({ path, offset: start + offset }));
+      if (placed.length > 0) setTimeout(() => insert(placed));
     },
   };
 }
