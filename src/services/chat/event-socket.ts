@@ -40,7 +40,7 @@ export class EventSocket {
   }
   /** After a longer silence the other side has gone, however open the socket looks: the computer may have slept. */
   isAlive(): boolean {
-    return this.isConnected() && Date.now() - this.#lastFrameAt < LONGEST_SILENCE_MS;
+    return this.isConnected() && Math.abs(Date.now() - this.#lastFrameAt) < LONGEST_SILENCE_MS;
   }
   onClose(handler: (code: number) => void): () => void {
     return this.socket.onClose(handler);

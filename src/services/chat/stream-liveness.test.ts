@@ -63,6 +63,9 @@ test("after a sleep the running turns aren't blamed for their silence", async ()
   vi.setSystemTime(Date.now() + 3_600_000);
   expect(await pass(10)).toEqual(["back", "events rebuilt"]);
   expect(await pass(20, { events: true })).toEqual([]);
+  // A clock that is set back hides no dead socket.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  expect(await pass(10)).toEqual(["events rebuilt"]);
 });
 
 test("the chat's socket counts as dead sooner, but only while it should bring an answer", async () => {

@@ -85,11 +85,11 @@ export class StreamLiveness {
 
   #silenceOf({ isConnected, getLastFrameAt }: Watched): number {
     const last = getLastFrameAt();
-    return last > 0 && isConnected() ? Date.now() - last : 0;
+    return last > 0 && isConnected() ? Math.abs(Date.now() - last) : 0;
   }
 
   #mayRebuild(socket: "chat" | "events", reason: string): boolean {
-    if (!this.#isForeground || Date.now() - this.#rebuiltAt[socket] < REBUILD_PAUSE_MS) return false;
+    if (!this.#isForeground || Math.abs(Date.now() - this.#rebuiltAt[socket]) < REBUILD_PAUSE_MS) return false;
     this.#rebuiltAt[socket] = Date.now();
     console.warn(`[stream-liveness] forcing ${socket} reconnect: ${reason}`);
     return true;
