@@ -285,6 +285,11 @@ test("what pages say about devices counts while they live, newest first", async 
   await desktop.deviceConnections?.setPeerId?.(1, 1, "A", "late");
   expect(known()).toEqual([null, "p-b", null]);
   await desktop.deviceConnections?.setPeerId?.(1, 2, "A", "p-a");
+  // Who only knows the name of a device doesn't change what it is.
+  const rented: BoundDevice = { ...device("D"), shape: "cloud", addresses: [{ host: "203.0.114.9", port: 9 }] };
+  await desktop.deviceConnections?.syncBindings?.(1, 3, [device("A", "p-a"), device("B"), rented]);
+  await second.deviceConnections?.syncBindings?.(0, 2, [device("B", "p-b"), device("C"), device("D")]);
+  expect(devices.get("D")?.pool.getSnapshot().lan).toBeUndefined();
   const { lifetime } = devices.get("A") ?? {};
   await second.deviceConnections?.syncBindings?.(1, 0, []);
   expect(known()).toEqual(["p-a", null, undefined]);

@@ -131,10 +131,12 @@ export class DeviceRegistry<Page extends object> {
   }
 }
 
-const merged = (known: BoundDevice | undefined, newer: BoundDevice): BoundDevice =>
-  known?.shape === newer.shape
-    ? { ...newer, addresses: [...newer.addresses, ...known.addresses], peerId: newer.peerId ?? known.peerId }
-    : newer;
+function merged(known: BoundDevice | undefined, newer: BoundDevice): BoundDevice {
+  // A window that was loaded a moment ago may know no more than the name.
+  if (known && newer.addresses.length === 0 && newer.peerId === null) return known;
+  if (known?.shape !== newer.shape) return newer;
+  return { ...newer, addresses: [...newer.addresses, ...known.addresses], peerId: newer.peerId ?? known.peerId };
+}
 
 class KeptDevice implements Device {
   readonly sn: string;
