@@ -20,6 +20,9 @@ test("a reset goes on without the cloud, and keeps the user's choices and unfini
   const atReload = new Promise<object>((resolve) => {
     onTestFinished(signOutSteps.fill("reload", () => resolve(Object.fromEntries(Object.entries(localStorage)))));
   });
+  const [cleared, removed] = (["clear", "removeItem"] as const).map((name) => vi.spyOn(Storage.prototype, name));
   await resetApplication();
   expect([await atReload, warned.mock.calls.length]).toEqual([kept, 1]);
+  // Other windows look at any moment.
+  expect([cleared?.mock.calls.length, removed?.mock.calls.flat().includes(STORAGE_KEYS.theme)]).toEqual([0, false]);
 });

@@ -7,12 +7,12 @@ import { signOutSteps } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 
 /** The user's own choices, and work on devices that would otherwise be left half done. */
-const surviving = [
+const surviving: ReadonlySet<string> = new Set([
   STORAGE_KEYS.theme,
   STORAGE_KEYS.language,
   STORAGE_KEYS.agentImportInflight,
   STORAGE_KEYS.agentImportOrphans,
-];
+]);
 
 /** Signs out, forgets what this computer remembers and starts the page anew. */
 export async function resetApplication(): Promise<void> {
@@ -21,11 +21,9 @@ export async function resetApplication(): Promise<void> {
   } catch (error) {
     console.warn("[cache-reset] logout failed (proceeding):", error);
   }
-  const kept = [
-    ...surviving.map((key) => [key, storage.getString(key)] as const),
-    [PLANNER_GRANT_REVOKE_OUTBOX_KEY, serializePlannerGrantRevokeOutboxForReset()] as const,
-  ];
-  storage.clearAll();
-  for (const [key, text] of kept) if (text) storage.setString(key, text);
+  const revokes = serializePlannerGrantRevokeOutboxForReset();
+  // What survives is never gone: another window that finds no theme would store its own.
+  storage.deleteMany(storage.keys().filter((key) => !surviving.has(key)));
+  if (revokes) storage.setString(PLANNER_GRANT_REVOKE_OUTBOX_KEY, revokes);
   await signOutSteps.run("reload");
 }
