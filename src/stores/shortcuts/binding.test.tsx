@@ -36,6 +36,18 @@ test("what another window changes leaves those keys alone that the host keeps", 
   expect(useShortcutStore.getState().chosen).toEqual({ "toggle-main-window": { code: "F9" } });
 });
 
+test("keys from outside the pages are taken only where they work", () => {
+  onTestFinished(() => {
+    useShortcutStore.setState({ chosen: {} });
+    localStorage.clear();
+  });
+  const keys = definitionOf("toggle-main-window").defaultBinding;
+  const tryIt = () => useShortcutStore.getState().setBinding("new-session", keys);
+  const elsewhere = tryIt();
+  useShortcutStore.setState({ chosen: { "toggle-main-window": keys } });
+  expect([elsewhere, tryIt()]).toEqual([true, false]);
+});
+
 test("combinations are shown as the keyboard has them", () => {
   const bindings = [{ code: "Comma", primary: true, shift: true }, { code: "Escape" }, { code: "Digit7" }, null];
   const shown = ["darwin", "win32"].map((platform) => (on(platform), bindings.map(formatBinding)));

@@ -39,7 +39,9 @@ export const useShortcutStore = create<ShortcutState>((set, get) => ({
   },
   setBinding(id, binding) {
     const { chosen, getBinding } = get();
-    const isTaken = (other: ShortcutAction) => other !== id && sameBinding(getBinding(other), binding);
+    // Not every computer has those outside the pages; where they are in force, their keys are known.
+    const exists = (other: ShortcutAction) => isKeptHere(other) || chosen[other] !== undefined;
+    const isTaken = (other: ShortcutAction) => other !== id && exists(other) && sameBinding(getBinding(other), binding);
     if (binding && shortcutActions.some(isTaken)) return false;
     const next = { ...chosen, [id]: binding };
     keep(next);
