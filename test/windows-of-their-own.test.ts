@@ -123,12 +123,13 @@ test("a conversation, files and photos show in windows of their own, until the s
     .toBe(true);
   expect(await text.textContent()).toBe(lines.join("\n"));
 
-  const isPicture = async (shown: Page) => {
-    const picture = shown.frameLocator("main iframe").locator("img");
-    await expect.poll(async () => (await picture.boundingBox())?.width).toBe(40);
+  /** A drawing stands in a frame of its own. */
+  const isDrawn = async (shown: Page, place: string) => {
+    const drawing = shown.frameLocator(`${place} iframe`).first().locator("img");
+    await expect.poll(() => drawing.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(40);
   };
   await openFile("black.svg");
-  await isPicture(file);
+  await isDrawn(file, "main");
 
   await writeFile(join(files, "noise.wav"), recording());
   await openFile("noise.wav");
@@ -141,12 +142,10 @@ test("a conversation, files and photos show in windows of their own, until the s
   );
   const photos = await photosOpened;
   // The window finds the way to the device by itself.
-  await expect
-    .poll(() => photos.evaluate(() => document.querySelector<HTMLImageElement>("li img")?.naturalWidth))
-    .toBe(40);
+  await isDrawn(photos, "li");
   await openFile("long.txt");
   await photos.getByRole("button", { name: "black.svg" }).click();
-  await isPicture(file);
+  await isDrawn(file, "main");
 
   await expect.poll(() => askMainWindow(photos, sn, "chat", "/black.svg")).toBe(true);
   await page.getByRole("textbox").getByText("black.svg").waitFor();

@@ -88,10 +88,12 @@ test("what the agent makes anew is seen anew, in an open document as well as in 
   await make("list.txt", "Socks");
   await beside.getByText("Socks").waitFor();
 
-  const widths = () =>
-    page
-      .locator("[data-chat-history] img")
-      .evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth));
+  // Each drawing stands in a frame of its own.
+  const widths = async () => {
+    const frames = await page.locator("[data-chat-history] iframe").all();
+    const images = frames.map((frame) => frame.contentFrame().locator("img"));
+    return Promise.all(images.map((one) => one.evaluate((img: HTMLImageElement) => img.naturalWidth)));
+  };
   await make("map.svg", picture(40));
   await expect.poll(widths).toEqual([40]);
   await make("map.svg", picture(50));
@@ -142,7 +144,7 @@ test("a page or drawing that an agent made reaches nothing outside itself, and h
       try { top.location = "${address}/top"; } catch {}
       document.querySelector("button").onclick = () => { location.href = "${address}/gone"; };
     </script>`;
-  const { page, beside } = await chatWithFiles({ "page.html": html, "endless.svg": endless });
+  const { page, beside, composer } = await chatWithFiles({ "page.html": html, "endless.svg": endless });
   await page.getByRole("button", { name: "page.html" }).first().click();
   const inner = beside.frameLocator("iframe").frameLocator("iframe");
   await inner.getByText("Runs").waitFor();
@@ -156,6 +158,16 @@ test("a page or drawing that an agent made reaches nothing outside itself, and h
   await drawing.waitFor();
   await page.keyboard.press("Escape");
   await drawing.waitFor({ state: "detached" });
+
+  await composer.evaluate((box, text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([text], "mine.svg", { type: "image/svg+xml" }));
+    box.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  }, endless);
+  const attached = page.getByRole("button", { name: /mine\.svg/ });
+  await attached.locator("iframe").waitFor();
+  await page.reload();
+  await attached.locator("iframe").waitFor();
 });
 
 test("a browser tab that the agent hands over can be seen and used, until the user writes on", async () => {

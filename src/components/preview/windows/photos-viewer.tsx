@@ -1,4 +1,5 @@
 import { Images, Play } from "lucide-react";
+import { DevicePicture } from "../device-picture.tsx";
 import { useEffect, useState } from "react";
 import { shownMedium } from "#shared/bridge/preview-calls.ts";
 import { FileType } from "#shared/device-files.ts";
@@ -86,9 +87,8 @@ function Photo({ client, photos, at }: { client: LocalServerClient; photos: Phot
             <span className="max-w-full truncate">{photo.filename}</span>
           </span>
         ) : (
-          <img
+          <DevicePicture
             src={thumbnail}
-            alt=""
             loading="lazy"
             className="size-full object-cover"
             onError={() => setBroken(thumbnail)}

@@ -1,4 +1,5 @@
 import { ChevronLeft, ChevronRight, X } from "lucide-react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { type KeyboardEvent, useState } from "react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
@@ -76,10 +77,9 @@ function Picture({ src, fallback }: { src: string; fallback?: string | undefined
   const address = [src, fallback].filter(Boolean)[failures];
   if (!address) return <p className="flex-1 text-center text-secondary">{t("imagePreview.unavailable")}</p>;
   return (
-    <img
+    <DevicePicture
       src={address}
-      alt=""
-      decoding="async"
+      fit="contain"
       className="mx-auto max-h-full min-w-0 rounded-control object-contain"
       onError={() => setFailures(failures + 1)}
     />

@@ -1,4 +1,5 @@
 import { Play } from "lucide-react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { lazy, Suspense, useState } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
@@ -68,14 +69,7 @@ function MediaThumbnail({ item: { name, path, type }, onClick }: CellProps) {
   return (
     <button type="button" aria-label={name} title={name} disabled={!onClick} onClick={onClick} className={CELL}>
       {src && (
-        <img
-          src={src}
-          alt=""
-          loading="lazy"
-          decoding="async"
-          className="size-full object-cover"
-          onError={() => setBroken(src)}
-        />
+        <DevicePicture src={src} loading="lazy" className="size-full object-cover" onError={() => setBroken(src)} />
       )}
       {type === "video" && (
         <span className="absolute inset-0 m-auto grid size-8 place-items-center rounded-full bg-elevated text-primary shadow-float">

@@ -1,4 +1,5 @@
 import { Play } from "lucide-react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useEffect, useRef, useState } from "react";
 import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -60,7 +61,7 @@ export function ProducedMediaFileCard(props: ProducedMediaFileCardProps) {
       className="relative block w-full cursor-pointer disabled:cursor-default"
     >
       {thumbnail && !broken ? (
-        <img src={thumbnail} alt="" className={box} onError={() => setBroken("picture")} />
+        <DevicePicture src={thumbnail} fit="contain" className={box} onError={() => setBroken("picture")} />
       ) : (
         <span className={box} />
       )}

@@ -1,4 +1,5 @@
 import { Download } from "lucide-react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useState } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useDownload } from "#src/components/preview/use-download.ts";
@@ -56,9 +57,8 @@ function Thumbnail({ client, path, name, mtime }: { client: LocalServerClient } 
   return (
     <span className="grid size-10 shrink-0 place-items-center overflow-hidden rounded-control bg-fill">
       {address && address !== broken ? (
-        <img
+        <DevicePicture
           src={address}
-          alt=""
           loading="lazy"
           className="size-full object-cover"
           onError={() => setBroken(address)}

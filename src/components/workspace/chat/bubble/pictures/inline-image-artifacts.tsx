@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -81,10 +82,9 @@ export function InlineArtifactThumbnail(props: { name: string; src: string } & T
   if (isBroken) return null;
   return (
     <button type="button" aria-label={name} title={name} className={`${BOX} cursor-zoom-in`} onClick={onClick}>
-      <img
+      <DevicePicture
         src={src}
-        alt=""
-        decoding="async"
+        fit="contain"
         className="max-h-full max-w-full object-contain"
         onLoad={onReady}
         onError={() => {

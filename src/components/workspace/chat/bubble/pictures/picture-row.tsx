@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -41,10 +42,8 @@ function Thumbnail({ picture: { name, url, path }, onOpen }: { picture: Picture;
       onClick={onOpen}
     >
       {address && (
-        <img
+        <DevicePicture
           src={address}
-          alt=""
-          decoding="async"
           className="size-full object-cover"
           onError={() => setFailed([...failed, address])}
         />

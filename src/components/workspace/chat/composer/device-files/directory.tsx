@@ -1,4 +1,5 @@
 import { ChevronRight } from "lucide-react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { type KeyboardEvent, useState } from "react";
 import { FileType, type NasFileItem } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -30,7 +31,7 @@ function Thumbnail({ item, client }: { item: NasFileItem; client: LocalServerCli
     return <FileTypeIcon name={item.filename} fileType={item.file_type} />;
   const url = client.getThumbnailUrl(item.path, THUMBNAIL);
   return (
-    <img src={url} alt="" loading="lazy" className="size-5 rounded object-cover" onError={() => setBroken(true)} />
+    <DevicePicture src={url} loading="lazy" className="size-5 rounded object-cover" onError={() => setBroken(true)} />
   );
 }
 

@@ -1,4 +1,5 @@
 import { File, Folder, Image, Video } from "lucide-react";
+import { isDrawing } from "#src/components/preview/device-picture.tsx";
 import { useState } from "react";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 
@@ -13,7 +14,7 @@ export function ReferenceContents({ name, type, url, contextLibraryType }: Refer
   const Icon = isFolder ? Folder : (ICONS[type] ?? File);
   return (
     <span className="flex h-full min-w-0 items-center gap-1 rounded-chip bg-brand-soft px-1 text-small text-accent">
-      {!isFolder && type === "image" && url && url !== brokenUrl ? (
+      {!isFolder && type === "image" && url && url !== brokenUrl && !isDrawing(url) ? (
         <img src={url} alt="" className="size-5 shrink-0 object-contain" onError={() => setBrokenUrl(url)} />
       ) : (
         <Icon className="mx-0.5 size-4 shrink-0" strokeWidth={1.75} aria-hidden />

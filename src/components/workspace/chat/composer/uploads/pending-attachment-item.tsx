@@ -1,4 +1,5 @@
 import { X } from "lucide-react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { cn } from "#src/components/ui/class-names.ts";
@@ -86,8 +87,8 @@ export function PendingImagePreviewButton(props: PendingImagePreviewButtonProps)
         </span>
       )}
       {!broken && file && <LocalPicture file={file} className={look} onBroken={onBroken} />}
-      {!broken && !file && (
-        <img src={attachment.url} alt="" loading="lazy" decoding="async" className={look} onError={onBroken} />
+      {!broken && !file && attachment.url && (
+        <DevicePicture src={attachment.url} loading="lazy" className={look} onError={onBroken} />
       )}
       {unavailable?.notice}
     </button>

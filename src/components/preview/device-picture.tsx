@@ -1,0 +1,80 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { toBase64 } from "#shared/base64.ts";
+import { isSvg } from "#src/utils/media/image-names.ts";
+
+type Fit = "contain" | "cover";
+
+const pageOf = (picture: string, fit: Fit) =>
+  `<!doctype html><style>html,body{height:100%;margin:0}body{display:grid;place-items:center}img{${
+    fit === "cover" ? "width:100%;height:100%" : "max-width:100%;max-height:100%;min-height:0"
+  };object-fit:${fit}}</style><img alt="" src="${picture}">`;
+
+const dataAddress = (bytes: Uint8Array, type: string) => `data:${type.replaceAll('"', "")};base64,${toBase64(bytes)}`;
+
+type DrawingFrameProps = { svg: Uint8Array; type?: string; fit?: Fit; title?: string; className?: string | undefined };
+
+/**
+ * A picture that says how it is drawn. A few lines of it can ask for years of work, in which the browser hears nobody; in
+ * a frame of its own it holds up only itself.
+ */
+export function DrawingFrame({
+  svg,
+  type = "image/svg+xml",
+  fit = "contain",
+  title,
+  className = "",
+}: DrawingFrameProps) {
+  return (
+    <iframe
+      title={title}
+      aria-hidden={title === undefined}
+      srcDoc={pageOf(dataAddress(svg, type), fit)}
+      sandbox=""
+      // Keys and clicks belong to what stands around the picture.
+      tabIndex={-1}
+      width="100%"
+      height="100%"
+      // Under a dark page the browser would put white behind a light one.
+      className={`pointer-events-none border-0 scheme-light ${className}`}
+    />
+  );
+}
+
+/** Whether the address is one of a device's file that is such a picture. */
+export const isDrawing = (address: string): boolean =>
+  isSvg(undefined, URL.parse(address, "http://device.invalid")?.searchParams.get("path") ?? "");
+
+type DevicePictureProps = {
+  src: string;
+  fit?: Fit;
+  className?: string;
+  loading?: "lazy";
+  onLoad?: () => void;
+  onError: () => void;
+};
+
+/** A picture of a device, whoever made it. Its surroundings name it. */
+export function DevicePicture({ fit = "cover", ...picture }: DevicePictureProps) {
+  if (isDrawing(picture.src)) return <Drawing fit={fit} {...picture} />;
+  return <img alt="" decoding="async" {...picture} />;
+}
+
+function Drawing({ src, fit, className, onLoad, onError }: DevicePictureProps) {
+  const [drawing, setDrawing] = useState<{ svg: Uint8Array; type: string }>();
+  const tell = useEffectEvent((isThere: boolean) => (isThere ? onLoad?.() : onError()));
+  useEffect(() => {
+    const gone = new AbortController();
+    const load = async () => {
+      const answer = await fetch(src, { signal: gone.signal });
+      const type = answer.headers.get("content-type") ?? "";
+      if (!answer.ok || !type.startsWith("image/")) throw new Error(`no picture: ${answer.status} ${type}`);
+      setDrawing({ svg: new Uint8Array(await answer.arrayBuffer()), type });
+    };
+    load().then(
+      () => tell(true),
+      () => !gone.signal.aborted && tell(false),
+    );
+    return () => gone.abort();
+  }, [src]);
+  return drawing ? <DrawingFrame {...drawing} {...(fit && { fit })} className={className} /> : null;
+}
