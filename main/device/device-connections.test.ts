@@ -43,7 +43,7 @@ async function shownDevice({ lan = true } = {}) {
   const client = await deviceForTest();
   client.device.lan = lan;
   await client.device.settled();
-  const { desktop, devices, open } = await devicePageForTest();
+  const { desktop, devices, open, shell } = await devicePageForTest();
   const show = async ({ deviceConnections }: typeof desktop) => {
     const told: (string | undefined)[] = [];
     deviceConnections?.onRouteChanged?.(({ route }) => told.push(route?.kind));
@@ -51,7 +51,14 @@ async function shownDevice({ lan = true } = {}) {
     await deviceConnections?.select?.([client.device.sn]);
     return told;
   };
-  return { client, desktop, devices, told: await show(desktop), showAgain: async () => show(await open("photos")) };
+  return {
+    client,
+    desktop,
+    devices,
+    shell,
+    told: await show(desktop),
+    showAgain: async () => show(await open("photos")),
+  };
 }
 
 test("a page reads and writes over the local network, and over another way when that is gone", async () => {
@@ -256,6 +263,23 @@ test("while a window shows the device, its way is missed and found again by itse
   await untilTold(["lan", undefined]);
   client.device.lan = true;
   await untilTold(["lan", undefined, "lan"]);
+});
+
+test("a device that comes back is met also by a window that is out of sight: messages may wait there", async () => {
+  const { client, told, shell } = await shownDevice();
+  await expect.poll(() => told).toEqual(["lan"]);
+  client.device.lan = false;
+  await expect.poll(() => told).toEqual(["lan", undefined]);
+  shell.windows[0]?.setMode("minimized");
+  client.device.lan = true;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  await expect
+    .poll(() => {
+      vi.advanceTimersByTime(100);
+      return told;
+    })
+    .toEqual(["lan", undefined, "lan"]);
 });
 
 test("a device that isn't there when a window opens is missed as well", async () => {

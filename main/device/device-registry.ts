@@ -126,8 +126,11 @@ export class DeviceRegistry<Page extends object> {
   }
 
   #watch(): void {
-    const seen = [...this.#shares.values()].filter((share) => share.seen);
-    for (const device of this.#devices.values()) device.direct.watch(seen.some(({ used }) => used.has(device.sn)));
+    for (const { sn, direct } of this.#devices.values()) {
+      const users = [...this.#shares.values()].filter(({ used }) => used.has(sn));
+      const isSeen = users.some(({ seen }) => seen);
+      direct.watch(isSeen, users.length > 0);
+    }
   }
 }
 

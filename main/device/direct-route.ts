@@ -31,6 +31,8 @@ const DISCOVERY_MS = 400;
 /** From one search in vain to the next, for the first ones and for all later ones: somebody waits for the device. */
 const RETRIES = [1, 1, 1, 1].map((seconds) => seconds * SECOND);
 const LONGEST_RETRY = 2 * SECOND;
+/** The same while only windows out of sight wait: for messages that couldn't leave, or for word of new ones. */
+const UNSEEN_RETRY = 15 * SECOND;
 /** A hundred requests in a hurry don't make a hundred searches. */
 const LEAST_PAUSE = 0.25 * SECOND;
 /** How long after a request the way is still looked after when no window shows the device. */
@@ -38,7 +40,7 @@ const REQUESTED_FOR = 30 * SECOND;
 
 /**
  * Finds and keeps the way to a device that needs no tunnel: over the local network, or at the public address of a device
- * in the cloud. It works only while a window shows the device or somebody asks something of it.
+ * in the cloud. It works only while a window shows the device, misses it or asks something of it.
  */
 export class DirectRoute {
   /** The last search had an address on the local network, and nothing answered there. */
@@ -57,6 +59,7 @@ export class DirectRoute {
   #namedAt = -Infinity;
   #neededUntil = 0;
   #watched = false;
+  #awaited = false;
   #running = false;
   #hurried = false;
   #wake: (() => void) | undefined;
@@ -83,10 +86,11 @@ export class DirectRoute {
     if (!this.#route) this.#hurry();
   }
 
-  /** Whether a window that can be seen shows the device. */
-  watch(watched: boolean): void {
-    const begins = watched && !this.#watched;
+  /** Whether a window works with the device, and one of those can be seen. */
+  watch(watched: boolean, awaited: boolean): void {
+    const begins = (watched && !this.#watched) || (awaited && !this.#awaited);
     this.#watched = watched;
+    this.#awaited = awaited;
     if (begins) this.#hurry();
   }
 
@@ -147,6 +151,14 @@ export class DirectRoute {
     return this.#options.pool.routeOf(this.#kind);
   }
 
+  get #isLookedAfter(): boolean {
+    return this.#watched || performance.now() < this.#neededUntil;
+  }
+
+  get #isMissed(): boolean {
+    return this.#awaited && !this.#options.pool.selected;
+  }
+
   #hurry(): void {
     this.#hurried = true;
     this.#wake?.();
@@ -157,12 +169,13 @@ export class DirectRoute {
     this.#running = true;
     let inVain = 0;
     try {
-      while (!this.#life.signal.aborted && (this.#watched || performance.now() < this.#neededUntil)) {
+      while (!this.#life.signal.aborted && (this.#isLookedAfter || this.#isMissed)) {
         this.#hurried = false;
         const begun = performance.now();
         const stands = (await this.#check()) || (await this.#search());
         inVain = stands ? 0 : inVain + 1;
-        const every = stands ? WATCH[this.#kind].every : (RETRIES[inVain - 1] ?? LONGEST_RETRY);
+        const retry = this.#isLookedAfter ? (RETRIES[inVain - 1] ?? LONGEST_RETRY) : UNSEEN_RETRY;
+        const every = stands ? WATCH[this.#kind].every : retry;
         // An address that stays silent takes its time; the device mustn't wait for that and the pause, too.
         await this.#pause(every - (performance.now() - begun));
       }
