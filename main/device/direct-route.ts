@@ -86,7 +86,7 @@ export class DirectRoute {
     if (!this.#route) this.#hurry();
   }
 
-  /** Whether a window works with the device, and one of those can be seen. */
+  /** Whether a window that can be seen works with the device, and whether any does. */
   watch(watched: boolean, awaited: boolean): void {
     const begins = (watched && !this.#watched) || (awaited && !this.#awaited);
     this.#watched = watched;
