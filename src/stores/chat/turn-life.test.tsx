@@ -400,6 +400,17 @@ test("a message that doesn't get out keeps its text, and goes out once when it i
   expect(texts("chat.send")).toEqual(["one", "one"]);
 });
 
+test("who asks again for what was sent as a plan gets a plan, also when only the device's history has the message", async () => {
+  const { sent } = await page();
+  await send("one", { responseMode: "plan" });
+  await until(() => isIdle());
+  useChatStore.setState({ messagesByConv: {}, historyDeltaCursorByConv: {} });
+  await chat().loadChatSessionHistory("main", A);
+  await chat().retryAgentReply(replyIn()?.id ?? "", "main");
+  await until(() => isIdle());
+  expect(sent("response_mode")).toEqual(["plan", "plan"]);
+});
+
 test.each([
   ["never came, and leaves once more", false],
   ["came, though its answers were lost", true],

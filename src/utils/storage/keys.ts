@@ -47,6 +47,7 @@ export const STORAGE_KEYS = {
   composerReferences: "morvane_composer_references",
   chatScrollMemory: "morvane_chat_scroll_memory",
   composerModes: "morvane_composer_modes",
+  sentModes: "morvane_sent_modes",
   textsEdition: "morvane_texts_edition",
   retractedTurns: "morvane_retracted_turns",
   unsentMessages: "morvane_unsent_messages",

@@ -14,6 +14,7 @@ const KEYS = [
   STORAGE_KEYS.chatDrafts,
   // A text that comes back without its mode could be carried out before it is planned.
   STORAGE_KEYS.composerModes,
+  STORAGE_KEYS.sentModes,
   STORAGE_KEYS.composerReferences,
   STORAGE_KEYS.unsentMessages,
   // What was taken back into a draft would else stand in the conversation, too.

@@ -7,6 +7,7 @@ import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import { findReplyRetryInput } from "../reply-retry.ts";
 import type { SendOptions } from "../send/options.ts";
+import { modeOf, modeOptions } from "../sent-modes.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
@@ -103,6 +104,7 @@ function sendAgain(message: Message, hostEntryId: ChatEntryId | undefined): Send
     ...(action && { action }),
     ...(context.length > 0 && { context }),
     ...(appElementAttachment && { appElementAttachment }),
+    ...modeOptions(modeOf(message), message.content),
     ...(responseMode !== undefined && { responseMode }),
     ...(goal && { goal }),
     ...(cameraVisualReference !== undefined && { cameraVisualReference }),

@@ -5,6 +5,7 @@ import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
+import { rememberMode } from "../sent-modes.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import {
   getTurnIdForConv,
@@ -48,6 +49,7 @@ function sendComposedChat(client: ChatClient, message: Message, media: readonly 
   const quotes = normalizeQuotedRefs(message.quotes)
     .map(toWireQuoted)
     .filter((quote) => quote !== undefined);
+  rememberMode(message);
   const sent: ChatSend = {
     content: message.content,
     attachments: message.attachments?.map(onWire),

@@ -3,19 +3,12 @@ import { useShallow } from "zustand/react/shallow";
 import { dictionary, oneOf, readJson } from "#shared/readers.ts";
 import { useContractMismatchStore } from "#src/services/local-server/index.ts";
 import type { ChatState } from "#src/stores/chat/state.ts";
+import { type ChosenMode, modeOf } from "#src/stores/chat/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { messagesTakenBack } from "#src/stores/chat/taken-back.ts";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { type ChatComposerState, getChatComposerState } from "#src/stores/chat/turn-intent.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-
-/** How the agent is to take the next message: plan first, or work on it until it is reached. */
-export type ChosenMode = "plan" | "goal";
-
-/** The mode that a message was written in. */
-export const modeOf = ({ goal, responseMode }: Message): ChosenMode | undefined =>
-  goal ? "goal" : responseMode === "plan" ? "plan" : undefined;
 
 export const useComposerState = (conversationId: string | null): ChatComposerState =>
   useChatStore(

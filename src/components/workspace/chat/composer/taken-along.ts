@@ -3,10 +3,11 @@ import { create } from "zustand";
 import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
 import { attachmentsShownIn, isSameAttachment } from "#src/stores/chat/composer-attachments.ts";
 import { quotedRefsEqual } from "#src/stores/chat/converters/quotes.ts";
+import type { ChosenMode } from "#src/stores/chat/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment, QuotedRef } from "#src/stores/chat/timeline/records.ts";
 import { composerSkills, withSkills } from "./capabilities/use-composer-skills.ts";
-import { type ChosenMode, restoreMode, sendMode, takeMode } from "./modes.ts";
+import { restoreMode, sendMode, takeMode } from "./modes.ts";
 
 type Files = readonly MessageAttachment[];
 type Quotes = readonly QuotedRef[];

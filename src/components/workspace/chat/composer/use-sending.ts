@@ -4,10 +4,10 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
+import { type ChosenMode, modeOptions } from "#src/stores/chat/sent-modes.ts";
 import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { getComposerText, sendFromComposer } from "./composer-text.ts";
-import type { ChosenMode } from "./modes.ts";
 import { takeAlong } from "./taken-along.ts";
 
 export type ComposerSendOptions = Pick<
@@ -25,9 +25,6 @@ export function intentOf(state: ChatComposerState): TurnIntent | undefined {
 
 /** An answer or a word in between belongs to work that has begun. The device takes nothing but its text. */
 export const isReply = (intent: TurnIntent | undefined): boolean => intent !== undefined && intent.kind !== "queue";
-
-const modeOptions = (mode: ChosenMode | undefined, text: string): ComposerSendOptions =>
-  mode === "plan" ? { responseMode: "plan" } : mode === "goal" ? { goal: { text } } : {};
 
 type Manner = {
   intent?: TurnIntent | undefined;
