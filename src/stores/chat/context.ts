@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { TooManyReferences } from "./attachments.ts";
 import {
   CHAT_SEND_CONTEXT_KINDS,
   type ChatContextEntry,
@@ -47,9 +48,10 @@ export function assertChatSendContext(context: ChatSendContext | undefined): voi
       throw new Error("Unknown or duplicate chat context kind");
     }
     if (!isRecord(ref)) throw new Error("Invalid chat context reference");
-    if (bytesOf(ref) > MAX_REF_BYTES[kind]) throw new Error("Chat context reference exceeds its limit");
+    const Refusal = kind === "context_library" ? TooManyReferences : Error;
+    if (bytesOf(ref) > MAX_REF_BYTES[kind]) throw new Refusal("Chat context reference exceeds its limit");
     if (kind === "context_library" && !holdsLibraryItems(ref)) {
-      throw new Error("Invalid or excessive context library items");
+      throw new Refusal("Invalid or excessive context library items");
     }
     seen.add(kind);
   }

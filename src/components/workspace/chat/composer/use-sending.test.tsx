@@ -1,5 +1,9 @@
 import { act, renderHook } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { notify } from "#src/components/ui/notify.tsx";
+import { t } from "#src/i18n/index.ts";
+import type { SendOptions } from "#src/stores/chat/send/options.ts";
+import { sendMessage } from "#src/stores/chat/send/send-message.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
@@ -125,6 +129,31 @@ test("a message takes along what is there when it leaves, and gives it back wher
     useChatStore.setState({ pendingAttachments: [], pendingQuotesByConv: {}, capabilitiesByConv: {} });
     setComposerText("c", "");
   });
+});
+
+test("who refers to more than a message takes, as after taking one back, is told so and keeps it all", async () => {
+  const onError = vi.spyOn(notify, "error").mockReturnValue("");
+  const onWarning = vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(() => [onError, onWarning].forEach((spy) => spy.mockRestore()));
+  const files = Array.from({ length: 9 }, (_, at) => ({
+    type: "file",
+    name: `${at}`,
+    path: `/${at}`,
+    contextLibraryType: "file" as const,
+  }));
+  useChatStore.setState({ pendingAttachments: files });
+  const onSend = async (text: string, options: SendOptions) => {
+    await sendMessage(text, "main", [], options);
+    return true;
+  };
+  const { result } = renderHook(() =>
+    useSending({ draftKey: "c", place: "c", state: { mode: "send" }, mode: undefined, onSend, onArrived: () => {} }),
+  );
+  await act(() => result.current("one"));
+  expect(onError.mock.calls.map(([text]) => text)).toEqual([t("chat:composer.tooManyReferences")]);
+  expect([getComposerText("c"), useChatStore.getState().pendingAttachments]).toEqual(["one", files]);
+  useChatStore.setState({ pendingAttachments: [] });
+  setComposerText("c", "");
 });
 
 test("what stands in a composer outlives the session, for whoever signs in again", () => {

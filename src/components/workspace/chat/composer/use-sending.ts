@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { InTurn } from "#shared/in-turn.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
+import { TooManyReferences } from "#src/stores/chat/attachments.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { type ChosenMode, modeOptions } from "#src/stores/chat/sent-modes.ts";
@@ -81,7 +82,8 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
       })
       .catch((cause: unknown) => {
         console.warn("[chat] send failed:", cause);
-        notify.error(t("chat:composer.notSent"), { id: "chat-not-sent", cause });
+        const reason = cause instanceof TooManyReferences ? "tooManyReferences" : "notSent";
+        notify.error(t(`chat:composer.${reason}`), { id: "chat-not-sent", cause });
         return false;
       })
       .then(parseChatInputSendResult);
