@@ -2,10 +2,11 @@ import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, mergeDraftText, useDraftStore } from "../drafts/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
-import { MAX_QUOTES, normalizeQuotedRefs } from "../converters/quotes.ts";
+import { MAX_QUOTES, normalizeQuotedRefs, quotedRefsEqual } from "../converters/quotes.ts";
 import { referencePlaces } from "../reference-places.ts";
 import type { ChatState } from "../state.ts";
-import type { Message } from "../timeline/records.ts";
+import { useChatStore } from "../store.ts";
+import type { Message, QuotedRef } from "../timeline/records.ts";
 
 /**
  * Puts a message's text into its conversation's draft, before or with `append` behind what was typed there. False
@@ -28,7 +29,7 @@ export function putIntoDraft(convId: string, { content, attachments = [] }: Mess
   return isKept;
 }
 
-/** The same for files and quotes. Of more than the device takes at once the first stay, and the user is told. */
+/** The same for files and quotes. Of more than the device takes at once the first stay. */
 export function backInComposerPatch(
   state: ChatState,
   convId: string,
@@ -50,4 +51,12 @@ export function backInComposerPatch(
         quoteCompatibilityLimitedByConv: { ...state.quoteCompatibilityLimitedByConv, [convId]: true },
       }),
   };
+}
+
+/** Tells of quotes that came back with a message and found no room beside those that were chosen since. */
+export function tellOfLostQuotes(convId: string, { quotes }: Message): void {
+  const { [convId]: held = [] } = useChatStore.getState().pendingQuotesByConv;
+  const isHeld = (quote: QuotedRef) => held.some((one) => quotedRefsEqual([one], [quote]));
+  if (!normalizeQuotedRefs(quotes, Infinity).every(isHeld))
+    tellUser("warning", t("chat:quote.noMore"), { id: "chat-quotes" });
 }

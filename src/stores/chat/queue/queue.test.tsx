@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { t } from "#src/i18n/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { getDraft, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
@@ -129,6 +131,8 @@ test("what is taken back stands in its conversation's composer; what can't be ke
     localMsgId: `q${at}`,
   }));
   const attachments = [{ type: "file", name: "a.txt" }];
+  const onWarning = vi.fn<(text: string) => void>();
+  onTestFinished(showNoticesWith({ info: onWarning, warning: onWarning, error: onWarning }));
   waiting(user("m1", { quotes, attachments }), user("m2"), user("m3"), user("m4", { steerPendingAt: 1 }));
   useChatStore.setState({ capabilitiesByConv: { [A]: { multipleQuotes: true } }, activeConversationId: null });
   useDraftStore.getState().setDraft(A, "typed");
@@ -139,6 +143,7 @@ test("what is taken back stands in its conversation's composer; what can't be ke
   chat().cancelQueuedMessage(A, "m2", { restoreComposerState: true });
   expect(getDraft(A)).toBe("Text of m2\ntyped\nText of m1");
   expect([chat().pendingQuotesByConv[A]?.length, chat().quoteRestoreTruncatedByConv]).toEqual([10, { [A]: true }]);
+  expect(onWarning.mock.calls.map(([text]) => text)).toEqual([t("chat:quote.noMore")]);
   expect(chat().pendingAttachments).toEqual(attachments);
 
   vi.spyOn(useDraftStore.getState(), "setDraft").mockReturnValue(false);

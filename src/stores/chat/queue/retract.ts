@@ -4,7 +4,7 @@ import { useChatStore } from "../store.ts";
 import { messagesTakenBack } from "../taken-back.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
 import { isPendingTurn, isUserMessage, messagesPatch, turnToUserMsg } from "../turns.ts";
-import { backInComposerPatch, putIntoDraft } from "./back-in-composer.ts";
+import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-composer.ts";
 
 /**
  * Takes back the message of a stopped turn that has said nothing: it stands in the composer again, as if it had never
@@ -32,6 +32,7 @@ export function retractTurn(convId: string, turnId: string): boolean {
     // Its files come behind those that were chosen since.
     ...backInComposerPatch(state, convId, question, true),
   }));
+  tellOfLostQuotes(convId, question);
   messagesTakenBack.tell(convId, question);
   return true;
 }

@@ -11,7 +11,7 @@ import {
   pendingTurnId,
   turnToUserMsg,
 } from "../turns.ts";
-import { backInComposerPatch, putIntoDraft } from "./back-in-composer.ts";
+import { backInComposerPatch, putIntoDraft, tellOfLostQuotes } from "./back-in-composer.ts";
 import { hasQueueRoom, withQueue } from "./waiting.ts";
 
 /** What the user does with messages that wait. */
@@ -58,6 +58,7 @@ export function cancelQueuedMessage(
     ...messagesPatch(state, convId, (messages) => messages.filter(({ id }) => id !== msgId)),
     ...(isRestored && backInComposerPatch(state, convId, message, edit)),
   }));
+  if (isRestored) tellOfLostQuotes(convId, message);
   chatFlows.resolveAgentTurnByUserMsg(msgId, { ok: false, error: "interrupted" });
 }
 
