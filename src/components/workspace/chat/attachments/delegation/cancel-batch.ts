@@ -1,3 +1,4 @@
+import { t } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
 import {
@@ -6,6 +7,7 @@ import {
   useDelegationStateStore,
 } from "#src/stores/chat/delegation-state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { pickDelegationEntryForCancellation } from "./entries.ts";
 
 type Batch = { client: LocalServerClient; agentId: string; sessionId: string; projection: DelegationState };
@@ -14,6 +16,9 @@ function markInterrupted(sessionId: string, tasks: readonly DelegationTask[]): v
   const polled = tasks.map(({ taskIndex: index }) => ({ index, status: "interrupted" }));
   useDelegationStateStore.getState().applyTaskStatusPoll(sessionId, polled);
 }
+
+/** Whoever has asked for it must not believe that the helpers have stopped. */
+const sayThatTheyGoOn = (cause?: unknown) => tellUser("error", t("chat:card.actionFailed"), { cause });
 
 /** Stops all tasks of a batch. It never guesses which one is meant: what can't be told for certain is left alone. */
 export async function cancelBatch(batch: Batch): Promise<void> {
@@ -26,6 +31,7 @@ export async function cancelBatch(batch: Batch): Promise<void> {
     else if (!(await cancelOnDevice(batch))) await interruptAll(batch);
   } catch (error) {
     console.warn("[delegation] cancel batch failed", error);
+    sayThatTheyGoOn(error);
   }
 }
 
@@ -47,17 +53,21 @@ async function interruptAll({ client, agentId, sessionId, projection }: Batch): 
   const subagents = [...bySubagent].flatMap(([id, tasks]) => (id ? [{ id, tasks }] : []));
   if (subagents.length === 0) {
     console.warn("[delegation] no safe cancellation target", sessionId, projection.turnId);
+    sayThatTheyGoOn();
     return;
   }
+  let failure: unknown;
   const stopped = await Promise.all(
     subagents.map(async ({ id, tasks }) => {
       try {
         return (await client.interruptSubagent(agentId, id)).interrupted ? tasks : [];
       } catch (error) {
         console.warn("[delegation] interrupt fallback failed", error);
+        failure = error;
         return [];
       }
     }),
   );
   markInterrupted(sessionId, stopped.flat());
+  if (failure !== undefined) sayThatTheyGoOn(failure);
 }
