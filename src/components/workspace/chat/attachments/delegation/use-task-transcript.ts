@@ -27,20 +27,20 @@ type Reading = {
 };
 const NOTHING: Reading = { transcript: summarizeTranscript(""), state: "loading" };
 
-/** Follows what a sub-agent writes until it has ended. */
+/** Follows what one sub-agent writes until it has ended, also over another way to the device. */
 export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading {
   const client = useLocalServerClient();
   const [reading, setReading] = useState(NOTHING);
   const statusNow = useEffectEvent(() => taskStatus);
-  const { agentId, sessionId, turnId, taskIndex, delegationId } = place;
+  const [reader] = useState(() => new LogReader(place));
 
   useEffect(() => {
     if (!client) return undefined;
-    const reader = new LogReader(client, { agentId, sessionId, turnId, taskIndex, delegationId });
     let timer: ReturnType<typeof setTimeout>;
     let isWanted = true;
     const follow = async () => {
-      const next = document.visibilityState === "hidden" ? { wait: POLL_MS } : await reader.read(() => statusNow());
+      const next =
+        document.visibilityState === "hidden" ? { wait: POLL_MS } : await reader.read(client, () => statusNow());
       if (!isWanted) return;
       if (next.reading) setReading(next.reading);
       if (next.wait !== undefined) timer = setTimeout(() => void follow(), next.wait);
@@ -50,38 +50,38 @@ export function useTaskTranscript({ taskStatus, ...place }: TaskPlace): Reading 
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [client, agentId, sessionId, turnId, taskIndex, delegationId]);
+  }, [client, reader]);
   return client || reading.state === "read" ? reading : { ...reading, state: "away" };
 }
 
 type Step = { reading?: Reading; wait?: number };
 
 class LogReader {
-  #client: LocalServerClient;
-  #place: TaskPlace;
+  readonly #place: TaskPlace;
   #transcript = NOTHING.transcript;
   #offset = 0;
   /** The device has said that nobody writes any more. */
   #hasEnded = false;
 
-  constructor(client: LocalServerClient, place: TaskPlace) {
-    this.#client = client;
-    this.#place = place;
+  constructor(place: TaskPlace) {
+    this.#place = { ...place };
   }
 
   /** Reads the next part, and says when to come back. `statusOf` tells what the conversation knows of the task. */
-  async read(statusOf: () => string | undefined): Promise<Step> {
+  async read(client: LocalServerClient, statusOf: () => string | undefined): Promise<Step> {
     const status = statusOf();
     const isOver = isDelegationTaskTerminal(status);
     // Who has only just begun hasn't written anything yet.
     const missing = status === undefined || isOver ? this.#is("missing") : { ...this.#is("reading"), wait: POLL_MS };
     try {
       const wasOver = isOver || this.#hasEnded;
-      const id = (this.#place.delegationId ??= await this.#findBatch());
+      const id = (this.#place.delegationId ??= await this.#findBatch(client));
       if (!id) return missing;
       const { agentId, taskIndex } = this.#place;
-      const page = await this.#client.getDelegationTaskLog(agentId, id, taskIndex, this.#offset);
-      const isNews = page.next_offset > this.#offset && page.content !== "";
+      const from = this.#offset;
+      const page = await client.getDelegationTaskLog(agentId, id, taskIndex, from);
+      // Over the way before, the same part may have come meanwhile.
+      const isNews = from === this.#offset && page.next_offset > this.#offset && page.content !== "";
       if (isNews) {
         this.#transcript = readOn(this.#transcript, page.content);
         this.#offset = page.next_offset;
@@ -97,9 +97,9 @@ class LogReader {
     }
   }
 
-  async #findBatch(): Promise<string | undefined> {
+  async #findBatch(client: LocalServerClient): Promise<string | undefined> {
     const { agentId, sessionId, turnId, taskIndex } = this.#place;
-    const entries = await this.#client.listAgentDelegations(agentId, sessionId);
+    const entries = await client.listAgentDelegations(agentId, sessionId);
     const entry = pickDelegationEntry(entries, sessionId, turnId, taskIndex);
     this.#hasEnded = isDelegationTaskTerminal(entry?.tasks.find(({ index }) => index === taskIndex)?.status);
     return entry?.delegation_id;
