@@ -44,8 +44,8 @@ export function SearchResultBlock({ items }: { items: readonly MediaEntry[] }) {
         <Suspense>
           <ImagePreviewModal
             open
-            images={pictures.map(({ path }) => ({
-              src: client.getThumbnailUrl(path, LARGE),
+            images={pictures.map(({ path, mtime }) => ({
+              src: client.getThumbnailUrl(path, LARGE, mtime),
               fallback: client.getViewUrl(path),
             }))}
             initialIndex={at}
@@ -62,8 +62,8 @@ const CELL =
 
 type CellProps = { item: MediaEntry; onClick: (() => void) | undefined };
 
-function MediaThumbnail({ item: { name, path, type }, onClick }: CellProps) {
-  const src = useDeviceThumbnail(useLocalServerClient(), path, SMALL);
+function MediaThumbnail({ item: { name, path, type, mtime }, onClick }: CellProps) {
+  const src = useDeviceThumbnail(useLocalServerClient(), path, SMALL, mtime);
   const [broken, setBroken] = useState<string>();
   if (src !== undefined && broken === src) return <FileCell item={{ name }} onClick={onClick} />;
   return (
