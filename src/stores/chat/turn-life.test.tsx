@@ -292,6 +292,19 @@ test("Stop reaches the device although the socket is dead without a sign of it",
   await until(() => isIdle());
 });
 
+test("a message that was stopped and never arrived has no reply", async () => {
+  const { device, texts } = await page();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  device.drop({ how: "half-open", socket: "chat" });
+  await send("tides");
+  await chat().cancelCurrentTurn(A);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await until(() => isIdle());
+  await vi.advanceTimersByTimeAsync(6000);
+  await until(() => messagesOf()[0]?.userStatus === "failed");
+  expect([said(), texts("chat.send")]).toEqual([["user: tides failed"], []]);
+});
+
 test("Stop without any way to the device is told to it as soon as there is one", async () => {
   const { device, frames, begin } = await page();
   await begin();

@@ -106,18 +106,21 @@ export function failPendingDelivery(key: string): boolean {
 }
 
 /** The conversation has gone on without the message. */
-function settleUnprovenBeside({ turnId, convId, userMsgId }: DeliveryReceipt): boolean {
+function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
+  const { turnId, convId, userMsgId } = receipt;
   const isOwner = turnToUserMsg.get(turnId)?.msgId === userMsgId;
   const running = getTurnIdForConv(convId);
   if (isOwner) turnToUserMsg.delete(turnId);
   if (isOwner && (running === null || isPendingTurn(running))) return chatFlows.requeueRejectedReply(userMsgId);
   // Without its owner only a message that is still on its way can't have got through.
   const unproven: unknown[] = isOwner ? ["sending", "sent"] : ["sending"];
-  useChatStore.setState((state) =>
-    messagePatch(state, convId, isUserMessage(userMsgId), (message) =>
+  useChatStore.setState((state) => {
+    const failed = messagePatch(state, convId, isUserMessage(userMsgId), (message) =>
       unproven.includes(message.userStatus) ? { ...message, userStatus: "failed" } : message,
-    ),
-  );
+    );
+    // Who has stopped it sees an empty reply that says so.
+    return { ...failed, ...withoutPreparedReply({ ...state, ...failed }, receipt) };
+  });
   return isOwner;
 }
 
