@@ -21,6 +21,6 @@ test.each([
 ])("%s", (text, masked) => expect(redactConnectorSecretText(text)).toBe(masked));
 
 test("a long text without any secret takes no time", () => {
-  const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}${" curl -u a:".repeat(9)}${" --a".repeat(50_000)}${":".repeat(50_000)}`;
+  const text = `${"a".repeat(200_000)}${" -".repeat(100_000)}${'"'.repeat(10_000)}${" curl -u a:".repeat(9)}${" --a".repeat(50_000)}${":".repeat(50_000)}${"eyJhbGciOiJ-".repeat(30_000)}`;
   expect(processorTime(() => expect(redactConnectorSecretText(text)).toBe(text))).toBeLessThan(2000);
 });

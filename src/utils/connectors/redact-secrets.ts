@@ -9,7 +9,7 @@ const BEARER = /\b(Bearer)\s+(?=\S{0,80}\d|\S{20})[\w+/=.~-]{8,}/gi;
 const NAMED = /([\w.-]{1,80})(?:\\?["'`])?\s{0,8}[:=]\s{0,8}/g;
 /** What gives itself away without a name. */
 const KNOWN = [
-  /\beyJ[\w-]{8,}\.[\w.-]*/g,
+  /\beyJ[\w-]{8,2000}\.[\w.-]*/g,
   /\b(?:sk|pk|rk|ghp|gho|ghs|glpat|xox[abprs]|AKIA)[-_]?[A-Za-z\d_-]{16,}/g,
   /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g,
   /(?<=:\/\/)[^\s/:@]{0,200}:[^\s/@]{1,200}(?=@)/g,
