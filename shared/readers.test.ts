@@ -3,6 +3,7 @@ import {
   count,
   dictionary,
   from,
+  keyText,
   list,
   openRecord,
   or,
@@ -18,6 +19,10 @@ const row = record({
   createdAt: from("created_at", count),
   state: or(wordOf("open", "closed"), "unknown"),
   note: optional(text(3)),
+});
+
+test("no key of a record is one that it has by itself", () => {
+  expect(["a", "constructor", "__proto__", " ", "abc"].map(keyText(11))).toEqual(["a", ...Array(3), "abc"]);
 });
 
 test.each([

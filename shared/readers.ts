@@ -18,6 +18,12 @@ export const filledText =
   (value) =>
     typeof value === "string" && value.length <= cap && value.trim() !== "" ? value : undefined;
 
+/** Text that can be a key of a plain record: not "constructor", nor another name that each of them has by itself. */
+export const keyText =
+  (cap: number): Reader<string> =>
+  (value) =>
+    filledText(cap)(value) === undefined || (value as string) in {} ? undefined : (value as string);
+
 export const matching =
   (pattern: RegExp, cap = 4096): Reader<string> =>
   (value) =>

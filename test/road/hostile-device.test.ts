@@ -24,7 +24,7 @@ const answer: Step[] = [
 ];
 
 test("a hostile device runs nothing in the page, sends it nowhere, and the chat goes on", async () => {
-  const { home, page } = await chatPage({ turns: [{ when: "evil", steps: answer }] });
+  const { home, page, composer } = await chatPage({ turns: [{ when: "evil", steps: answer }] });
   const elsewhere: string[] = [];
   const failed: string[] = [];
   page.on("pageerror", (error) => failed.push(error.message));
@@ -46,4 +46,9 @@ test("a hostile device runs nothing in the page, sends it nowhere, and the chat 
   expect(await page.evaluate("[globalThis.ran, ({}).polluted]")).toEqual([undefined, undefined]);
   expect([page.url(), page.context().pages().length, elsewhere, failed]).toEqual([address, 1, [], []]);
   expect(home.world.journal.entries.filter(({ frame }) => frame?.type === "chat.send")).toHaveLength(2);
+
+  // Links of a reply can lead to any conversation, also to one that has the name of something else.
+  await page.evaluate(() => (location.hash = "#/workspace/chat/main?conversationId=constructor"));
+  await page.getByText("And now?").waitFor({ state: "detached" });
+  await composer.waitFor();
 });

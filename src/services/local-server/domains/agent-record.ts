@@ -1,8 +1,8 @@
-import { filledText, openRecord, optional, text, type ReadBy } from "#shared/readers.ts";
+import { keyText, openRecord, optional, text, type ReadBy } from "#shared/readers.ts";
 
 /** An agent as the device lists it; other fields come as the device sends them. */
 export const deviceAgent = openRecord({
-  id: filledText(512),
+  id: keyText(512),
   name: text(),
   description: optional(text()),
   avatar_url: optional(text(8192)),

@@ -2,6 +2,7 @@ import {
   anything,
   count,
   filledText,
+  keyText,
   flag,
   isRecord,
   list,
@@ -26,7 +27,7 @@ export class AllChatSessionsNotSupportedError extends Error {
 
 /** A conversation as the device lists it. */
 const session = openRecord({
-  id: filledText(SESSION_ID),
+  id: keyText(SESSION_ID),
   agent_id: optional(text(SESSION_ID)),
   title: optional(text()),
   title_source: optional(text(64)),
