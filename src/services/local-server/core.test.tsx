@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { requestAppUpgradeForContractMismatch } from "./app-upgrade.ts";
@@ -55,10 +55,11 @@ test("a device tells whether it is there, and what it can do", async () => {
     expect(() => capabilitiesIn({ capabilities }, { strict: true })).toThrow("runtime_capabilities_unknown");
 });
 
-test("pages of history are asked for within what a device allows", async () => {
+test("pages of history are asked for within what a device allows, and have time to come over a slow way", async () => {
   const { client, asked } = await clientForTest();
   const [session] = await client.listChatSessions("main");
   const id = session?.id ?? "";
+  const patience = vi.spyOn(AbortSignal, "timeout");
   await client.getChatSessionHistory("main", id, { limit: 5, around: 7 });
   await client.getChatSessionHistoryDelta("main", id, { since: { updated_seq: 1 }, rowsLimit: 750.9 });
   await client.getChatSessionHistoryDelta("main", id, { since: { updated_seq: 1, row_key: 2 }, rowsLimit: 0 });
@@ -73,6 +74,8 @@ test("pages of history are asked for within what a device allows", async () => {
     "since_updated_seq=1&since_row_key=2&rows_limit=1",
     "limit=3",
   ]);
+  expect(patience.mock.calls.map(([ms]) => Math.round(ms / 10_000))).toEqual([3, 3, 3, 3]);
+  patience.mockRestore();
   for (const index of [32, 1.5, -1])
     await expect(client.getDelegationTaskLog("main", "d", index)).rejects.toThrow("Invalid delegation task index");
 });

@@ -19,6 +19,8 @@ import { call, type CallLimits, domain, path, withQuery } from "../device-call.t
 import { isMissingListError, whenMissing } from "../missing-route.ts";
 
 const SESSION_ID = 512;
+/** Over a slow way, a page with much that tools wrote takes longer than other answers. */
+const HISTORY_MS = 30_000;
 
 /** The device can only list the sessions of one agent. */
 export class AllChatSessionsNotSupportedError extends Error {
@@ -105,6 +107,12 @@ export type SessionSearch = CallLimits & {
 const bounded = (value: number | undefined, most: number) =>
   value === undefined ? undefined : Math.min(Math.max(Math.floor(value), 1), most);
 
+const historyLimits = ({ timeoutMs = HISTORY_MS, signal }: CallLimits) => ({
+  timeoutMs,
+  signal,
+  maxBytes: HISTORY_ANSWER,
+});
+
 const sessionsOf = (agentId: string) => path`/api/v1/chat/agents/${agentId}/sessions`;
 const sessionPath = (agentId: string, sessionId: string) => path`/api/v1/chat/agents/${agentId}/sessions/${sessionId}`;
 
@@ -148,8 +156,7 @@ export const createChatDomain = domain({
     const { limit, before, around, after, guideWelcomeClientMsgId, ...limits } = place;
     const query = { limit, before, around, after, guide_welcome_client_msg_id: guideWelcomeClientMsgId };
     return call("GET", withQuery(`${sessionPath(agentId, sessionId)}/history`, query), {
-      ...limits,
-      maxBytes: HISTORY_ANSWER,
+      ...historyLimits(limits),
       reads: historyPage,
     });
   },
@@ -165,8 +172,7 @@ export const createChatDomain = domain({
       rows_limit: bounded(rowsLimit, 500),
     };
     return call("GET", withQuery(`${sessionPath(agentId, sessionId)}/history`, query), {
-      ...limits,
-      maxBytes: HISTORY_ANSWER,
+      ...historyLimits(limits),
       reads: historyDelta,
     });
   },
@@ -178,8 +184,7 @@ export const createChatDomain = domain({
   ) => {
     const activities = sessionPath(agentId, sessionId) + path`/turns/${turnId}/activities`;
     return call("GET", withQuery(activities, { cursor, limit: bounded(limit, 200) }), {
-      ...limits,
-      maxBytes: HISTORY_ANSWER,
+      ...historyLimits(limits),
       reads: activityPage,
     });
   },
