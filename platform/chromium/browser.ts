@@ -30,6 +30,7 @@ type Attached = {
 /** A browser that still ends for the host before this one keeps the profile locked for a moment. */
 const LAUNCHES = 20;
 const PAUSE_BETWEEN_LAUNCHES = 250;
+const LAUNCHES_AFTER_CRASHES = 3;
 /** Far more than a busy computer needs. What stands in the browser's place may never say a word. */
 const PATIENCE = 60_000;
 
@@ -65,6 +66,7 @@ export class Browser {
       if (!end) return browser;
       await pause(PAUSE_BETWEEN_LAUNCHES);
       if (end.profileInUse && attempt < LAUNCHES) continue;
+      if (end.crashed && !isSilent && attempt < LAUNCHES_AFTER_CRASHES) continue;
       const reason = isSilent ? "it doesn't answer" : end.reason;
       const trouble = [`${launch.program} doesn't start`, reason, process.complaint()].filter(Boolean).join(": ");
       throw new Error(

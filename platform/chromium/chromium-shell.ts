@@ -44,7 +44,8 @@ type Life = { browser: Browser; helper: Helper };
 export class ChromiumShell {
   readonly sessions: ForeignSessions;
   readonly #settings: ShellSettings;
-  readonly #model: () => ShellModel;
+  /** There is none before the first browser stands. */
+  readonly #model: () => ShellModel | undefined;
   readonly #windows = new Set<ChromiumWindow>();
   /** On Linux title bars stand above the place that the browser gives a window. */
   readonly #hasOuterFrames: boolean;
@@ -59,7 +60,7 @@ export class ChromiumShell {
   #losses: number[] = [];
   #ending = false;
 
-  constructor(settings: ShellSettings, model: () => ShellModel) {
+  constructor(settings: ShellSettings, model: () => ShellModel | undefined) {
     this.#settings = settings;
     this.#model = model;
     const { launch } = settings;
@@ -77,10 +78,20 @@ export class ChromiumShell {
     return this.#life;
   }
 
+  /** The next browser tells them when this one is lost, which also happens during the first start. */
   async displays(): Promise<Display[]> {
-    const { helper } = await this.#life;
-    const displays = (await helper.call(listDisplays)).map(displayOf);
-    return this.#hasOuterFrames ? displays.map(withRoomForTitleBar) : displays;
+    const life = this.#life;
+    try {
+      const { browser, helper } = await life;
+      const gone = browser.ended.then(() => Promise.reject(new BrowserGone("list displays")));
+      const displays = (await Promise.race([helper.call(listDisplays), gone])).map(displayOf);
+      return this.#hasOuterFrames ? displays.map(withRoomForTitleBar) : displays;
+    } catch (error) {
+      if (!(error instanceof BrowserGone)) throw error;
+      if (this.#life === life) await this.#browser?.ended;
+      if (this.#life === life) throw error;
+      return this.displays();
+    }
   }
 
   open(model: WindowModel, around: WindowSurroundings, address: string, start: unknown): ChromiumWindow {
@@ -219,7 +230,7 @@ export class ChromiumShell {
       // Whoever needs the next life hears that it didn't begin.
       quietly(this.#life);
     }
-    this.#model().report("browser-lost", { reason, returns });
+    this.#model()?.report("browser-lost", { reason, returns });
     for (const window of this.#windows) {
       if (returns) this.#make(window);
       else window.vanished();
@@ -252,7 +263,7 @@ export class ChromiumShell {
       for (const look of this.#looks) clearTimeout(look);
       this.#looks = LOOKS_AT_WINDOWS.map((after) => setTimeout(() => quietly(this.#lookAtWindows()), after));
     } else if (event.kind === "displays") {
-      quietly(this.displays().then((displays) => this.#model().displaysAre(displays)));
+      quietly(this.displays().then((displays) => this.#model()?.displaysAre(displays)));
     }
   }
 

@@ -19,6 +19,8 @@ export type BrowserEnd = {
   reason: string;
   /** The profile was in use: this process left its work to another one. */
   profileInUse: boolean;
+  /** It didn't end by its own decision. */
+  crashed: boolean;
 };
 
 /** How the browser ends when another one runs on its profile, with and without a display. */
@@ -101,10 +103,12 @@ export function launchBrowser({
     out: child.stdio[3] as Writable,
     in: child.stdio[4] as Readable,
     ended: new Promise((resolve) => {
-      child.once("error", (error) => resolve({ reason: error.message, profileInUse: false }));
+      child.once("error", (error) => resolve({ reason: error.message, profileInUse: false, crashed: false }));
       child.once("exit", (code, signal) => {
         const reason = signal ? `ended by ${signal}` : `ended with code ${code}`;
-        resolve({ reason, profileInUse: code !== null && IN_USE.includes(code) });
+        // On Windows crashes have codes of their own, far above all that a program would choose.
+        const crashed = code === null || code > 0xffff;
+        resolve({ reason, profileInUse: code !== null && IN_USE.includes(code), crashed });
       });
     }),
     // It always complains of missing helpers of the desktop; what counts comes from elsewhere. A script in the browser's

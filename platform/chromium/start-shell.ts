@@ -89,6 +89,7 @@ export const startShell: StartShell = async (options) => {
     locale,
     pages: { host: HOST, port: server.port },
   };
+  let standing: ShellModel | undefined;
   const chromium = new ChromiumShell(
     {
       launch,
@@ -100,7 +101,7 @@ export const startShell: StartShell = async (options) => {
       happened: (method, params) => downloads.happened(method, params),
       log,
     },
-    () => model,
+    () => standing,
   );
   const binding = `shell-${randomUUID()}`;
   const around: WindowSurroundings = {
@@ -129,17 +130,18 @@ export const startShell: StartShell = async (options) => {
     choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
   };
 
-  const [{ browser }, displays, secrets, port] = await Promise.all([
-    chromium.life,
-    chromium.displays(),
+  const start = chromium.displays();
+  const [displays, secrets, port] = await Promise.all([
+    start,
     secretsOfKeyStore(options.name, log),
-    debugging ? chromium.life.then(() => debuggingPort(profile)) : undefined,
+    debugging ? start.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {
     server.end();
     throw error;
   });
   // Whoever steers the browser finds it at the same address after it was lost and started again.
   launch.debugging = port;
+  const { browser } = await chromium.life;
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
@@ -181,5 +183,6 @@ export const startShell: StartShell = async (options) => {
     },
   };
   const model = new ShellModel(driver, options, { displays, appearance: appearance.now });
+  standing = model;
   return model;
 };

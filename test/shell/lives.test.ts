@@ -23,6 +23,15 @@ function browserProcesses(kind = ""): number[] {
   return own.toSorted((a, b) => Number(isMain(b)) - Number(isMain(a))).map(({ pid }) => pid);
 }
 
+/** Crashes without a word when it is started first, and the second time right after its first word. */
+const TWO_CRASHES = `
+starts="$(dirname "$0")/starts"
+echo >>"$starts"
+case $(wc -l <"$starts") in
+1) kill -KILL $$ ;;
+2) head -c 1 <&3 >/dev/null; printf '{"id":1,"result":{"product":"Chrome/1"}}\\0' >&4; kill -KILL $$ ;;
+esac`;
+
 /** Some systems start every browser with extensions of theirs. */
 async function withAnotherExtension(): Promise<string> {
   const extension = temporaryFolder();
@@ -31,7 +40,7 @@ async function withAnotherExtension(): Promise<string> {
   await writeFile(join(extension, "manifest.json"), JSON.stringify(manifest));
   await writeFile(join(extension, "worker.js"), "");
   const program = join(extension, "browser");
-  await writeFile(program, `#!/bin/sh\nexec "${findBrowser()}" "$@" --load-extension="${extension}"\n`, {
+  await writeFile(program, `#!/bin/sh${TWO_CRASHES}\nexec "${findBrowser()}" "$@" --load-extension="${extension}"\n`, {
     mode: 0o700,
   });
   return program;
