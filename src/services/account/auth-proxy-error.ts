@@ -13,8 +13,12 @@ export class AuthProxyError extends GatewayFailure {
 }
 
 /** The same refusal as callers of the account service know it; other failures stay as they are. */
-export const asAuthProxyError = (error: unknown): unknown =>
-  error instanceof QcapEnvelopeError ? new AuthProxyError(error.status, error as Envelope) : error;
+export function asAuthProxyError(error: unknown): unknown {
+  if (!(error instanceof QcapEnvelopeError)) return error;
+  const refusal = new AuthProxyError(error.status, error as Envelope);
+  refusal.mayHaveRun = error.mayHaveRun;
+  return refusal;
+}
 
 /** An answer that says something else than it should. */
 export const badAnswer = (reason: string, message: string, status = 200): AuthProxyError =>
@@ -44,6 +48,13 @@ export function stepUpMetaFromError(error: unknown): StepUpMeta {
 export const isRateLimitedError = (error: unknown): boolean =>
   hasReason(error, "RATE_LIMIT_EXCEEDED", "RATE_LIMITED_IP") ||
   (error instanceof AuthProxyError && error.status === 429);
+
+/** How long the cloud wants nobody to ask again; 0 when it doesn't say. */
+export function retryAfterSeconds(error: unknown): number {
+  const given = error instanceof AuthProxyError && isRecord(error.meta) ? error.meta["retry_after"] : undefined;
+  const seconds = typeof given === "string" ? Number(given) : given;
+  return typeof seconds === "number" && Number.isFinite(seconds) && seconds > 0 ? Math.ceil(seconds) : 0;
+}
 
 /** The sign-in that waited for a second factor is over; it has to start again. */
 export const isStepUpTxnNotFoundError = (error: unknown): boolean => hasReason(error, "STEP_UP_NOT_FOUND");

@@ -13,6 +13,7 @@ export {
   isRateLimitedError,
   isStepUpTxnNotFoundError,
   isUpgradeRequiredError,
+  retryAfterSeconds,
   stepUpMetaFromError,
 } from "./auth-proxy-error.ts";
 export { ApiError, isApiError, request, type CloudAnswer, type RequestOptions } from "./cloud-request.ts";

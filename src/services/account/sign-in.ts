@@ -10,7 +10,13 @@ import {
   tokenStorage,
 } from "#src/utils/session/index.ts";
 import { setAiBundle } from "./ai-access.ts";
-import { asAuthProxyError, badAnswer } from "./auth-proxy-error.ts";
+import {
+  asAuthProxyError,
+  AuthProxyError,
+  badAnswer,
+  isRateLimitedError,
+  retryAfterSeconds,
+} from "./auth-proxy-error.ts";
 import { authProxyTimeoutSignal } from "./device-tokens.ts";
 import { persistLoginBundle, readAiBundle, readVornBundle } from "./token-bundles.ts";
 
@@ -116,10 +122,29 @@ async function loginAiCloudViaAuthProxy(email: string, password: string, challen
 type SentCode = ReadBy<typeof sentCode>;
 type StartedFlow = ReadBy<typeof startedFlow>;
 
+/** The step that was to send a code and got no answer. */
+let unanswered: string | undefined;
+
+/** Has a code sent. Where the answer to that was lost, the pause that the cloud then asks for tells that it has gone. */
+async function sendCode(path: string, step: Record<string, string>, challenge?: ChallengePass): Promise<SentCode> {
+  const name = JSON.stringify([path, step]);
+  try {
+    const sent = await ask(sentCode, path, withChallengePass(step, challenge));
+    unanswered = undefined;
+    return sent;
+  } catch (error) {
+    const cooldown = isRateLimitedError(error) ? retryAfterSeconds(error) : 0;
+    const refusal = error instanceof AuthProxyError ? error : undefined;
+    if (cooldown && (refusal?.mayHaveRun || unanswered === name)) return { cooldown, expires_in: 0 };
+    unanswered = refusal ? undefined : name;
+    throw error;
+  }
+}
+
 export const initCodeLogin = (identifier: string): Promise<StartedFlow> =>
   ask(startedFlow, "code-login/init", { identifier });
 export const sendCodeLogin = (flowId: string, challenge?: ChallengePass): Promise<SentCode> =>
-  ask(sentCode, "code-login/send", withChallengePass({ flow_id: flowId }, challenge));
+  sendCode("code-login/send", { flow_id: flowId }, challenge);
 export const verifyCodeLogin = (flowId: string, code: string, challenge?: ChallengePass): Promise<VornTokenBundle> =>
   signIn("code-login/verify", withChallengePass({ flow_id: flowId, code }, challenge));
 
@@ -127,7 +152,7 @@ export const verifyCodeLogin = (flowId: string, code: string, challenge?: Challe
 export const initSignInOrUp = (identifier: string): Promise<StartedFlow> =>
   ask(startedFlow, "sign-in-or-up/init", { identifier });
 export const sendSignInOrUp = (flowId: string, challenge?: ChallengePass): Promise<SentCode> =>
-  ask(sentCode, "sign-in-or-up/send", withChallengePass({ flow_id: flowId }, challenge));
+  sendCode("sign-in-or-up/send", { flow_id: flowId }, challenge);
 export const verifySignInOrUp = (
   flowId: string,
   code: string,
@@ -147,8 +172,7 @@ export const sendForgotPasswordCode = (
   flowId: string,
   channelId: string,
   challenge?: ChallengePass,
-): Promise<SentCode> =>
-  ask(sentCode, "forgot-password/send-code", withChallengePass({ flow_id: flowId, channel_id: channelId }, challenge));
+): Promise<SentCode> => sendCode("forgot-password/send-code", { flow_id: flowId, channel_id: channelId }, challenge);
 export const verifyForgotPassword = (flowId: string, code: string, challenge?: ChallengePass): Promise<StartedFlow> =>
   ask(startedFlow, "forgot-password/verify", withChallengePass({ flow_id: flowId, code }, challenge));
 export async function resetForgotPassword(flowId: string, newPassword: string): Promise<void> {

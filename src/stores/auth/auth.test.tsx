@@ -5,6 +5,7 @@ import {
   persistVornAuthBundle,
   refreshTokenViaAuthProxy,
 } from "#src/services/account/index.ts";
+import { sendSignInCode, verifySignInCode } from "./code-sign-in.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { session, setRegion, signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
@@ -50,6 +51,22 @@ test("a sign-in brings the profile and is on record", async () => {
   await signedIn();
   expect(useAuthStore.getState().isLoggedIn).toBe(true);
   await expect.poll(() => listLoginRecords()).toMatchObject([{ result: "success", login_method: "password" }]);
+});
+
+test("a code can be entered although the answer to its sending was lost", async () => {
+  const { cloud } = await cloudForTest();
+  const SEND = "POST /api/vorn/v1/auth/sign-in-or-up/send";
+  cloud.fail(SEND, "lost-answer");
+  await expect(sendSignInCode(email, "Global")).rejects.toThrow();
+  const { flow, cooldown } = await sendSignInCode(email, "Global");
+  expect(cooldown).toBeGreaterThan(0);
+  await verifySignInCode(flow, cloud.outbox.at(-1)?.code ?? "");
+  expect(tokenStorage.hasSession()).toBe(true);
+
+  // A browser repeats such a request by itself, and the cloud knows the repeated one.
+  cloud.fail(SEND, { code: "unauthorized", reason: "QCAP_REPLAY" });
+  cloud.fail(SEND, { code: "rate_limited", reason: "RATE_LIMIT_EXCEEDED", meta: { retry_after: 50 } });
+  expect(await sendSignInCode("another@example.com", "Global")).toMatchObject({ cooldown: 50 });
 });
 
 test("signing out leaves nothing of the account on this computer and ends its session in the cloud", async () => {

@@ -55,15 +55,26 @@ export async function sendSignInCode(
   }
 }
 
+/** The cloud didn't answer whether it has sent the code of this flow, and only this one takes it. */
+let unanswered: CodeFlow | undefined;
+
 async function send(kind: CodeFlow["kind"], identifier: string) {
   const steps = kinds[kind];
-  const { flow_id } = await steps.start(identifier);
-  const { cooldown } = await runWithAuthChallenge({
-    action: steps.sending,
-    flow_id,
-    operation: (pass) => steps.send(flow_id, pass),
-  });
-  return { flow: { id: flow_id, kind, identifier }, cooldown: Math.max(0, Math.ceil(cooldown)) };
+  const isAgain = unanswered?.kind === kind && unanswered.identifier === identifier;
+  const id = isAgain && unanswered ? unanswered.id : (await steps.start(identifier)).flow_id;
+  const flow = { id, kind, identifier };
+  unanswered = undefined;
+  try {
+    const { cooldown } = await runWithAuthChallenge({
+      action: steps.sending,
+      flow_id: id,
+      operation: (pass) => steps.send(id, pass),
+    });
+    return { flow, cooldown: Math.max(0, Math.ceil(cooldown)) };
+  } catch (error) {
+    if (!(error instanceof AuthProxyError)) unanswered = flow;
+    throw error;
+  }
 }
 
 export async function verifySignInCode({ id, kind }: CodeFlow, code: string): Promise<void> {

@@ -25,6 +25,8 @@ export class GatewayFailure extends Error {
   readonly requestId: string;
   readonly meta: Record<string, unknown> | undefined;
   readonly fields: Record<string, unknown> | undefined;
+  /** The same request had come before, and its answer was lost: it may have been carried out then. */
+  mayHaveRun = false;
 
   constructor(status: number, envelope: Omit<Envelope, "data">, message: string) {
     super(envelope.message || message);

@@ -31,6 +31,9 @@ function currentGateway(): GatewaySession {
 /** The next request agrees with the gateway on a new session. */
 export const resetQcapSession = (): void => gateways.clear();
 
+/** Answers to requests that had reached the gateway before. Browsers repeat what got no answer by themselves. */
+const toRepeated = new WeakSet<Response>();
+
 /**
  * Sends a signed request to the gateway of the current region and answers what comes back, whatever its status.
  * A request that was refused for its signature never ran; it is signed anew and sent once more.
@@ -57,8 +60,11 @@ export async function qcapFetch(method: string, path: string, init: QcapInit = {
   const response = await send(session);
   if (response.status !== 401) return response;
   const json = await response.text();
-  if (!mendSigning(gateway, session, parseEnvelope(json))) return new Response(json, response);
-  return send(await raceWithAbortSignal(gateway.take(), init.signal));
+  const refusal = parseEnvelope(json);
+  if (!mendSigning(gateway, session, refusal)) return new Response(json, response);
+  const answer = await send(await raceWithAbortSignal(gateway.take(), init.signal));
+  if (refusal?.reason === SIGNING_REFUSALS.replay) toRepeated.add(answer);
+  return answer;
 }
 
 /** Whether the refusal was about the signature and a new one can succeed. */
@@ -96,8 +102,10 @@ function addressOf(path: string, query: Query = {}): URL {
 export async function qcapJSON(method: string, path: string, init: QcapJsonInit = {}): Promise<unknown> {
   const response = await qcapFetch(method, path, asJson(init));
   const envelope = parseEnvelope(await response.text());
-  if (!response.ok || !isQcapSuccessEnvelope(envelope)) throw new QcapEnvelopeError(response.status, envelope);
-  return envelope?.data;
+  if (response.ok && isQcapSuccessEnvelope(envelope)) return envelope?.data;
+  const failure = new QcapEnvelopeError(response.status, envelope);
+  failure.mayHaveRun = toRepeated.has(response);
+  throw failure;
 }
 
 export function asJson({ body, headers, ...init }: QcapJsonInit): QcapInit {

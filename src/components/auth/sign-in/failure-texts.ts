@@ -1,10 +1,10 @@
-import { isRecord } from "#shared/readers.ts";
 import { t } from "#src/i18n/onboarding.ts";
 import {
   AuthProxyError,
   isRateLimitedError,
   isStepUpTxnNotFoundError,
   isUpgradeRequiredError,
+  retryAfterSeconds,
 } from "#src/services/account/index.ts";
 import { CloudMissingError } from "#src/utils/session/index.ts";
 
@@ -130,11 +130,4 @@ export function failureText(place: SignInPlace, error: unknown): string {
 export function sendFault(place: SignInPlace, error: unknown): Fault {
   if (!isRateLimitedError(error)) return { at: "all", text: failureText(place, error) };
   return retryAfterSeconds(error) ? { at: "pause" } : { at: "all", text: t("auth:errors.sendCodeTooFrequent") };
-}
-
-/** How long the cloud wants nobody to ask again; 0 when it doesn't say. */
-export function retryAfterSeconds(error: unknown): number {
-  const given = error instanceof AuthProxyError && isRecord(error.meta) ? error.meta["retry_after"] : undefined;
-  const seconds = typeof given === "string" ? Number(given) : given;
-  return typeof seconds === "number" && Number.isFinite(seconds) && seconds > 0 ? Math.ceil(seconds) : 0;
 }

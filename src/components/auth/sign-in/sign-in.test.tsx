@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
-import { AuthProxyError } from "#src/services/account/index.ts";
+import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
 import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { getRegion, setRegion } from "#src/utils/session/index.ts";
@@ -11,7 +11,7 @@ import { type LoginConsent, useDesktopLoginConsent } from "../consent/use-login-
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
 import { CodeStep } from "./code-step.tsx";
-import { failureText, retryAfterSeconds, sendFault, type SignInPlace } from "./failure-texts.ts";
+import { failureText, sendFault, type SignInPlace } from "./failure-texts.ts";
 import { StepFault } from "./step.tsx";
 import { useSignIn } from "./use-sign-in.ts";
 

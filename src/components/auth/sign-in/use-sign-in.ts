@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { sameStanding } from "#shared/while-standing.ts";
-import { AuthProxyError } from "#src/services/account/index.ts";
+import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
 import {
   forgetSentCode,
   isAuthChallengeCancelled,
@@ -31,15 +31,7 @@ import {
   setRegion,
 } from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
-import {
-  type Fault,
-  failureText,
-  mistakeText,
-  retryAfterSeconds,
-  sendFault,
-  type Mistake,
-  type SignInPlace,
-} from "./failure-texts.ts";
+import { type Fault, failureText, mistakeText, sendFault, type Mistake, type SignInPlace } from "./failure-texts.ts";
 import { useCodeSendState } from "./use-code-send-state.ts";
 
 export type SignInStart = { identifier: string; mode: "password" | "code" };
