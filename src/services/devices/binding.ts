@@ -20,7 +20,7 @@ export type DeviceRuntimeSnapshot = {
 
 /** One device of the account. What the cloud doesn't know of it is absent, never empty. */
 export type DeviceBinding = {
-  /** Unbinding goes by it. */
+  /** Unbinding goes by it. Empty where the cloud doesn't tell it: the device is bound nevertheless. */
   id: string;
   device_sn: string;
   /** The account's subject. */
@@ -81,9 +81,9 @@ const recordField = (record: Fields, name: string) => field<Fields>(name, plainR
 /** One row of the cloud's list; undefined when it names no device. */
 export function normalizeVornDevice(row: unknown, ownerId: string): DeviceBinding | undefined {
   if (!isRecord(row)) return undefined;
-  const id = field("id", filled(), row);
+  const id = field("id", filled(), row) ?? "";
   const device_sn = field("deviceSn", filled(128), row);
-  if (!id || !device_sn) return undefined;
+  if (!device_sn) return undefined;
   const seen = recordField(row, "presence_snapshot") ?? {};
   // A snapshot of another device says nothing about this one.
   const presence = field("deviceSn", filled(128), seen) === device_sn ? seen : {};

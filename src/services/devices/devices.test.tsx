@@ -38,6 +38,7 @@ const bound = { ...binding, created_at: row.boundAt, updated_at: row.boundAt };
 
 test.each([
   ["nothing more", {}, {}],
+  ["no id", { id: null }, { id: "" }],
   ["an empty address beside a good one", { lan_ip: " ", lanIp: "127.1.0.2" }, { lan_ip: "127.1.0.2" }],
   ["empty values", { deviceName: "", cloud_port: 0, peer_id: null, cloud_host: "" }, {}],
   [
