@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useCallback, useId, useMemo, useRef, useState } from "react";
+import { memo, type ReactNode, useCallback, useEffect, useId, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { cn } from "#src/components/ui/class-names.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
@@ -9,7 +9,7 @@ import { CONVERSATION_GROUP } from "../rail/group-animation.ts";
 import { conversationKey } from "./conversation-groups.ts";
 import { ConversationMenu } from "./conversation-menu.tsx";
 import { ConversationRow, type MenuAnchor, ROW_HEIGHT, TitleInput } from "./conversation-row.tsx";
-import { beginRenaming, endRenaming, useRenaming } from "./renaming.ts";
+import { beginRenaming, endRenaming, keptTitle, useRenaming } from "./renaming.ts";
 import { useWindowOfRows } from "./use-window-of-rows.ts";
 
 type RailConversationGroupProps = {
@@ -114,6 +114,20 @@ function ConversationList({
     [onPreviewDismiss],
   );
   const shown = conversations.slice(from, to);
+  const rename = (conversation: Conversation, name: string | null | undefined) => {
+    const next = name?.trim();
+    if (next && next !== conversation.title) onRename(conversation, next);
+  };
+  useEffect(() => {
+    if (renaming === undefined || to === 0) return;
+    const place = conversations.findIndex((conversation) => conversationKey(conversation) === renaming);
+    const renamed = conversations[place];
+    if (!renamed || (place >= from && place < to)) return;
+    // A field that is scrolled away is left, or it would take the focus when it comes back.
+    const written = keptTitle();
+    endRenaming();
+    rename(renamed, written);
+  });
   const tabStop = shown.find(({ id }) => id === activeConversationId) ?? shown[0];
   const menuOf = menu?.open ? conversationKey(menu.conversation) : undefined;
   return (
@@ -129,8 +143,7 @@ function ConversationList({
             const finish = (name: string | null, byKey: boolean) => {
               flushSync(endRenaming);
               if (byKey) takeFocus(rows.current?.children[place]?.querySelector("[data-conversation]"));
-              const next = name?.trim();
-              if (next && next !== conversation.title) onRename(conversation, next);
+              rename(conversation, name);
             };
             return <TitleInput key={key} title={conversation.title} label={t("session.rename")} onDone={finish} />;
           }

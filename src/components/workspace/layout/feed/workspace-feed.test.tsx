@@ -146,6 +146,29 @@ test("a title that is being written comes along when an answer moves its convers
   expect(asked).toEqual([["renameChatSession", "main", "old", "House"]]);
 });
 
+test("a title whose field is scrolled far away is kept, and its field doesn't come back", async () => {
+  const main = Array.from({ length: 60 }, (_, place) => conversation(`c${place}`, 1000 + place));
+  useChatStore.setState({ conversationsByAgent: { main } });
+  await renderInRouter(
+    <div data-conversation-list-scroll="" data-testid="region">
+      <RailWorkspaceFeed />
+    </div>,
+    "/workspace/chat/main",
+  );
+  const region = screen.getByTestId("region");
+  const scrollTo = (top: number) => {
+    screen.getByRole("list").getBoundingClientRect = () => new DOMRect(0, -top, 200, 2040);
+    fireEvent.scroll(region);
+  };
+  await choose("About c1$", "Rename");
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "Trip" } });
+  scrollTo(1500);
+  await waitFor(() => expect(asked).toEqual([["renameChatSession", "main", "c1", "Trip"]]));
+  scrollTo(0);
+  await waitFor(() => expect(row("About c1$")).toBeTruthy());
+  expect(screen.queryByRole("textbox")).toBeNull();
+});
+
 test("who works with the keys stays in the list", async () => {
   const remove = (agentId: string, id: string) => {
     const left = useChatStore.getState().conversationsByAgent;
