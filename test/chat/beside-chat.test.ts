@@ -65,6 +65,10 @@ test("documents stand beside their conversation, also after a restart, and go wi
   ];
   await expect.poll(tabs).toEqual(left);
   await expect.poll(() => line.evaluate((element) => element.getBoundingClientRect().top < innerHeight)).toBe(true);
+  // Nobody has looked at the other one yet.
+  expect(await beside.locator("[role=tabpanel][hidden] section").count()).toBe(0);
+  await beside.getByRole("tab", { name: "list.txt" }).click();
+  await beside.getByText("Boots").waitFor();
 
   await page.evaluate(() => (location.hash = "#/workspace/meetings"));
   await beside.waitFor({ state: "detached" });

@@ -1,4 +1,5 @@
 import { AppWindow } from "lucide-react";
+import { type ReactNode, useState } from "react";
 import { FilePreviewContent } from "#src/components/preview/file-preview-content.tsx";
 import { openNativeFilePreview } from "#src/components/preview/native-preview.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -12,6 +13,13 @@ import { useMadeAt } from "./use-made-at.ts";
 type DocumentPanelsProps = Pick<RightWorkspaceController, "documents" | "activeView" | "saveReadingPosition"> & {
   conversationId: string | null;
 };
+
+/** Nothing is read for a document before it is looked at: after a restart there may be many. */
+function OnceShown({ isShown, children }: { isShown: boolean; children: ReactNode }) {
+  const [wasShown, setShown] = useState(isShown);
+  if (isShown && !wasShown) setShown(true);
+  return wasShown && children;
+}
 
 /** Every open document stays as it is while another one is in front, unless the agent makes it anew. */
 export function DocumentPanels(props: DocumentPanelsProps) {
@@ -32,26 +40,28 @@ export function DocumentPanels(props: DocumentPanelsProps) {
         hidden={!isActive}
         className="min-h-0 flex-1"
       >
-        <FilePreviewContent
-          {...file}
-          client={client}
-          contentVersion={madeAt.get(id)}
-          isActive={isActive}
-          initialReadingPosition={readingPosition}
-          onReadingPositionChange={(position) => saveReadingPosition(id, position)}
-          headerActions={
-            hasWindows && (
-              <Button
-                variant="ghost"
-                size="toolbar-icon"
-                aria-label={t("fileRef.openInSeparateWindow")}
-                onClick={() => void openNativeFilePreview(client, file)}
-              >
-                <AppWindow className="size-4" strokeWidth={1.75} aria-hidden />
-              </Button>
-            )
-          }
-        />
+        <OnceShown isShown={isActive}>
+          <FilePreviewContent
+            {...file}
+            client={client}
+            contentVersion={madeAt.get(id)}
+            isActive={isActive}
+            initialReadingPosition={readingPosition}
+            onReadingPositionChange={(position) => saveReadingPosition(id, position)}
+            headerActions={
+              hasWindows && (
+                <Button
+                  variant="ghost"
+                  size="toolbar-icon"
+                  aria-label={t("fileRef.openInSeparateWindow")}
+                  onClick={() => void openNativeFilePreview(client, file)}
+                >
+                  <AppWindow className="size-4" strokeWidth={1.75} aria-hidden />
+                </Button>
+              )
+            }
+          />
+        </OnceShown>
       </div>
     );
   });
