@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { toBase64 } from "#shared/base64.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
+import { useLastingAddress } from "./use-lasting-address.ts";
 
 type Fit = "contain" | "cover";
 
@@ -54,8 +55,10 @@ type DevicePictureProps = {
 };
 
 /** A picture of a device, whoever made it. Its surroundings name it. */
-export function DevicePicture({ fit = "cover", ...picture }: DevicePictureProps) {
-  if (isDrawing(picture.src)) return <Drawing fit={fit} {...picture} />;
+export function DevicePicture({ fit = "cover", src, onError, ...looks }: DevicePictureProps) {
+  const { address, failed } = useLastingAddress(src, onError);
+  const picture = { ...looks, src: address, onError: failed };
+  if (isDrawing(address)) return <Drawing fit={fit} {...picture} />;
   return <img alt="" decoding="async" {...picture} />;
 }
 

@@ -1,0 +1,22 @@
+import { cleanup, fireEvent, render, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { keepToken } from "#src/services/local-server/auth/device-tokens.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { DevicePicture } from "./device-picture.tsx";
+
+afterEach(cleanup);
+
+test("a picture that is asked for after its token has ended gets the next one; one that is gone is told", async () => {
+  const { client, device } = await chatForTest();
+  const gone = vi.fn();
+  const address = client.getThumbnailUrl("/lake.png");
+  const { container } = render(<DevicePicture src={address} onError={gone} />);
+  const picture = container.querySelector("img")!;
+
+  keepToken(device.sn, "next", Date.now() / 1000 + 3600);
+  fireEvent.error(picture);
+  await waitFor(() => expect(picture.src).toBe(client.getThumbnailUrl("/lake.png")));
+  expect(gone).not.toHaveBeenCalled();
+  fireEvent.error(picture);
+  expect(gone).toHaveBeenCalledOnce();
+});

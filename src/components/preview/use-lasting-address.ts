@@ -1,0 +1,49 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+
+/**
+ * The address of a device's picture, and what to do when it fails. A picture far down a list may be asked for long after
+ * its address was made, when the token in it has ended; then it gets another one.
+ */
+export function useLastingAddress(src: string, onError: () => void): { address: string; failed: () => void } {
+  const client = useLocalServerClient();
+  const [renewed, setRenewed] = useState({ src, address: src });
+  const [ended, setEnded] = useState<string>();
+  const address = renewed.src === src ? renewed.address : src;
+  const tellFailure = useEffectEvent(onError);
+
+  useEffect(() => {
+    if (ended !== address || !client) return;
+    let isWanted = true;
+    const goOn = () => {
+      if (!isWanted) return;
+      const token = client.getAuthToken();
+      if (token === undefined || token === tokenFor(client, address)) tellFailure();
+      else setRenewed({ src, address: withToken(address, token) });
+    };
+    client.ensureAuth().then(goOn, goOn);
+    return () => {
+      isWanted = false;
+    };
+  }, [ended, address, src, client]);
+
+  const failed = () => {
+    const token = client && tokenFor(client, address);
+    if (token && token !== client.getAuthToken()) setEnded(address);
+    else onError();
+  };
+  return { address, failed };
+}
+
+/** The token in an address of that device; null in all others. */
+function tokenFor({ baseUrl }: LocalServerClient, address: string): string | null {
+  const url = URL.parse(address);
+  return url && url.origin === URL.parse(baseUrl)?.origin ? url.searchParams.get("token") : null;
+}
+
+function withToken(address: string, token: string): string {
+  const url = new URL(address);
+  url.searchParams.set("token", token);
+  return url.href;
+}
