@@ -16,6 +16,7 @@ test.each([
   ["text after four blanks, which open no fence", `    \`\`\`\n${A}`, [A]],
   ["no links and pictures", `[${A}](${B}) ![x](${A}) [![x](${A})](${B})`, []],
   ["no tags, also over two lines", `<img alt="a>b"\nsrc="${A}"> ${B}`, [B]],
+  ["what follows a tag that has no end", `If a <b, "take" the first.\n\n${A}`, [A]],
   ["no addresses elsewhere", `https://x.org${A} ./output/a.md file://${A}`, []],
   ["no relative path inside another path", String.raw`/data/agents/a1\output/tide.pdf`, []],
   ["no folders", "/data/agents/a1/output/ and output/", []],

@@ -78,7 +78,8 @@ export function extractArtifactAgentFilePaths(text: string, agentId?: string): s
     fence = scanned.nextFence;
     if (scanned.protected) continue;
     const { masked, nextState } = maskHTMLTags(raw, tag);
-    tag = nextState;
+    // No tag goes on beyond a blank line. What has no end by then was none, as in "a <b".
+    tag = raw.trim() ? nextState : null;
 
     let line = masked;
     for (const segment of masked.matchAll(PROTECTED_MARKDOWN_LINE_SEGMENT)) {
