@@ -29,11 +29,12 @@ export function pageObject<Table extends Group<string, object>>(
   function onPage(member: Member, channel: string): unknown {
     if (member.kind === "local") return member.make(tools);
     if (member.kind === "subscription") {
-      return (listener: (value: unknown) => void) =>
+      const hear: Hear = (listener) =>
         port.on(channel, (value) => {
           const read = member.gives(value);
           if (read !== undefined) listener(read);
         });
+      return member.waits ? withLatest(hear) : hear;
     }
     if (member.kind === "one-way") {
       return (...given: unknown[]) => {
@@ -57,6 +58,20 @@ export function pageObject<Table extends Group<string, object>>(
     };
     return member.reshape ? member.reshape(ask, tools) : ask;
   }
+}
+
+type Hear = (listener: (value: unknown) => void) => () => void;
+
+/** The first listener also gets the latest value that came before it. */
+function withLatest(hear: Hear): Hear {
+  let missed: unknown[] = [];
+  const end = hear((value) => (missed = [value]));
+  return (listener) => {
+    end();
+    const off = hear(listener);
+    for (const value of missed.splice(0)) listener(value);
+    return off;
+  };
 }
 
 function answerOf(member: Answering, channel: string, answer: unknown): unknown {

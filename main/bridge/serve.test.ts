@@ -29,6 +29,7 @@ const notes = group("notes", {
   key: blockingRequest({ accepts: text(), answers: text(), refused: null, from: chatWindows }),
   report: oneWay({ accepts: oneOf("pause", "resume"), from: mainWindow }),
   onAction: subscription({ gives: oneOf("settings", "logout"), to: mainWindow }),
+  onOpen: subscription({ gives: text(), to: mainWindow, waits: true }),
   pathOf: local({ make: (page) => page.pathForFile, to: chatWindows }),
 });
 
@@ -93,6 +94,20 @@ test("a table gives the page its members and the host its handlers", async () =>
 
   expect(heard).toEqual(["settings"]);
   expect(calls).toEqual([["save", "plan", undefined, "main"], "resume"]);
+});
+
+test("what a page is to show waits until it listens", async () => {
+  const { open, events } = house();
+  const { desktop } = await open("main");
+  const heard: string[] = [];
+  const hear = (name: string) => (value: string) => heard.push(`${name}: ${value}`);
+  for (const chat of ["lake", "sea"]) events.onOpen(chat);
+  events.onAction("settings");
+  desktop.notes?.onAction?.(hear("action"));
+  desktop.notes?.onOpen?.(hear("first"))();
+  desktop.notes?.onOpen?.(hear("second"));
+  events.onOpen("hill");
+  expect(heard).toEqual(["first: sea", "second: hill"]);
 });
 
 test("a window has only its own members, and asking past the bridge is refused without a word of the content", async () => {

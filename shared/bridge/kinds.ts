@@ -58,7 +58,7 @@ export type Request<Arguments extends unknown[], Answer, Offered> = Called<Argum
 export type BlockingRequest<Arguments extends unknown[], Answer> = Called<Arguments> &
   Answered<Answer> & { kind: "blocking" };
 export type OneWay<Arguments extends unknown[]> = Called<Arguments> & { kind: "one-way" };
-export type Subscription<Value> = Shown & { kind: "subscription"; gives: Reader<Value> };
+export type Subscription<Value> = Shown & { kind: "subscription"; gives: Reader<Value>; waits: boolean };
 export type Local<Value> = Shown & { kind: "local"; make: (page: PageTools) => Value | undefined };
 
 /** Any member, its own types set aside. */
@@ -112,9 +112,16 @@ export function oneWay<const G extends Given>(call: CallShape<G>): OneWay<Argume
   return { kind: "one-way", ...called(call) };
 }
 
-/** Host events. Listeners get only values that can be read. */
-export function subscription<Value>(event: { gives: Reader<Value>; to: readonly WindowRole[] }): Subscription<Value> {
-  return { kind: "subscription", gives: event.gives, windows: event.to };
+/**
+ * Host events. Listeners get only values that can be read. With `waits` the latest one that comes before anybody listens
+ * is there for the first who does: a page is loaded long before all of it stands.
+ */
+export function subscription<Value>(event: {
+  gives: Reader<Value>;
+  to: readonly WindowRole[];
+  waits?: boolean;
+}): Subscription<Value> {
+  return { kind: "subscription", gives: event.gives, windows: event.to, waits: event.waits ?? false };
 }
 
 /** A function or group that the bridge itself answers; undefined leaves it out of this page. */

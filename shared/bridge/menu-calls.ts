@@ -9,7 +9,7 @@ export type ApplicationMenuAction = ReadBy<typeof applicationMenuAction>;
 /** The workspace tells the system's menus what there is, and they ask it to show some of it. */
 export const trayCalls = group("tray", {
   updateSnapshot: request({ accepts: readTraySnapshot, answers: flag, refused: false, from: mainWindow }),
-  onOpenRequest: subscription({ gives: trayOpenRequest, to: mainWindow }),
+  onOpenRequest: subscription({ gives: trayOpenRequest, to: mainWindow, waits: true }),
 });
 
 export const applicationMenuCalls = group("applicationMenu", {
@@ -17,5 +17,5 @@ export const applicationMenuCalls = group("applicationMenu", {
 });
 
 export const agentNavigationCalls = group("agentNavigation", {
-  onNavigate: subscription({ gives: agentNavigationTarget, to: mainWindow }),
+  onNavigate: subscription({ gives: agentNavigationTarget, to: mainWindow, waits: true }),
 });
