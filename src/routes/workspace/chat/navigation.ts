@@ -2,7 +2,9 @@ import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useCallback } from "react";
 import { shownConversation } from "#src/components/workspace/layout/feed/use-shown-conversation.ts";
 import { withoutChatPlace } from "#src/components/workspace/layout/handoffs/chat-place.ts";
+import { t } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { tellUser } from "#src/utils/notices.ts";
 
 /** The ways between the chat pages. What else the address says, such as open settings, stays. */
 export function useChatNavigation() {
@@ -49,6 +51,8 @@ export function useChatNavigation() {
         useChatStore.getState().requestComposerFocus(created);
       } catch (error) {
         console.warn("[chat] new session createSession failed:", error);
+        if (window.location.href === place)
+          tellUser("error", t("chat:session.createFailed"), { id: "chat-new-session", cause: error });
       }
     },
     [openConversation],
