@@ -97,6 +97,21 @@ test.each([
   await expect.poll(() => [relay().devicesError, isToldSo.current]).toEqual([null, false]);
 });
 
+test("what the first look on a new network misses is seen a few seconds later", async () => {
+  const { study, home } = await openPage();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  onTestFinished(startBoundDevices());
+  await initRelayStore();
+  const lookMissed = vi.mocked(console.info).mock;
+  home.clouds.Global.fail("GET /api/vorn/v1/devices", "reset");
+  home.clouds.Global.unbind(study.sn);
+  window.dispatchEvent(new Event("online"));
+  await expect.poll(() => lookMissed.calls.flat()).toContainEqual(expect.stringContaining("tells no devices now"));
+  vi.advanceTimersByTime(5000);
+  await expect.poll(() => relay().devices.length).toBe(1);
+});
+
 test("a page gets to its device although a newer list came before the one that it waits for", async () => {
   const { study, home } = await openPage();
   home.clouds.Global.fail("GET /api/vorn/v1/devices", { hold: "list" });

@@ -17,7 +17,7 @@ import { connector, list, names, presence, useRelayStore } from "./store.ts";
 
 /** How often the cloud is asked while the page can be seen. */
 const EVERY_MS = 30_000;
-/** The same while no device is known, and at most when the user comes back to the page. */
+/** The same while no device is known, once after a look that failed, and at most when the user comes back to the page. */
 const AGAIN_MS = 5000;
 
 let start: { epoch: number; ended: Promise<void> } | undefined;
@@ -87,14 +87,24 @@ async function reconcileObservedUnbound(deviceSn: string): Promise<void> {
 /** Devices are bound, renamed and unbound elsewhere, too, and the user expects to see it here. */
 function followCloud(scope: Scope): void {
   let lookedAt = performance.now();
+  /** The last look failed, as the first one on a new network often does, and wasn't repeated yet. */
+  let isMissed = false;
   const lookAfter = (pauseMs: number) => {
     const isSeen = document.visibilityState === "visible" && isOnline() && tokenStorage.hasSession();
     if (!isSeen || performance.now() - lookedAt < pauseMs) return;
     lookedAt = performance.now();
+    const isRepeated = isMissed;
+    isMissed = false;
     const look = start ? list.look() : initRelayStore();
-    look.catch((error: unknown) => console.info("[relay] the cloud tells no devices now:", error));
+    look.catch((error: unknown) => {
+      isMissed = !isRepeated;
+      console.info("[relay] the cloud tells no devices now:", error);
+    });
   };
-  const timers = [setInterval(lookAfter, EVERY_MS, 0), setInterval(() => start ?? lookAfter(0), AGAIN_MS)];
+  const timers = [
+    setInterval(lookAfter, EVERY_MS, 0),
+    setInterval(() => (!start || isMissed) && lookAfter(0), AGAIN_MS),
+  ];
   scope.add(() => timers.forEach(clearInterval));
   listen(scope, window, "focus", () => lookAfter(AGAIN_MS));
   listen(scope, window, "online", () => lookAfter(0));
