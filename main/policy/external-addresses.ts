@@ -14,6 +14,14 @@ export function isAllowedExternalUrl(address: string, source: LinkSource, connec
   return true;
 }
 
+/** Some mail programs attach whatever file of this computer an address names. */
+export function withoutAttachments(address: string): string {
+  if (!/^mailto:/i.test(address)) return address;
+  const [recipient = "", ...query] = address.split(/[?&]/);
+  const kept = query.filter((part) => !/^attach/i.test([...new URLSearchParams(part).keys()].join()));
+  return kept.length > 0 ? `${recipient}?${kept.join("&")}` : recipient;
+}
+
 /**
  * The stricter rule for addresses whose opening the page reports to the user: web addresses without credentials, and
  * a mail to the support address that carries a subject at most. Answers the address in its normal form.

@@ -1,6 +1,11 @@
 import type { Log, Shell } from "#platform/shell.ts";
 import { addressWithoutContent } from "../log/address-without-content.ts";
-import { checkedExternalAddress, isAllowedExternalUrl, type LinkSource } from "./external-addresses.ts";
+import {
+  checkedExternalAddress,
+  isAllowedExternalUrl,
+  type LinkSource,
+  withoutAttachments,
+} from "./external-addresses.ts";
 import { hasMailProgram, type ApplicationNameLookup } from "./mail-program.ts";
 
 type Facts = {
@@ -31,7 +36,7 @@ export class OutsideAddresses {
       this.#log("warning", `[shell:openExternal] rejected unsupported ${source} url: ${shown}`);
       return false;
     }
-    return this.#hand(address, source);
+    return this.#hand(withoutAttachments(address), source);
   }
 
   async openExternalChecked(address: string): Promise<boolean> {

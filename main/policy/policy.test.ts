@@ -47,6 +47,14 @@ test.each<[string, LinkSource, boolean]>([
   expect(logged.join()).not.toMatch(/secret=x|token=secret|alert/);
 });
 
+test("no link gives a file of this computer to a mail program", async () => {
+  const { addresses, opened } = outside();
+  await addresses.openAllowedExternalUrl("MAILTO:a@b.example?Attach=/etc/passwd&subject=a%20b&%61ttachment=x", "ipc");
+  await addresses.openAllowedExternalUrl("mailto:a@b.example?attach=/etc/passwd", "window-open");
+  await addresses.openAllowedExternalUrl("https://b.example/?attach=1&b", "navigation");
+  expect(opened).toEqual(["MAILTO:a@b.example?subject=a%20b", "mailto:a@b.example", "https://b.example/?attach=1&b"]);
+});
+
 test.each([
   ["https://example.com", true],
   ["https://user:pass@example.com", false],
