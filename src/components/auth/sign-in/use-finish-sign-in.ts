@@ -5,6 +5,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { pickPostLoginRoute } from "#src/services/devices/index.ts";
 import { forgetSentCode, type LoginMethod, rememberAuthIdentifier, useAuthStore } from "#src/stores/auth/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
+import { safeWorkspaceRedirect } from "#src/utils/session/workspace-redirect.ts";
 
 /** Completes a sign-in whose tokens are stored, and leads to the page that was asked for or that fits the account. */
 export function useFinishSignIn(region: Region, redirectTo: string | undefined) {
@@ -13,8 +14,10 @@ export function useFinishSignIn(region: Region, redirectTo: string | undefined) 
     forgetSentCode();
     if (identifier) rememberAuthIdentifier(region, identifier);
     useAuthStore.getState().login(method);
-    if (redirectTo === undefined) await router.navigate({ ...(await pickPostLoginRoute()), replace: true });
-    else router.history.replace(redirectTo);
+    // The router gives pages also what their route refused to read.
+    const asked = safeWorkspaceRedirect(redirectTo);
+    if (asked === undefined) await router.navigate({ ...(await pickPostLoginRoute()), replace: true });
+    else router.history.replace(asked);
     if (!tokenStorage.outlivesRestart()) notify.info(t("auth:notKept"));
   };
 }
