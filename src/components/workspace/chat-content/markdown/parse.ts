@@ -93,7 +93,8 @@ function parserFor(syntax: Syntax) {
 }
 
 const MAX_MARKS = 1000;
-const TOO_DEEP = /^(?:[ \t]*(?:(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])[ \t]*){32}|[ \t]{100,}(?:[-+*]|\d{1,9}[.)])[ \t])/m;
+const TOO_DEEP =
+  /^(?:[ \t]*(?:(?:>|(?:[-+*]|\d{1,9}[.)])[ \t]|\[\^[^\]\n]{1,100}\]:)[ \t]*){32}|[ \t]{100,}(?:[-+*]|\d{1,9}[.)])[ \t])/m;
 
 /** Laying out thousands of characters without a blank takes seconds with some fonts. */
 const ENDLESS_WORD = /[!-~]{3000}/;
@@ -113,16 +114,19 @@ const INSET = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)]|\[\^[^\]]{1,100}\]:)[ \t]))*[
  */
 function countLazyLines(source: string): number {
   let lazy = 0;
-  let inset = 0;
+  let open = { inset: 0, quotes: 0 };
   let afterBlank = false;
   for (const line of source.split(/\r\n?|\n/)) {
     const [before] = INSET.exec(line)!;
+    const { length } = before;
+    const quotes = before.split(">").length - 1;
     const isItem = /[^ \t>]/.test(before);
-    const own = isItem ? before.length : before.lastIndexOf(">") + 1;
-    if (before.length === line.length) afterBlank = true;
+    const standsOutside = length < open.inset || quotes < open.quotes;
+    if (length === line.length) afterBlank = true;
     else {
-      if (isItem || own > inset || (afterBlank && before.length < inset)) inset = own;
-      else if (before.length < inset) lazy++;
+      if (isItem || quotes > open.quotes || (afterBlank && standsOutside)) {
+        open = { inset: isItem || !quotes ? length : before.lastIndexOf(">") + 1, quotes };
+      } else if (standsOutside) lazy++;
       afterBlank = false;
     }
   }

@@ -85,6 +85,7 @@ test.each<[string, string, number]>([
 test.each([
   ["an item whose lines stand outside", `- a\n${"x\n".repeat(11_900)}`],
   ["the same with other line ends", `- a\n\n  b\r${"x\r".repeat(11_900)}`],
+  ["a note of lists within lists", `[^1]: ${"- ".repeat(11_900)}`],
   ["blanks in a table", `| a |\n|-${"\t".repeat(90_000)}x`],
   ["a line of backticks", `${"`".repeat(60_000)}${"~`".repeat(20_000)}`],
   ["notes that say nothing", `[a]:\r${"[^\r".repeat(30_000)}`],
