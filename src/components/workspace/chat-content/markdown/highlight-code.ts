@@ -11,8 +11,8 @@ const MIN_PIECE = 1500;
 const PIECE_END = /\n[ \t]*\n(?=[^\s)\]}])/g;
 
 /** Some languages take a minute for a long text that isn't code at all. */
-const PATIENCE_MS = 100;
-/** No text of this length takes long. */
+const PATIENCE_MS = 200;
+/** No text of this length takes long, unless the computer is busy with something else. */
 const HARMLESS = 3000;
 
 const isOpenAtEnd = (nodes: RootContent[]): boolean => {
@@ -31,9 +31,10 @@ export function growingHighlight(highlight: Highlight | undefined, language: str
   let isSlow = false;
   const colour = (text: string): RootContent[] | undefined => {
     for (; !isSlow; quick *= 2) {
+      const part = text.slice(0, quick * 2);
       const begun = performance.now();
-      const nodes = highlight?.(language, text.slice(0, quick * 2));
-      isSlow = performance.now() - begun > PATIENCE_MS;
+      const nodes = highlight?.(language, part);
+      isSlow = part.length > HARMLESS && performance.now() - begun > PATIENCE_MS;
       if (text.length <= quick * 2) return nodes;
     }
     return undefined;
