@@ -41,8 +41,9 @@ export function DrawingFrame({
   );
 }
 
-/** Whether the address is one of a device's file that is such a picture. */
+/** Whether the address is one of a device's file that is such a picture. One that holds the picture itself may be long. */
 export const isDrawing = (address: string): boolean =>
+  !address.startsWith("data:") &&
   isSvg(undefined, URL.parse(address, "http://device.invalid")?.searchParams.get("path") ?? "");
 
 type DevicePictureProps = {
