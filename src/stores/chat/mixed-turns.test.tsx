@@ -19,6 +19,7 @@ const chat = () => useChatStore.getState();
 const slow: Step[] = [{ think: "Hm." }, { hold: "slow" }, { think: "I see." }, { say: "Done." }];
 const isOpen = (convId: string) =>
   chat().turnIdBySession.has(convId) ||
+  chat().messageQueue[convId] !== undefined ||
   messagesOf(convId).some(({ userStatus }) => ["queued", "sending", "failed"].includes(userStatus ?? ""));
 
 beforeEach(() => {

@@ -16,6 +16,7 @@ import { getDraft } from "./drafts/index.ts";
 import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
 import { selectBlankChat } from "./session-selection.ts";
+import { currentChatPrincipalNamespace } from "./principal.ts";
 import { useChatStore } from "./store.ts";
 
 const chat = () => useChatStore.getState();
@@ -322,6 +323,31 @@ test.each<[when: string, leave: (device: string, loadAnew: () => void) => void]>
   expect(sent("content")).toEqual(["Tides?", "One", "Three", "Two"]);
 });
 let here: ConnectionResult | null = null;
+
+test("what had arrived when its window was killed isn't sent again: the device's history is asked first", async () => {
+  const { sent } = await open({});
+  const close = chatFlows.startKeepingUnsent();
+  for (const text of ["Tides?", "One"]) await chat().sendMessage(text, "main");
+  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
+  await until(() => readable() === "You said: One" && chat().turnIdBySession.size === 0);
+  close();
+  chat().scrub();
+  chatFlows.clearUnsent(currentChatPrincipalNamespace());
+  chat().setActiveConversation(B);
+  storage.setObject(
+    STORAGE_KEYS.unsentMessages,
+    kept.map((one) => ({ ...one, window: "gone" })),
+  );
+  onTestFinished(chatFlows.startKeepingUnsent());
+  await until(() => messages().length > 0 && !storage.contains(STORAGE_KEYS.unsentMessages));
+  expect([
+    sent("content"),
+    chat().messageQueue,
+    messages()
+      .map(({ role }) => role)
+      .join(" "),
+  ]).toEqual([["Tides?", "One"], {}, "user agent user agent"]);
+});
 
 test("a message that the user has seen fail isn't sent by the next page without a word", async () => {
   const { device } = await open({});

@@ -8,6 +8,7 @@ import { isListed } from "../account-events/refreshes.ts";
 import { blockForTurn, hasBlockerRoom } from "../delivery/blockers.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatPrincipalNamespace } from "../principal.ts";
+import { queuesLeftBehind } from "../queue/left-behind.ts";
 import { sendQueuesSoon } from "../queue/try-again.ts";
 import { asNextTurn, hasQueueRoom, waitingMessages, withQueue } from "../queue/waiting.ts";
 import { fromKept, toKeep } from "../reference-places.ts";
@@ -149,7 +150,10 @@ async function restoreUnsent(): Promise<void> {
   const isOurs = ({ convId, message }: Kept) => own.has(message.id) && !messagesByConv[convId];
   const left = readKept().filter((kept) => isAt(kept, place) && (isOurs(kept) || !open?.has(kept.window)));
   if (left.length === 0) return;
-  for (const { message } of left) own.add(message.id);
+  for (const { convId, message } of left) {
+    own.add(message.id);
+    queuesLeftBehind.add(convId);
+  }
   const ids = new Set(left.map(({ message }) => message.id));
   changeKept((all) => all.map((kept) => (ids.has(kept.message.id) ? { ...kept, window: WINDOW } : kept)));
   // The device may still be at that turn. It says so when it is asked, which every new socket does.
@@ -245,5 +249,6 @@ export function startKeepingUnsent(): () => void {
 /** The account leaves this computer, and its texts with it. */
 export function clearUnsent(owner: string | null): void {
   own.clear();
+  queuesLeftBehind.clear();
   changeKept((all) => all.filter((kept) => kept.owner !== owner));
 }

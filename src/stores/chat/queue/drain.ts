@@ -18,6 +18,7 @@ import {
   turnToUserMsg,
 } from "../turns.ts";
 import { without } from "../without.ts";
+import { lookWhatArrived, queuesLeftBehind } from "./left-behind.ts";
 import { tryQueueAgain } from "./try-again.ts";
 import { asNextTurn, waitingMessages, withQueue } from "./waiting.ts";
 
@@ -29,6 +30,10 @@ export function drainNextQueued(convId: string, resume = false): boolean {
     runsInAccount(convId) ||
     chatFlows.isWaitingForCronFlush(convId);
   if (isHeld) return false;
+  if (queuesLeftBehind.has(convId) && useChatStore.getState().messageQueue[convId]) {
+    lookWhatArrived(convId);
+    return false;
+  }
   const historyEpoch = useChatStore.getState().historyEpochByConv[convId] ?? 0;
   let next: Message | undefined;
   useChatStore.setState((state) => {
