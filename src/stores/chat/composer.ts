@@ -8,6 +8,7 @@ import { MESSAGE_ATTACHMENT_LIMIT } from "./converters/stored-parts.ts";
 import type { ChatEntryId } from "./chat-entry-registry.ts";
 import {
   composerAttachmentsOf,
+  isSameAttachment,
   stagedAttachment,
   swappedComposer,
   withComposerAttachments,
@@ -56,10 +57,13 @@ export function composerActions(set: SetChat, get: () => ChatState) {
     return taken;
   }
 
-  /** What was chosen in one composer goes on in another one, however much it is. */
-  function moveComposerAttachments(from: string, to: string): void {
-    const moved = from === to ? [] : takeComposerAttachments(from);
+  /** What was chosen in one composer, or these files of it, go on in another one, however much it is. */
+  function moveComposerAttachments(from: string, to: string, files?: Attachments): void {
+    const held = from === to ? [] : composerAttachmentsOf(get(), from);
+    const moved = files ? held.filter((one) => files.some((file) => isSameAttachment(file, one))) : held;
     if (moved.length === 0) return;
+    const left = held.filter((one) => !moved.includes(one));
+    set((state) => withComposerAttachments(state, from, left).patch);
     set((state) => withComposerAttachments(state, to, [...composerAttachmentsOf(state, to), ...moved]).patch);
   }
 

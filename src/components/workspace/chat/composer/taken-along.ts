@@ -59,6 +59,8 @@ export function takeAlong(composer: string, written: string, mode: ChosenMode | 
       useLeaving.setState(({ messages }) => ({ messages: messages.filter((one) => one !== message) }));
       modeIsGone?.();
       if (arrived) return;
+      // Its text is there, too. What was chosen since for another chat stays.
+      if (home !== composer) useChatStore.getState().moveComposerAttachments(composer, home, message.files);
       restoreMode(home, mode);
       composerSkills.restore(home, skills);
     },

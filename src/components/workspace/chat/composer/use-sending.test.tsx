@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
+import { composerAttachmentsOf } from "#src/stores/chat/composer-attachments.ts";
 import { sendMessage } from "#src/stores/chat/send/send-message.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -60,20 +61,35 @@ test("a message behind the first one of a blank chat goes to where that went, wh
 });
 
 test.each([
-  ["the second is refused", () => {}, ["one", "two"], ["", "two"]],
-  ["it is another device", () => useConnectionStore.setState({ targetSn: "OTHER" }), [], ["one\ntwo\nthree", ""]],
-])("texts come back in their order, and to where the first one went: %s", async (_, meanwhile, calls, texts) => {
+  ["the second is refused", () => {}, ["one", "two"], ["", "two"], [["since"], ["of two"]]],
+  [
+    "it is another device",
+    () => useConnectionStore.setState({ targetSn: "OTHER" }),
+    [],
+    ["one\ntwo\nthree", ""],
+    [["of two", "since"], []],
+  ],
+])("texts and files come back in their order, and to where the first one went: %s", async (...row) => {
+  const [, meanwhile, calls, texts, files] = row;
+  const file = (name: string) => ({ type: "file", name, clientId: name });
+  useChatStore.setState({ composerAttachmentKey: "n" });
   const onSend = vi.fn(async (text: string) => text === "one" && { accepted: true, conversationId: "c" });
   const { result } = renderHook(() =>
     useSending({ draftKey: "n", place: "n", state: { mode: "send" }, mode: undefined, onSend, onArrived: () => {} }),
   );
-  const sent = [result.current("one"), result.current("two")];
+  const sent = [result.current("one")];
+  useChatStore.getState().addPendingAttachments([file("of two")]);
+  sent.push(result.current("two"));
+  useChatStore.getState().addPendingAttachments([file("since")]);
   meanwhile();
   if (calls.length === 0) setComposerText("n", "three");
   await act(() => Promise.all(sent));
   expect(onSend.mock.calls.map(([text]) => text)).toEqual(calls);
   expect([getComposerText("n"), getComposerText("c")]).toEqual(texts);
+  const held = ["n", "c"].map((key) => composerAttachmentsOf(useChatStore.getState(), key).map(({ name }) => name));
+  expect(held).toEqual(files);
   for (const key of ["n", "c"]) setComposerText(key, "");
+  useChatStore.setState({ composerAttachmentKey: null, pendingAttachments: [], composerAttachmentsByKey: {} });
   useConnectionStore.setState(useConnectionStore.getInitialState(), true);
 });
 
