@@ -201,6 +201,19 @@ test.each([{ say: "" }, { say: "<think>What boiler?</think>" }, { say: "<think>W
   },
 );
 
+test("an answer can be asked for again as soon as the page with its question is there", async () => {
+  const { view } = await open([{ steps: [{ say: "Fine." }] }]);
+  void chat().sendMessage("How is the boiler?", "main");
+  await view.findByRole("button", { name: "Answer again" });
+  const [question, reply] = chat().messagesByConv[CONV] ?? [];
+  const show = (...messages: (typeof question)[]) =>
+    act(() => useChatStore.setState({ messagesByConv: { [CONV]: messages.filter((one) => one !== undefined) } }));
+  show(reply && { ...reply });
+  expect(view.queryByRole("button", { name: "Answer again" })).toBeNull();
+  show(question, ...(chat().messagesByConv[CONV] ?? []));
+  await view.findByRole("button", { name: "Answer again" });
+});
+
 test("what changed the course of a turn stands in that turn, also when only the device knows it", async () => {
   const steps = [{ tool: "look", result: "1" }, { hold: "mid" }, { tool: "note", result: "2" }, { say: "The plan." }];
   const { view, world } = await open([{ steps }]);

@@ -1,13 +1,28 @@
 import { useMemo } from "react";
 import { inputOfReply } from "#src/stores/chat/queue/retry.ts";
+import type { ChatState } from "#src/stores/chat/state.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useMessageContext } from "./surroundings.ts";
 
+/** What the message answers may lie in an older page, so it is looked for again whenever one has come. */
+function selectHasInput(conversationId: string | null, { id }: Message) {
+  let oldest: string | undefined;
+  let hasInput = false;
+  return ({ messagesByConv }: Pick<ChatState, "messagesByConv">): boolean => {
+    const [first] = messagesByConv[conversationId ?? ""] ?? [];
+    if (!hasInput && first?.id !== oldest) {
+      oldest = first?.id;
+      hasInput = inputOfReply(conversationId, id) !== undefined;
+    }
+    return hasInput;
+  };
+}
+
 /** Asks the agent the same once more; undefined for what it did unasked. */
 export function useAnswerAgain(message: Message): (() => Promise<void>) | undefined {
   const { agentId, conversationId, entryId, toEnd } = useMessageContext();
-  const hasInput = useMemo(() => inputOfReply(conversationId, message.id) !== undefined, [conversationId, message]);
+  const hasInput = useChatStore(useMemo(() => selectHasInput(conversationId, message), [conversationId, message]));
   if (!hasInput) return undefined;
   return async () => {
     const { turnIdBySession, retryAgentReply } = useChatStore.getState();
