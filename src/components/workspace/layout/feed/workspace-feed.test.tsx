@@ -224,7 +224,7 @@ test("a menu stays beside its row while the device is away, and gives the focus 
   await waitFor(() => expect([actions(), document.activeElement]).toEqual([null, row("About old")]));
 });
 
-test("the menu of a conversation opens a window for it, where there are windows", async () => {
+test("a conversation gets a window by its menu and by being dragged out, unless Escape ends that", async () => {
   await renderInRouter(<RailWorkspaceFeed />);
   fireEvent.contextMenu(row("About old"));
   await screen.findByRole("menuitem", { name: "Rename" });
@@ -236,6 +236,14 @@ test("the menu of a conversation opens a window for it, where there are windows"
   await choose("About old", "Open in a window");
   const chat = { agentId: "main", conversationId: "old", title: "About old", deviceSn: "A1" };
   expect(asked).toEqual([["openDetachedChat", chat]]);
+
+  cleanup();
+  await renderInRouter(<RailWorkspaceFeed />);
+  fireEvent.dragEnd(row("About old"));
+  fireEvent.keyUp(document.body, { key: "Escape" });
+  fireEvent.dragEnd(row("About new"));
+  await waitFor(() => expect(asked).toHaveLength(2));
+  expect(asked[1]).toMatchObject(["openDetachedChat", { conversationId: "new" }]);
 });
 
 test("deletes only after a yes, and leaves the page only when it showed that conversation", async () => {
