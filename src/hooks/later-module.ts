@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from "react";
+import { type ComponentType, createElement, type ReactNode, useSyncExternalStore } from "react";
 
 const never = () => () => {};
 
@@ -33,4 +33,19 @@ export function laterModule<Module extends object>(start: () => Promise<Module>,
     return isWanted ? module : undefined;
   }
   return Object.assign(useLaterModule, { load });
+}
+
+/**
+ * A component of such a module. Until it is there, `meanwhile` stands in its place; with React's `lazy` that would take
+ * 300 ms at least.
+ */
+export function laterComponent<Props extends object>(
+  start: () => Promise<ComponentType<Props>>,
+  meanwhile: ReactNode = null,
+) {
+  const useComponent = laterModule(async () => ({ Component: await start() }));
+  return function LaterComponent(props: Props) {
+    const Component = useComponent()?.Component;
+    return Component ? createElement(Component, props) : meanwhile;
+  };
 }

@@ -1,10 +1,11 @@
-import { lazy, type ReactNode, Suspense, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { SettingsSection } from "#src/utils/settings/sections.ts";
 import { useSettingsSearch } from "./use-settings-nav.ts";
 
-const SettingsModal = lazy(async () => ({ default: (await import("./settings-modal.tsx")).SettingsModal }));
+const SettingsModal = laterComponent(async () => (await import("./settings-modal.tsx")).SettingsModal);
 
 /** Other windows than the main one show some sections in their own way, or leave them to the main window. */
 function isShownHere(section: SettingsSection): boolean {
@@ -25,11 +26,7 @@ export function SettingsHost({ children }: { children: ReactNode }) {
       <div className={cn("h-full", covered && "invisible")} inert={covered}>
         {children}
       </div>
-      {wasOpen && (
-        <Suspense>
-          <SettingsModal open={open} page={desktop()?.window?.role === "main"} onCover={setCovered} />
-        </Suspense>
-      )}
+      {wasOpen && <SettingsModal open={open} page={desktop()?.window?.role === "main"} onCover={setCovered} />}
     </div>
   );
 }

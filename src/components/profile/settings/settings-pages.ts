@@ -10,10 +10,13 @@ import {
   Shield,
   SlidersHorizontal,
 } from "lucide-react";
-import { type ComponentType, lazy } from "react";
+import { type ComponentType, createElement } from "react";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import type { ParentSection, SettingsSection } from "#src/utils/settings/sections.ts";
 
-const page = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await load() }));
+const page = (load: () => Promise<ComponentType>) =>
+  laterComponent(load, createElement(SkeletonText, { className: "pt-3" }));
 
 /**
  * The page of each section, loaded when it opens. A feature adds its pages here, one line each; the sidebar shows a

@@ -1,5 +1,5 @@
 import { ArrowLeft, Hammer, X } from "lucide-react";
-import { type ReactNode, Suspense, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
@@ -9,7 +9,6 @@ import {
   type SettingsPageHeader,
   SettingsPageHeaderContext,
 } from "#src/components/ui/settings/page-header.ts";
-import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { settingsScrollKey } from "#src/utils/settings/scroll-key.ts";
@@ -79,11 +78,9 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
       </Button>
       <ProfileShellHeaderContext value={true}>
         <SettingsPageHeaderContext value={register}>
-          <Suspense key={key} fallback={<SkeletonText className="mx-auto w-full max-w-180 px-10 pt-4" />}>
-            <PlaceKeeper places={places} name={key}>
-              {Page ? <Page /> : <EmptyState icon={Hammer} title={t("common:notBuiltYet")} />}
-            </PlaceKeeper>
-          </Suspense>
+          <PlaceKeeper key={key} places={places} name={key}>
+            {Page ? <Page /> : <EmptyState icon={Hammer} title={t("common:notBuiltYet")} />}
+          </PlaceKeeper>
         </SettingsPageHeaderContext>
       </ProfileShellHeaderContext>
     </div>

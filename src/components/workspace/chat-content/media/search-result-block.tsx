@@ -1,15 +1,14 @@
 import { Play } from "lucide-react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
-import { lazy, Suspense, useState } from "react";
+import { useState } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { MediaEntry } from "#src/stores/chat/timeline/media-entry.ts";
 import { useDeviceThumbnail } from "./use-device-thumbnail.ts";
 
-const ImagePreviewModal = lazy(async () => ({
-  default: (await import("./image-preview-modal.tsx")).ImagePreviewModal,
-}));
+const ImagePreviewModal = laterComponent(async () => (await import("./image-preview-modal.tsx")).ImagePreviewModal);
 
 const SMALL = 250;
 const LARGE = 1440;
@@ -41,17 +40,15 @@ export function SearchResultBlock({ items }: { items: readonly MediaEntry[] }) {
         ))}
       </ul>
       {client && at >= 0 && (
-        <Suspense>
-          <ImagePreviewModal
-            open
-            images={pictures.map(({ path, mtime }) => ({
-              src: client.getThumbnailUrl(path, LARGE, mtime),
-              fallback: client.getViewUrl(path),
-            }))}
-            initialIndex={at}
-            onClose={() => show(undefined)}
-          />
-        </Suspense>
+        <ImagePreviewModal
+          open
+          images={pictures.map(({ path, mtime }) => ({
+            src: client.getThumbnailUrl(path, LARGE, mtime),
+            fallback: client.getViewUrl(path),
+          }))}
+          initialIndex={at}
+          onClose={() => show(undefined)}
+        />
       )}
     </>
   );

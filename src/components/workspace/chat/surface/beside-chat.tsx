@@ -1,10 +1,11 @@
-import { lazy, type ReactNode, Suspense, useLayoutEffect, useMemo, useState } from "react";
+import { type ReactNode, useLayoutEffect, useMemo, useState } from "react";
 import type { FilePreviewOpener } from "#src/components/preview/file-preview-context.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { useFollowedBrowser } from "#src/components/workspace/right-workspace/browser/followed-browser.ts";
 import { useRightWorkspaceController } from "#src/components/workspace/right-workspace/controller.ts";
 import { RightWorkspaceMemoryProvider } from "#src/components/workspace/right-workspace/memory.tsx";
 import { isShown } from "#src/components/workspace/right-workspace/workspace-state.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
@@ -13,12 +14,10 @@ import { CHAT_MIN, GAPS, SHEET_MIN, SheetBeside } from "./sheet-beside.tsx";
 import { AgentOutputsDrawer } from "./outputs-drawer.tsx";
 
 // Nobody needs it before something is opened.
-const RightWorkspacePanel = lazy(async () => ({
-  default: (await import("#src/components/workspace/right-workspace/right-workspace-panel.tsx")).RightWorkspacePanel,
-}));
-const FilePreview = lazy(async () => ({
-  default: (await import("#src/components/preview/file-preview.tsx")).FilePreview,
-}));
+const RightWorkspacePanel = laterComponent(
+  async () => (await import("#src/components/workspace/right-workspace/right-workspace-panel.tsx")).RightWorkspacePanel,
+);
+const FilePreview = laterComponent(async () => (await import("#src/components/preview/file-preview.tsx")).FilePreview);
 
 /** What the chat has to know of its neighbour, and what it tells it. */
 export type ChatNeighbour = {
@@ -81,22 +80,16 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
     <div ref={setMarker} className="contents">
       {isOpen && (
         <SheetBeside most={width - CHAT_MIN - GAPS} isCovering={isCovering}>
-          <Suspense>
-            <RightWorkspacePanel
-              controller={controller}
-              agentId={agentId}
-              conversationId={conversationId}
-              onBack={isCovering ? toggle : undefined}
-            />
-          </Suspense>
+          <RightWorkspacePanel
+            controller={controller}
+            agentId={agentId}
+            conversationId={conversationId}
+            onBack={isCovering ? toggle : undefined}
+          />
         </SheetBeside>
       )}
       {!isWide && <AgentOutputsDrawer agent={agent} open={isDrawerOpen} onOpenChange={setDrawerOpen} />}
-      {dialog && client && (
-        <Suspense>
-          <FilePreview open client={client} {...dialog} onClose={closeDialog} />
-        </Suspense>
-      )}
+      {dialog && client && <FilePreview open client={client} {...dialog} onClose={closeDialog} />}
     </div>
   );
 }

@@ -1,10 +1,11 @@
-import { lazy, type ReactNode, Suspense, useId, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { PersistentDrawer } from "#src/components/ui/persistent-drawer.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 
-const ArtifactsView = lazy(async () => ({
-  default: (await import("#src/components/workspace/right-workspace/artifacts-view.tsx")).ArtifactsView,
-}));
+const ArtifactsView = laterComponent(
+  async () => (await import("#src/components/workspace/right-workspace/artifacts-view.tsx")).ArtifactsView,
+);
 
 type PersistentOutputDrawerProps = {
   open: boolean;
@@ -37,7 +38,7 @@ export function AgentOutputsDrawer({ agent, open, onOpenChange }: AgentOutputsDr
       label={t("filesHeader.deliverable")}
       description={t("filesHeader.description", { agent: agent.name })}
     >
-      <Suspense>{wasOpen && <ArtifactsView agentId={agent.id} />}</Suspense>
+      {wasOpen && <ArtifactsView agentId={agent.id} />}
     </PersistentOutputDrawer>
   );
 }

@@ -1,10 +1,11 @@
-import { lazy, type ReactNode, Suspense, useEffect, useId, useMemo } from "react";
+import { type ReactNode, useEffect, useId, useMemo } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useScheduledTaskDetailStore } from "#src/stores/chat/scheduled-task-detail.ts";
 import { type ChatViewScope, chatViewKey } from "#src/stores/chat/view-state/scope.ts";
 
-const Drawer = lazy(async () => ({
-  default: (await import("../../schedule/scheduled-task-detail-drawer.tsx")).ScheduledTaskDetailDrawer,
-}));
+const Drawer = laterComponent(
+  async () => (await import("../../schedule/scheduled-task-detail-drawer.tsx")).ScheduledTaskDetailDrawer,
+);
 
 type ScheduledTaskDetail = {
   /** Undefined where no task can be looked at. */
@@ -28,10 +29,6 @@ export function useChatScheduledTaskDetail(scope: ChatViewScope | undefined, age
   const isHere = request !== null && chatViewKey(request.scope) === key;
   return {
     openTask,
-    detail: isHere && (
-      <Suspense>
-        <Drawer key={key} target={request.target} onClose={() => close(owner)} />
-      </Suspense>
-    ),
+    detail: isHere && <Drawer key={key} target={request.target} onClose={() => close(owner)} />,
   };
 }

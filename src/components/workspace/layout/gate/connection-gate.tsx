@@ -1,7 +1,5 @@
 import {
-  lazy,
   type ReactNode,
-  Suspense,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -12,6 +10,7 @@ import {
 import { snMatches } from "#shared/device-serial.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { lastFocusOutsideTransientOverlays } from "#src/components/ui/overlay/focus.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { t } from "#src/i18n/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
@@ -24,7 +23,7 @@ import { deviceNameOf, OutageScreen } from "./outage-screen.tsx";
 import { handoffReconnectFocus } from "./reconnect-focus.ts";
 import { useConnectAction } from "./use-connect-action.ts";
 
-const UpgradeNotice = lazy(async () => ({ default: (await import("./upgrade-notice.tsx")).UpgradeNotice }));
+const UpgradeNotice = laterComponent(async () => (await import("./upgrade-notice.tsx")).UpgradeNotice);
 
 type GateProps = {
   children: ReactNode;
@@ -65,11 +64,7 @@ function SessionConnectionGate({ children, recovery }: GateProps) {
       <div className="flex h-full" inert={isClosed}>
         <GateClosed value={isClosed}>{children}</GateClosed>
       </div>
-      {isUpgrading && (
-        <Suspense>
-          <UpgradeNotice deviceSn={targetSn} />
-        </Suspense>
-      )}
+      {isUpgrading && <UpgradeNotice deviceSn={targetSn} />}
       {isClosed && (
         <div data-workspace-outage="" className="motion-fade absolute inset-0 z-200 bg-canvas">
           {recovery ?? <OutageScreen deviceSn={targetSn} action={action} />}

@@ -1,12 +1,13 @@
 import { useLocation } from "@tanstack/react-router";
-import { lazy, type ReactNode, Suspense, useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { MeetingRecordingPage, useMeetingRecorder } from "#src/components/workspace/meeting/meeting-recorder.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
 
-const DeviceSetupPage = lazy(async () => ({
-  default: (await import("#src/components/onboarding/device-setup-page.tsx")).DeviceSetupPage,
-}));
+const DeviceSetupPage = laterComponent(
+  async () => (await import("#src/components/onboarding/device-setup-page.tsx")).DeviceSetupPage,
+);
 
 const ACTIVE: ReadonlySet<string> = new Set(["starting", "recording", "paused", "finishing"]);
 
@@ -24,9 +25,7 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
     // These windows have no settings dialog to show it in.
     const page = (
       <div data-workspace-connection-setup="" className="h-full">
-        <Suspense>
-          <DeviceSetupPage />
-        </Suspense>
+        <DeviceSetupPage />
       </div>
     );
     return <WorkspaceConnectionGate recovery={page}>{page}</WorkspaceConnectionGate>;

@@ -1,5 +1,5 @@
 import { LogOut, RefreshCw, Settings } from "lucide-react";
-import { lazy, Suspense, useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent } from "react";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { useAccountDisplay } from "#src/components/profile/account/account-display.ts";
@@ -7,6 +7,7 @@ import { useSettingsNav } from "#src/components/profile/settings/use-settings-na
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
@@ -14,7 +15,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { UpdateButton } from "../account/update-button.tsx";
 import { type UpdateFlow, useUpdateFlow } from "../account/use-update-flow.ts";
 
-const UpdateDialog = lazy(async () => ({ default: (await import("../account/update-dialog.tsx")).UpdateDialog }));
+const UpdateDialog = laterComponent(async () => (await import("../account/update-dialog.tsx")).UpdateDialog);
 
 /** Who is signed in, with what concerns the account and the application as a whole. */
 export function RailUser({ expanded }: { expanded: boolean }) {
@@ -55,11 +56,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         </button>
       </Dropdown>
       <UpdateButton flow={flow} expanded={expanded} />
-      {flow.isDialogOpen && (
-        <Suspense>
-          <UpdateDialog flow={flow} />
-        </Suspense>
-      )}
+      {flow.isDialogOpen && <UpdateDialog flow={flow} />}
     </div>
   );
 }

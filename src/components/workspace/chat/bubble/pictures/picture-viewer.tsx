@@ -1,10 +1,10 @@
-import { lazy, Suspense } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { Picture } from "./sources.ts";
 
-const ImagePreviewModal = lazy(async () => ({
-  default: (await import("../../../chat-content/media/image-preview-modal.tsx")).ImagePreviewModal,
-}));
+const ImagePreviewModal = laterComponent(
+  async () => (await import("../../../chat-content/media/image-preview-modal.tsx")).ImagePreviewModal,
+);
 
 const LARGE = 1440;
 
@@ -19,9 +19,5 @@ export function PictureViewer({ pictures, shown, onClose }: PictureViewerProps) 
     const [src = "", fallback] = url ? [url, ...stored] : stored;
     return { src, fallback };
   });
-  return (
-    <Suspense>
-      <ImagePreviewModal open images={images} initialIndex={shown} onClose={onClose} />
-    </Suspense>
-  );
+  return <ImagePreviewModal open images={images} initialIndex={shown} onClose={onClose} />;
 }

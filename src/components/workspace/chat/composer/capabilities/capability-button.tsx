@@ -1,14 +1,16 @@
 import { Blocks } from "lucide-react";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { subscribeOpenChatConnectorsDrawer } from "#src/stores/chat/connectors/drawer.ts";
 import { ToolButton } from "../tool-button.tsx";
 import type { CapabilityPickerProps } from "./capability-picker.tsx";
 
-const ChatCapabilityPicker = lazy(async () => ({
-  default: (await import("./capability-picker.tsx")).ChatCapabilityPicker,
-}));
+const ChatCapabilityPicker = laterComponent(
+  async () => (await import("./capability-picker.tsx")).ChatCapabilityPicker,
+  <div className="h-18" />,
+);
 
 type CapabilityButtonProps = Omit<CapabilityPickerProps, "focusProviderId" | "onDone"> & {
   landing: boolean;
@@ -52,16 +54,14 @@ export function CapabilityButton({ landing, focusEditor, ...picker }: Capability
       trackAnchor
       contentClassName="w-56 overflow-visible"
     >
-      <Suspense fallback={<div className="h-18" />}>
-        <ChatCapabilityPicker
-          {...picker}
-          focusProviderId={focusProviderId}
-          onDone={() => {
-            change(false);
-            focusEditor();
-          }}
-        />
-      </Suspense>
+      <ChatCapabilityPicker
+        {...picker}
+        focusProviderId={focusProviderId}
+        onDone={() => {
+          change(false);
+          focusEditor();
+        }}
+      />
     </AnchoredPopover>
   );
 }

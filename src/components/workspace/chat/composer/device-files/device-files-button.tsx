@@ -1,12 +1,11 @@
 import { FolderOpen } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import { useState } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { ToolButton } from "../tool-button.tsx";
 
-const ContentTreeDialog = lazy(async () => ({
-  default: (await import("./content-tree-dialog.tsx")).ContentTreeDialog,
-}));
+const ContentTreeDialog = laterComponent(async () => (await import("./content-tree-dialog.tsx")).ContentTreeDialog);
 
 /** Takes files along that the device has already. They stand in the text. */
 export function DeviceFilesButton({ focusEditor }: { focusEditor: () => void }) {
@@ -24,20 +23,18 @@ export function DeviceFilesButton({ focusEditor }: { focusEditor: () => void }) 
         <FolderOpen />
       </ToolButton>
       {connection && visit > 0 && (
-        <Suspense>
-          <ContentTreeDialog
-            key={`${visit} ${connection.deviceSn}`}
-            open={isOpen}
-            client={connection.client}
-            deviceSn={connection.deviceSn}
-            onClose={() => setOpen(false)}
-            onAdded={() => {
-              setOpen(false);
-              // The dialog gives the focus back to its button as it goes.
-              setTimeout(focusEditor);
-            }}
-          />
-        </Suspense>
+        <ContentTreeDialog
+          key={`${visit} ${connection.deviceSn}`}
+          open={isOpen}
+          client={connection.client}
+          deviceSn={connection.deviceSn}
+          onClose={() => setOpen(false)}
+          onAdded={() => {
+            setOpen(false);
+            // The dialog gives the focus back to its button as it goes.
+            setTimeout(focusEditor);
+          }}
+        />
       )}
     </>
   );

@@ -1,13 +1,14 @@
-import { lazy, Suspense, useState } from "react";
+import { useState } from "react";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { isInlineFile } from "../inline-editor/use-inline-files.ts";
 import { PendingAttachmentItem } from "./pending-attachment-item.tsx";
 
-const ImagePreviewModal = lazy(async () => ({
-  default: (await import("#src/components/workspace/chat-content/media/image-preview-modal.tsx")).ImagePreviewModal,
-}));
+const ImagePreviewModal = laterComponent(
+  async () => (await import("#src/components/workspace/chat-content/media/image-preview-modal.tsx")).ImagePreviewModal,
+);
 
 type PendingAttachmentsProps = {
   attachments: readonly MessageAttachment[];
@@ -46,11 +47,7 @@ export function PendingAttachments({ attachments, onRemove, onRetry }: PendingAt
             ),
         )}
       </ul>
-      {preview && (
-        <Suspense>
-          <ImagePreviewModal open images={[preview]} onClose={() => setPreview(undefined)} />
-        </Suspense>
-      )}
+      {preview && <ImagePreviewModal open images={[preview]} onClose={() => setPreview(undefined)} />}
     </>
   );
 }

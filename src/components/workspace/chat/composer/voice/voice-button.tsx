@@ -1,11 +1,11 @@
 import { LoaderCircle, Mic, Square } from "lucide-react";
-import { lazy, Suspense } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { ToolButton } from "../tool-button.tsx";
 import { useVoiceInput } from "./use-voice-input.ts";
 
-const VoiceGlow = lazy(async () => ({ default: (await import("./glow/voice-glow.tsx")).VoiceGlow }));
+const VoiceGlow = laterComponent(async () => (await import("./glow/voice-glow.tsx")).VoiceGlow);
 
 type VoiceButtonProps = { draftKey: string | undefined; focusEditor: () => void };
 
@@ -32,11 +32,7 @@ export function VoiceButton({ draftKey, focusEditor }: VoiceButtonProps) {
       >
         <Icon className={cn(isBusy && "motion-turn", state === "listening" && "scale-75 fill-current")} />
       </ToolButton>
-      {level && (
-        <Suspense>
-          <VoiceGlow level={level} />
-        </Suspense>
-      )}
+      {level && <VoiceGlow level={level} />}
     </>
   );
 }
