@@ -13,6 +13,8 @@ import { useDownload } from "./use-download.ts";
 export type FilePreviewContentProps = KindInputs & {
   /** Changes when the file does, such as the time of its last change. */
   contentVersion?: number | undefined;
+  /** When an agent made it, as far as its conversation tells. */
+  madeAt?: number | undefined;
   /** Without a bar above the file, where its surroundings name it already. */
   bare?: boolean;
   /** Further controls at the end of that bar. */
@@ -20,8 +22,9 @@ export type FilePreviewContentProps = KindInputs & {
 };
 
 /** A file of a device, to be read, looked at or played, in whatever place it is given. */
-export function FilePreviewContent({ contentVersion, bare, headerActions, ...file }: FilePreviewContentProps) {
-  const version = useVersion(file.path, file.size, contentVersion);
+export function FilePreviewContent(props: FilePreviewContentProps) {
+  const { contentVersion, madeAt, bare, headerActions, ...file } = props;
+  const version = useVersion(file.path, [file.size, contentVersion, madeAt]);
   return (
     <section aria-label={file.filename} className="flex h-full min-h-0 flex-col">
       {!bare && (
@@ -62,16 +65,17 @@ export function DownloadButton({ client, path, filename }: Pick<KindInputs, "cli
   );
 }
 
-const isOther = (before = 0, now = 0) => before > 0 && now > 0 && before !== now;
+type Facts = readonly (number | undefined)[];
+
+const areOther = (before: Facts, now: Facts): boolean =>
+  before.some((fact, at) => Boolean(fact && now[at]) && fact !== now[at]);
 
 /** Counts the versions of a file. What only becomes known of one, such as its size, makes no other. */
-function useVersion(path: string, size: number | undefined, contentVersion: number | undefined): number {
-  const [known, keep] = useState({ path, size, contentVersion, version: 0 });
-  if (known.path === path && known.size === size && known.contentVersion === contentVersion) return known.version;
-  const hasChanged =
-    known.path === path && (isOther(known.size, size) || isOther(known.contentVersion, contentVersion));
-  const version = known.version + (hasChanged ? 1 : 0);
-  keep({ path, size, contentVersion, version });
+function useVersion(path: string, facts: Facts): number {
+  const [known, keep] = useState({ path, facts, version: 0 });
+  if (known.path === path && facts.every((fact, at) => fact === known.facts[at])) return known.version;
+  const version = known.version + (known.path === path && areOther(known.facts, facts) ? 1 : 0);
+  keep({ path, facts, version });
   return version;
 }
 

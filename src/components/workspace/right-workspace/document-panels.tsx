@@ -21,7 +21,7 @@ function OnceShown({ isShown, children }: { isShown: boolean; children: ReactNod
   return wasShown && children;
 }
 
-/** Every open document stays as it is while another one is in front, unless the agent makes it anew. */
+/** Every open document stays as it is while another one is in front, unless its file changes. */
 export function DocumentPanels(props: DocumentPanelsProps) {
   const { documents, activeView, saveReadingPosition, conversationId } = props;
   const { t } = useTranslation("chat");
@@ -44,7 +44,7 @@ export function DocumentPanels(props: DocumentPanelsProps) {
           <FilePreviewContent
             {...file}
             client={client}
-            contentVersion={madeAt.get(id)}
+            madeAt={madeAt.get(id)}
             isActive={isActive}
             initialReadingPosition={readingPosition}
             onReadingPositionChange={(position) => saveReadingPosition(id, position)}
