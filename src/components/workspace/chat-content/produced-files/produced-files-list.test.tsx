@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { ProducedFilesList } from "./produced-files-list.tsx";
@@ -45,4 +45,30 @@ test("a picture that couldn't be had comes when there is another way to the devi
   expect(picture()).toBeNull();
   await reach("http://tunnel");
   await expect.poll(() => picture()?.src).toBe("http://tunnel/small");
+});
+
+test("a film whose token has ended plays under the next one; one that breaks off can be played again", async () => {
+  let token = "old";
+  const client = {
+    baseUrl: "http://lan",
+    ensureAuth: () => Promise.resolve(),
+    getThumbnailUrl: () => "http://lan/small",
+    getPlayUrl: () => `http://lan/film?token=${token}`,
+    getDeviceInfo: async () => void (token = "next"),
+  };
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
+  useConnectionStore.setState({ phase: "connected", result: connectionTo("SN1", client) });
+  // As a browser does when it is refused what it is to play.
+  const refused = () => Promise.reject(new DOMException("no source", "NotSupportedError"));
+  const play = vi.spyOn(HTMLMediaElement.prototype, "play").mockImplementationOnce(refused);
+  onTestFinished(() => play.mockRestore());
+  const { container } = render(<ProducedFilesList files={[file("lake.mp4")]} />);
+  fireEvent.click(await screen.findByRole("button", { name: "Play lake.mp4" }));
+  const film = () => container.querySelector("video");
+  await expect.poll(() => film()?.src).toBe("http://lan/film?token=old");
+  fireEvent.error(film()!);
+  await expect.poll(() => film()?.src).toBe("http://lan/film?token=next");
+  film()!.currentTime = 4;
+  fireEvent.error(film()!);
+  await screen.findByRole("button", { name: "Play lake.mp4" });
 });

@@ -30,17 +30,17 @@ export function ProducedMediaFileCard(props: ProducedMediaFileCardProps) {
     setTried(thumbnail);
     setBroken(undefined);
   }
-  const film = useDevicePlayer(client, isPlaying ? path : undefined, () => setBroken("film"));
+  const film = useDevicePlayer(client, isPlaying ? path : undefined, ({ currentTime }) => {
+    setPlaying(false);
+    // What has played before can be played again once the device is back.
+    if (currentTime === 0) setBroken("film");
+  });
   const player = useRef<HTMLVideoElement>(null);
 
   useEffect(() => {
     if (!film.src) return;
-    player.current?.play().catch((error: unknown) => {
-      // Somebody has paused before the film came, or it comes by another way now.
-      if (error instanceof DOMException && error.name === "AbortError") return;
-      setPlaying(false);
-      setBroken("film");
-    });
+    // What can't be played the player tells by an error, and it may go on under another address.
+    player.current?.play().catch(() => {});
   }, [film.src]);
 
   if (broken === (isVideo ? "film" : "picture")) return null;
