@@ -12,7 +12,7 @@ export function useInSight(element: RefObject<Element | null>, wanted: boolean):
   const [inView, setInView] = useState(typeof IntersectionObserver === "undefined");
   useEffect(() => {
     if (!wanted || !element.current || typeof IntersectionObserver === "undefined") return undefined;
-    const observer = new IntersectionObserver(([entry]) => setInView(entry?.isIntersecting === true));
+    const observer = new IntersectionObserver((changes) => setInView(changes.at(-1)?.isIntersecting === true));
     observer.observe(element.current);
     return () => observer.disconnect();
   }, [element, wanted]);
