@@ -12,7 +12,15 @@ const pageOf = (picture: string, fit: Fit) =>
 
 const dataAddress = (bytes: Uint8Array, type: string) => `data:${type.replaceAll('"', "")};base64,${toBase64(bytes)}`;
 
-type DrawingFrameProps = { svg: Uint8Array; type?: string; fit?: Fit; title?: string; className?: string | undefined };
+type DrawingFrameProps = {
+  svg: Uint8Array;
+  type?: string;
+  fit?: Fit | undefined;
+  title?: string;
+  className?: string | undefined;
+  /** Hundreds of frames at once would take many seconds. */
+  loading?: "lazy" | undefined;
+};
 
 /**
  * A picture that says how it is drawn. A few lines of it can ask for years of work, in which the browser hears nobody; in
@@ -24,6 +32,7 @@ export function DrawingFrame({
   fit = "contain",
   title,
   className = "",
+  loading,
 }: DrawingFrameProps) {
   return (
     <iframe
@@ -31,6 +40,7 @@ export function DrawingFrame({
       aria-hidden={title === undefined}
       srcDoc={pageOf(dataAddress(svg, type), fit)}
       sandbox=""
+      loading={loading}
       // Keys and clicks belong to what stands around the picture.
       tabIndex={-1}
       width="100%"
@@ -63,7 +73,7 @@ export function DevicePicture({ fit = "cover", src, onError, ...looks }: DeviceP
   return <img alt="" decoding="async" {...picture} />;
 }
 
-function Drawing({ src, fit, className, onLoad, onError }: DevicePictureProps) {
+function Drawing({ src, onLoad, onError, ...looks }: DevicePictureProps) {
   const [drawing, setDrawing] = useState<{ svg: Uint8Array; type: string }>();
   const tell = useEffectEvent((isThere: boolean) => (isThere ? onLoad?.() : onError()));
   useEffect(() => {
@@ -80,5 +90,5 @@ function Drawing({ src, fit, className, onLoad, onError }: DevicePictureProps) {
     );
     return () => gone.abort();
   }, [src]);
-  return drawing ? <DrawingFrame {...drawing} {...(fit && { fit })} className={className} /> : null;
+  return drawing ? <DrawingFrame {...drawing} {...looks} /> : null;
 }
