@@ -1,5 +1,4 @@
 import { Images, Play } from "lucide-react";
-import { DevicePicture } from "../device-picture.tsx";
 import { useEffect, useState } from "react";
 import { shownMedium } from "#shared/bridge/preview-calls.ts";
 import { FileType } from "#shared/device-files.ts";
@@ -9,6 +8,7 @@ import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.t
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { DevicePicture } from "../device-picture.tsx";
 import { useWayToDevice } from "./use-way-to-device.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, X } from "lucide-react";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { type KeyboardEvent, useState } from "react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
 import { useTranslation } from "#src/i18n/index.ts";

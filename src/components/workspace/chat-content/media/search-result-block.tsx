@@ -1,6 +1,6 @@
 import { Play } from "lucide-react";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useState } from "react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";

@@ -1,6 +1,6 @@
 import { Download } from "lucide-react";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useState } from "react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";

@@ -1,7 +1,7 @@
 import { ChevronRight } from "lucide-react";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { type KeyboardEvent, useState } from "react";
 import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { Checkbox } from "#src/components/ui/checkbox.tsx";
 import { cn } from "#src/components/ui/class-names.ts";

@@ -1,6 +1,6 @@
 import { File, Folder, Image, Video } from "lucide-react";
-import { isDrawing } from "#src/components/preview/device-picture.tsx";
 import { useState } from "react";
+import { isDrawing } from "#src/components/preview/device-picture.tsx";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 
 type ReferenceContentsProps = Pick<MessageAttachment, "name" | "type" | "url" | "contextLibraryType">;

@@ -1,7 +1,7 @@
 import { X } from "lucide-react";
-import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useState } from "react";
 import { FileType } from "#shared/device-files.ts";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
