@@ -7,7 +7,7 @@ import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import { findReplyRetryInput } from "../reply-retry.ts";
 import type { SendOptions } from "../send/options.ts";
-import { modeOf, modeOptions } from "../sent-modes.ts";
+import { modeOf, modeOptions } from "../kept/sent-modes.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";

@@ -5,7 +5,7 @@ import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
-import { rememberMode } from "../sent-modes.ts";
+import { rememberMode } from "../kept/sent-modes.ts";
 import { turnFeedback } from "../turn-feedback.ts";
 import {
   getTurnIdForConv,

@@ -4,7 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterModule } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import type { ChosenMode } from "#src/stores/chat/sent-modes.ts";
+import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";

@@ -1,7 +1,7 @@
 import { ListChecks, Target, X } from "lucide-react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
-import type { ChosenMode } from "#src/stores/chat/sent-modes.ts";
+import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 
 type ModeChipProps = { mode: ChosenMode; onRemove: () => void };
 

@@ -3,7 +3,7 @@ import { useShallow } from "zustand/react/shallow";
 import { dictionary, oneOf, readJson } from "#shared/readers.ts";
 import { useContractMismatchStore } from "#src/services/local-server/index.ts";
 import type { ChatState } from "#src/stores/chat/state.ts";
-import { type ChosenMode, modeOf } from "#src/stores/chat/sent-modes.ts";
+import { type ChosenMode, modeOf } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { messagesTakenBack } from "#src/stores/chat/taken-back.ts";
 import { type ChatComposerState, getChatComposerState } from "#src/stores/chat/turn-intent.ts";

@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
 import { attachmentsShownIn, isSameAttachment } from "#src/stores/chat/composer-attachments.ts";
 import { quotedRefsEqual } from "#src/stores/chat/converters/quotes.ts";
-import type { ChosenMode } from "#src/stores/chat/sent-modes.ts";
+import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { MessageAttachment, QuotedRef } from "#src/stores/chat/timeline/records.ts";
 import { composerSkills, withSkills } from "./capabilities/use-composer-skills.ts";

@@ -5,7 +5,7 @@ import { t } from "#src/i18n/index.ts";
 import { TooManyReferences } from "#src/stores/chat/attachments.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
-import { type ChosenMode, modeOptions } from "#src/stores/chat/sent-modes.ts";
+import { type ChosenMode, modeOptions } from "#src/stores/chat/kept/sent-modes.ts";
 import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { getComposerText, sendFromComposer } from "./composer-text.ts";

@@ -4,7 +4,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalSkill } from "#src/stores/workspace/agent-skills.ts";
 import { composerSkills } from "./capabilities/use-composer-skills.ts";
 import { runGoalControl, useGoal, useStopGoalQuestion } from "./goal-control.ts";
-import type { ChosenMode } from "#src/stores/chat/sent-modes.ts";
+import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { filterSlashCommands, matching, type SlashCommandId, slashTokenOf } from "./slash-commands.ts";
 
 type Commands = {

@@ -21,7 +21,7 @@ import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
-import { modeOf } from "#src/stores/chat/sent-modes.ts";
+import { modeOf } from "#src/stores/chat/kept/sent-modes.ts";
 import type { SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AnswerNotice } from "./answer-notice.tsx";

@@ -7,7 +7,7 @@ import { inputOfReply } from "#src/stores/chat/queue/retry.ts";
 import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
 import type { WaysOn } from "../bubble/surroundings.ts";
 import type { ChatInputHandle } from "../composer/chat-input.tsx";
-import { modeOf } from "#src/stores/chat/sent-modes.ts";
+import { modeOf } from "#src/stores/chat/kept/sent-modes.ts";
 
 /** What the user can do about a failure, besides trying again. A way that leads nowhere yet isn't offered. */
 export function useWaysOn(conversationId: string | null, composer: RefObject<ChatInputHandle | null>): WaysOn {
