@@ -101,6 +101,14 @@ test("a conversation keeps its own model, also over a reload", async () => {
   // The agent's default is no model of its own.
   await state().setSelectedModel("pro", "main");
   expect([shownModel(next), state().sessionModelByConv[next]]).toEqual(["pro", undefined]);
+
+  // What is known shows before the device has answered, also in a conversation that has just begun.
+  expect(await state().loadAgentModel("main", null)).toBe(true);
+  expect(await state().snapshotCloudDefaultModelForSession("main", `${next}-2`)).toBe(true);
+  for (const known of [next, `${next}-2`]) {
+    void state().loadAgentModel("main", known);
+    expect([known, state().modelStateAvailability, shownModel(known)]).toEqual([known, "loading", "pro"]);
+  }
 });
 
 test("of quick choices the last one counts, and only its own failure takes it back", async () => {

@@ -60,6 +60,8 @@ export class ModelChoices {
     return this.#firstSends.run(agentId, async () => {
       if (isOver()) return false;
       const pending = this.#store.getState().pendingNewSessionModelByAgent[agentId];
+      if (pending === undefined)
+        this.#store.setState(({ defaultModelConvs: all }) => ({ defaultModelConvs: withEntry(all, sessionId, true) }));
       if (pending === undefined || this.#sessions.areUnsupported) return true;
       if (!(await this.#sessions.change(agentId, sessionId, pending))) {
         // Such a device has one model for all, and the conversation goes ahead with that.

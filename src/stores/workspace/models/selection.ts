@@ -46,7 +46,10 @@ export function entered(state: State, { agentId, sessionId }: ModelScope): Parti
     modelSelectionAgentId: agentId,
     modelSelectionSessionId: sessionId,
   } satisfies Partial<ModelsData>;
-  if (sessionId !== null) return { ...next, selectedModelId: state.sessionModelByConv[sessionId] ?? null };
+  if (sessionId !== null) {
+    const common = state.defaultModelConvs[sessionId] ? serverDefaultModelId : null;
+    return { ...next, selectedModelId: state.sessionModelByConv[sessionId] ?? common };
+  }
   return { ...next, ...withLiked({ ...state, ...next }, agentId) };
 }
 
@@ -88,5 +91,6 @@ export function answered(
     ...next,
     selectedModelId: effective ?? serverDefaultModelId,
     sessionModelByConv: withEntry(state.sessionModelByConv, sessionId, own),
+    defaultModelConvs: withEntry(state.defaultModelConvs, sessionId, own === null || null),
   };
 }

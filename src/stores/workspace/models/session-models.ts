@@ -71,10 +71,12 @@ export class SessionModels {
   }
 
   #show(sessionId: string, modelId: string | null, modelsError: string | null): void {
-    this.#store.setState(({ sessionModelByConv, modelSelectionSessionId, serverDefaultModelId, selectedModelId }) => ({
+    this.#store.setState((state) => ({
       modelsError,
-      sessionModelByConv: withEntry(sessionModelByConv, sessionId, modelId),
-      selectedModelId: modelSelectionSessionId === sessionId ? (modelId ?? serverDefaultModelId) : selectedModelId,
+      sessionModelByConv: withEntry(state.sessionModelByConv, sessionId, modelId),
+      defaultModelConvs: withEntry(state.defaultModelConvs, sessionId, modelId === null || null),
+      selectedModelId:
+        state.modelSelectionSessionId === sessionId ? (modelId ?? state.serverDefaultModelId) : state.selectedModelId,
     }));
   }
 }

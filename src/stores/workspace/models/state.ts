@@ -34,6 +34,8 @@ export type ModelsData = {
   rememberedModelByAgent: ByAgent;
   /** The models of single conversations. */
   sessionModelByConv: ByAgent;
+  /** The conversations that are known to go without a model of their own. */
+  defaultModelConvs: Readonly<Record<string, true>>;
 };
 
 export const noModels: ModelsData = {
@@ -54,6 +56,7 @@ export const noModels: ModelsData = {
   pendingNewSessionModelByAgent: {},
   rememberedModelByAgent: {},
   sessionModelByConv: {},
+  defaultModelConvs: {},
 };
 
 /** What the cloud says, whatever device is connected. */
