@@ -10,6 +10,7 @@ import { homeForTest } from "./simulated-home.ts";
 /** The page of a user who is signed in to a simulated home, with its devices within reach. */
 export async function signedInPage(options?: HomeOptions) {
   localStorage.clear();
+  sessionStorage.clear();
   const home = await homeForTest(options);
   const { open } = hostForTest({ settings: home.settings });
   globalThis.desktop = await open();
@@ -20,6 +21,7 @@ export async function signedInPage(options?: HomeOptions) {
     resetQcapSession();
     globalThis.desktop = undefined;
     localStorage.clear();
+    sessionStorage.clear();
   });
   persistVornAuthBundle(home.clouds.Global.signIn("demo@example.com"), true);
   const [device] = home.devices;

@@ -2,6 +2,7 @@ import { renderHook } from "@testing-library/react";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { PEER_DIRECTORY_PATH } from "#shared/cloud-protocol.ts";
 import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
+import { clearAllAuthState, persistVornAuthBundle } from "#src/services/account/index.ts";
 import { captureDeviceNameCache, deviceBindingName, saveDeviceNameCache } from "#src/services/devices/index.ts";
 import { deviceLeft, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
@@ -67,7 +68,7 @@ test("a signed-in page gets to its first device by itself, and begins with it th
 });
 
 test("a window that is loaded again goes on with its own device, whichever was connected last in another one", async () => {
-  const { study, cabin } = await openPage();
+  const { study, cabin, home } = await openPage();
   const end = startBoundDevices();
   await initRelayStore();
   expect(connectedSn()).toBe(study.sn);
@@ -75,6 +76,14 @@ test("a window that is loaded again goes on with its own device, whichever was c
   destroyRelayStore();
   keepOwnDevice(tokenStorage.getUserSub() ?? "", cabin.sn);
   onTestFinished(startBoundDevices());
+  await initRelayStore();
+  expect(connectedSn()).toBe(cabin.sn);
+
+  // The same user signs in again in another window, where the other device is.
+  const studyThere = storage.getString(STORAGE_KEYS.lastBinding)?.replaceAll(cabin.sn, study.sn) ?? "";
+  clearAllAuthState();
+  storage.setString(STORAGE_KEYS.lastBinding, studyThere);
+  persistVornAuthBundle(home.clouds.Global.signIn("demo@example.com"), true);
   await initRelayStore();
   expect(connectedSn()).toBe(cabin.sn);
 });

@@ -69,13 +69,16 @@ export function destroyRelayStore(): void {
   const { disconnect, prunePresenceForDevices, clearEvents } = useConnectionStore.getState();
   connector.letGo();
   presence.forget();
-  forgetOwnDevice();
   disconnect();
   list.clear();
   prunePresenceForDevices([]);
   clearEvents();
 }
-signOutSteps.fill("destroyBoundDevices", destroyRelayStore);
+signOutSteps.fill("destroyBoundDevices", () => {
+  destroyRelayStore();
+  // Whose session has only ended goes on here when they have signed in again.
+  forgetOwnDevice();
+});
 
 /** A device said that it isn't the account's any more. The cloud knows whether that is so. */
 async function reconcileObservedUnbound(deviceSn: string): Promise<void> {
