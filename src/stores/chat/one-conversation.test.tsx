@@ -420,6 +420,18 @@ test.each([
   await until(() => sent("content").length === 2);
 });
 
+test("a file leaves the composer with its message, also when another window has told of it anew meanwhile", async () => {
+  const { sent } = await open({});
+  selectBlankChat();
+  const files = [{ type: "file", name: "a.txt", path: "/a.txt" }];
+  useChatStore.setState({ pendingAttachments: files });
+  const sending = chat().sendMessage("one", "main", undefined, { includePendingAttachments: files });
+  useChatStore.setState({ pendingAttachments: files.map((file) => ({ ...file })) });
+  await sending;
+  expect([chat().pendingAttachments, chat().composerAttachmentsByKey]).toEqual([[], {}]);
+  await until(() => sent("attachments").length === 1);
+});
+
 test("a new chat is answered by the model that was chosen for it, or its first message stays where it was", async () => {
   const { device, client, sent } = await open({ turns: [{ steps: [{ say: SPRING }], repeat: true }] });
   const workspace = () => useWorkspaceStore.getState();

@@ -1,7 +1,7 @@
 import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { conversationActivationPatch } from "../activation.ts";
-import { composerAttachmentsOf, withComposerAttachments } from "../composer-attachments.ts";
+import { composerAttachmentsOf, isSameAttachment, withComposerAttachments } from "../composer-attachments.ts";
 import { normalizeQuotedRefs, quotedRefsEqual } from "../converters/quotes.ts";
 import { isGuideWelcomeTrigger } from "../guide-welcome.ts";
 import { keepUnsent } from "../kept/unsent.ts";
@@ -96,9 +96,10 @@ function withoutOwner(attachment: MessageAttachment): MessageAttachment {
 
 /** The same file may lie in another composer, and stays there. */
 function consumedAttachments(state: ChatState, message: Message, sourceKey: string | null | undefined) {
-  if (sourceKey === undefined || !message.attachments) return {};
-  const sent = new Set(message.attachments);
-  const left = composerAttachmentsOf(state, sourceKey).filter((attachment) => !sent.has(attachment));
+  const { attachments: sent } = message;
+  if (sourceKey === undefined || !sent) return {};
+  const held = composerAttachmentsOf(state, sourceKey);
+  const left = held.filter((attachment) => !sent.some((one) => isSameAttachment(one, attachment)));
   return withComposerAttachments(state, sourceKey, left).patch;
 }
 
