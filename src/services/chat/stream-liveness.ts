@@ -1,4 +1,5 @@
 import { Scope } from "#shared/scope.ts";
+import { LONGEST_SILENCE_MS } from "./event-socket.ts";
 
 /**
  * A socket can look open although the other side has gone. The device says something every half minute, so a long
@@ -8,7 +9,6 @@ const CHECK_EVERY_MS = 10_000;
 const FIRST_CHECK_MS = 1500;
 /** Only a computer that sleeps leaves out so many checks. */
 const ASLEEP_MS = 3 * CHECK_EVERY_MS;
-const EVENTS_SILENCE_MS = 75_000;
 const CHAT_SILENCE_MS = 45_000;
 const REBUILD_PAUSE_MS = 30_000;
 const ACK_TIMEOUT_MS = 10_000;
@@ -68,7 +68,7 @@ export class StreamLiveness {
     if (!this.#isForeground) return;
     const { events, chat, getGeneratingChatBinding, onCheck } = this.#ports;
     const eventsSilence = this.#silenceOf(events);
-    if (eventsSilence > EVENTS_SILENCE_MS) this.#rebuildEvents(`half-open: no events frame for ${eventsSilence}ms`);
+    if (eventsSilence > LONGEST_SILENCE_MS) this.#rebuildEvents(`half-open: no events frame for ${eventsSilence}ms`);
     const binding = getGeneratingChatBinding();
     const chatSilence = binding ? this.#silenceOf(chat) : 0;
     if (binding && chatSilence > CHAT_SILENCE_MS) {

@@ -134,11 +134,12 @@ function settle(): void {
 
 type Messages = ChatState["messagesByConv"];
 const wasTakenBack = (now: Messages, before: Messages): boolean =>
-  Object.entries(now).some(
-    ([convId, messages]) =>
-      messages !== before[convId] &&
-      before[convId]?.some(({ id }) => own.has(id) && !messages.some((message) => message.id === id)),
-  );
+  Object.entries(now).some(([convId, messages]) => {
+    const known = before[convId] ?? [];
+    // Each streamed word makes a new list, but none that is shorter.
+    if (messages.length >= known.length) return false;
+    return known.some(({ id }) => own.has(id) && !messages.some((message) => message.id === id));
+  });
 
 /** Shows what windows have left behind that aren't there any more. */
 async function restoreUnsent(): Promise<void> {
