@@ -15,6 +15,7 @@ import { useWorkspaceStore } from "../workspace/index.ts";
 import { getDraft } from "./drafts/index.ts";
 import { followDevice } from "./follow-device.ts";
 import { chatFlows } from "./flows.ts";
+import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { selectBlankChat } from "./session-selection.ts";
 import { currentChatPrincipalNamespace } from "./principal.ts";
 import { useChatStore } from "./store.ts";
@@ -358,6 +359,7 @@ test("a message that the user has seen fail isn't sent by the next page without 
   loadAnew();
   await until(() => messages().length > 0);
   expect([statusOf("Tides?"), chat().messageQueue]).toEqual(["failed", {}]);
+  expect(queuesLeftBehind.size).toBe(0);
 });
 
 test.each([

@@ -6,6 +6,7 @@ import { forgetConsumedReplyAcks } from "./events/replies.ts";
 import { useGoalStateStore } from "./goal-state.ts";
 import { clearAllKeptReclaimedTurns } from "./history/reclaimed-turns.ts";
 import { clearAllTurnObservers } from "./observers.ts";
+import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { emptyChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
 import { useTurnStateStore } from "./turn-state.ts";
@@ -27,6 +28,7 @@ function scrub(): void {
   forgetTurnActivity();
   forgetConsumedReplyAcks();
   clearAllKeptReclaimedTurns();
+  queuesLeftBehind.clear();
   useChatStore.setState(({ connectorAuthorityEpoch }) => emptyChatState(connectorAuthorityEpoch + 1));
 }
 

@@ -151,16 +151,15 @@ async function restoreUnsent(): Promise<void> {
   const isOurs = ({ convId, message }: Kept) => own.has(message.id) && !messagesByConv[convId];
   const left = readKept().filter((kept) => isAt(kept, place) && (isOurs(kept) || !open?.has(kept.window)));
   if (left.length === 0) return;
-  for (const { convId, message } of left) {
-    own.add(message.id);
-    queuesLeftBehind.add(convId);
-  }
+  for (const { message } of left) own.add(message.id);
   const ids = new Set(left.map(({ message }) => message.id));
   changeKept((all) => all.map((kept) => (ids.has(kept.message.id) ? { ...kept, window: WINDOW } : kept)));
   // The device may still be at that turn. It says so when it is asked, which every new socket does.
   for (const { convId, behind } of left) if (behind && hasBlockerRoom(convId)) blockForTurn(convId, behind);
   const inOrder = left.toSorted((one, other) => (one.waitsAt ?? -1) - (other.waitsAt ?? -1));
   useChatStore.setState((state) => inOrder.reduce(withRestored, state));
+  const { messageQueue } = useChatStore.getState();
+  for (const { convId } of left) if (messageQueue[convId]) queuesLeftBehind.add(convId);
   for (const { convId, message } of left) {
     // It has been found gone while its texts were being looked for.
     if (isChatSessionUnavailable(convId)) {
@@ -250,6 +249,5 @@ export function startKeepingUnsent(): () => void {
 /** The account leaves this computer, and its texts with it. */
 export function clearUnsent(owner: string | null): void {
   own.clear();
-  queuesLeftBehind.clear();
   changeKept((all) => all.filter((kept) => kept.owner !== owner));
 }
