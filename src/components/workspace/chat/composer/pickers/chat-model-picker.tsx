@@ -4,8 +4,8 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { isCloudDefaultModelId } from "#src/services/cloud-models/index.ts";
 import type { ChatModel } from "#src/stores/workspace/index.ts";
+import { useRest } from "../../../use-rest.ts";
 import { type ModelTier, resolveModelTierOptions } from "./model-tiers.ts";
-import { ModelTierSlider } from "./tier-slider.tsx";
 
 type Choice = {
   value: string | null;
@@ -59,6 +59,7 @@ export function ChatModelPicker({ models, value, onSelect, landing, children }: 
 
 function TierPicker({ options, value, onSelect, children }: Choice & { options: readonly ModelTier[] }) {
   const [open, setOpen] = useState(false);
+  const rest = useRest(open);
   const trigger = cloneElement(children, {
     "aria-haspopup": "dialog",
     "aria-expanded": open,
@@ -74,7 +75,7 @@ function TierPicker({ options, value, onSelect, children }: Choice & { options: 
       trackAnchor
       contentClassName="w-65"
     >
-      <ModelTierSlider options={options} value={value} active={open} onChange={onSelect} />
+      {rest && <rest.ModelTierSlider options={options} value={value} active={open} onChange={onSelect} />}
     </AnchoredPopover>
   );
 }

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import type { ChatModel } from "#src/stores/workspace/index.ts";
+import { useRest } from "../../../use-rest.ts";
 import { ChatModelPicker } from "./chat-model-picker.tsx";
 import { resolveModelTierOptions } from "./model-tiers.ts";
 
@@ -27,7 +28,8 @@ test.each([
   expect(resolveModelTierOptions(models, value).map(({ label }) => label)).toEqual(labels);
 });
 
-test("the tiers are chosen with the keyboard", () => {
+test("the tiers are chosen with the keyboard", async () => {
+  await useRest.load();
   const chosen: string[] = [];
   render(
     <ChatModelPicker models={three} value="pro" landing={false} onSelect={(id) => chosen.push(id)}>
