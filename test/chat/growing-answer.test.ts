@@ -14,6 +14,12 @@ test("what is selected in an answer stays selected while that grows, and when it
     steps: [{ say, chunk: 20, hold: name, holdAfter: 4 }],
   }));
   const { page, composer, holds } = await chatPage({ turns });
+  // The first answer is there before what makes rich text of it.
+  const { promise: isSelected, resolve: goOn } = Promise.withResolvers<void>();
+  await page.route(/rich-text/, async (route) => {
+    await isSelected;
+    await route.continue();
+  });
   const selected = () => page.evaluate(() => getSelection()?.toString());
   for (const name of Object.keys(answers)) {
     await composer.fill(`As a ${name}`);
@@ -27,6 +33,8 @@ test("what is selected in an answer stays selected while that grows, and when it
       const at = texts.currentNode.textContent!.indexOf("pressure");
       getSelection()!.setBaseAndExtent(texts.currentNode, at + 8, texts.currentNode, at);
     });
+    goOn();
+    await answer.locator(".markdown-group").first().waitFor();
     holds.release(name);
     await answer.getByText("at home").waitFor();
     await expect.poll(() => answer.getAttribute("aria-busy")).toBe("false");

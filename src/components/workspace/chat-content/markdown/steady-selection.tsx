@@ -28,6 +28,22 @@ function find(root: Node, { node, offset, behind }: End): [Node, number] {
   return [root, root.childNodes.length];
 }
 
+/**
+ * What is selected in a text that is plain because the code for rich text is still to come. The marks in it will go, so
+ * the place is known by its words, and by how often they stand before it.
+ */
+function selectedInPlainText() {
+  const selection = document.getSelection();
+  const plain = selection?.anchorNode?.parentElement?.closest(".markdown-unread");
+  if (!selection || !plain?.contains(selection.focusNode)) return undefined;
+  const range = selection.getRangeAt(0).cloneRange();
+  const words = range.toString();
+  if (!words) return undefined;
+  range.setEnd(range.startContainer, range.startOffset);
+  range.setStart(plain, 0);
+  return { words, earlier: range.toString().split(words).length - 1, parent: plain.parentNode?.parentNode };
+}
+
 type SteadySelectionProps = Omit<ComponentProps<"div">, "ref">;
 
 /**
@@ -36,6 +52,20 @@ type SteadySelectionProps = Omit<ComponentProps<"div">, "ref">;
  */
 export class SteadySelection extends Component<SteadySelectionProps> {
   readonly #root = createRef<HTMLDivElement>();
+  /** While this is made, the plain text whose place it takes still stands. */
+  #plain = selectedInPlainText();
+
+  override componentDidMount(): void {
+    const root = this.#root.current;
+    const plain = this.#plain;
+    this.#plain = undefined;
+    if (!root || !plain || plain.parent !== root.parentNode) return;
+    const parts = root.textContent.split(plain.words);
+    if (parts.length < plain.earlier + 2) return;
+    const behind = parts.slice(0, plain.earlier + 1).join(plain.words).length;
+    const at = (behind: number) => find(root, { node: root, offset: 0, behind });
+    document.getSelection()?.setBaseAndExtent(...at(behind), ...at(behind + plain.words.length));
+  }
 
   override getSnapshotBeforeUpdate(): Selected | null {
     const root = this.#root.current;
