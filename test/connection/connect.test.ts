@@ -77,6 +77,8 @@ test("a plain browser finds its device again, and changes to the one that was ch
   study.lan = true;
   await expect.poll(phase).toBe("connected");
 
+  const { entries } = opened.home.world.journal;
+  const before = entries.length;
   const switched = await page.evaluate(
     async ([study, cabin]) => {
       const wishes = Array.from({ length: 10 }, (_, at) => (at % 2 ? study : cabin)).concat(cabin);
@@ -86,6 +88,8 @@ test("a plain browser finds its device again, and changes to the one that was ch
     [study.sn, cabin.sn] as const,
   );
   expect(switched).toBe(cabin.sn);
+  // On a slow line, ten attempts at once would each take too long.
+  expect(entries.slice(before).filter(({ at, path }) => at === cabin.sn && path === "/health")).toHaveLength(1);
   study.lan = false;
   await study.settled();
   expect(await page.evaluate((sn) => device.relay().switchToDevice(sn), study.sn)).toBe(false);

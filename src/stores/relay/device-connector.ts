@@ -8,6 +8,7 @@ import {
   prepareDesktopConnection,
 } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { OneForAll } from "#src/utils/one-for-all.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useConnectionStore } from "../connection/index.ts";
@@ -29,6 +30,7 @@ export class DeviceConnector {
   readonly #list: DeviceList;
   /** Grows with every wish that takes the place of an earlier one. */
   #wish = 0;
+  readonly #preparing = new OneForAll<ConnectionResult>();
 
   constructor(store: StoreApi<RelayState>, list: DeviceList) {
     this.#store = store;
@@ -101,8 +103,11 @@ export class DeviceConnector {
 
   #prepare(deviceSn: string, { binding, onLocalNetworkFailure }: DeviceHint): Promise<ConnectionResult> {
     if (desktop()?.deviceConnections) return prepareDesktopConnection(deviceSn, onLocalNetworkFailure);
-    const known = knownBinding(this.#list, deviceSn, binding);
-    return new ConnectionManager().connect(deviceSn, { binding: known, onLocalNetworkFailure });
+    // A browser asks a device only a few things at once: attempts that nobody waits for any more would hold up the last.
+    return this.#preparing.run(`${this.#list.epoch} ${canonicalSn(deviceSn)}`, () => {
+      const known = knownBinding(this.#list, deviceSn, binding);
+      return new ConnectionManager().connect(deviceSn, { binding: known, onLocalNetworkFailure });
+    });
   }
 
   async #connect(deviceSn: string, hint: DeviceHint, prepared?: ConnectionResult): Promise<boolean> {
