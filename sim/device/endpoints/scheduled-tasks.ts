@@ -2,26 +2,23 @@ import { plainRecord } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
+import { weekly } from "../weekly.ts";
 
 const JOBS = "/api/v1/agent/agents/:agent/cron/jobs";
 
-const DAY = 86_400_000;
 type Job = Record<string, unknown> & { id: string };
 
 /** What the demo conversations speak of, and what clients add. */
 const jobs = keptFor(({ world }) => {
-  const on = (days: number, hour: number) => {
-    const day = new Date(world.now() + days * DAY);
-    return new Date(day.setUTCHours(hour, 0, 0, 0)).toISOString();
-  };
+  const monday = (weeks: number) => weekly(world.now(), 1, 7, weeks);
   const seeded: Job[] = [
     {
       id: "report",
       name: "Heating report",
       prompt: "Sum up what the house has used since last Monday, and say what needs attention.",
       schedule: { kind: "cron", expr: "0 7 * * 1", display: "0 7 * * 1" },
-      next_run_at: on(5, 7),
-      last_run_at: on(-2, 7),
+      next_run_at: monday(0),
+      last_run_at: monday(-1),
       state: "scheduled",
       enabled: true,
     },

@@ -1,4 +1,5 @@
 import { COMMENT_CLOSE, CREATION_CLOSE, CREATION_OPEN, CREATION_RESULT_OPEN } from "#shared/chat-wire.ts";
+import { weekly } from "../weekly.ts";
 import type { Scenario, Step } from "./steps.ts";
 
 const photos = "/data/user/Photos";
@@ -99,7 +100,7 @@ const reminder = scheduled({
   job_id: "filter",
   name: "Clean the filter of the heat pump",
   schedule: "0 18 * * 5",
-  next_run_at: "2027-01-08T18:00:00Z",
+  next_run_at: weekly(Date.now(), 5, 18),
   source: "calendar",
 });
 const remind: Step[] = [
