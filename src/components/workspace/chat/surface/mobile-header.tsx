@@ -2,6 +2,7 @@ import { ChevronLeft, FolderOpen, Settings2, SquarePen } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
+import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
@@ -49,8 +50,12 @@ type MobileChatHeaderProps = {
 
 export function MobileChatHeader(props: MobileChatHeaderProps) {
   const { agent, onBack, onNewSession, onOpenOutputs, warming = false } = props;
-  const { t } = useTranslation("chat");
+  const { t } = useTranslation(["chat", "common"]);
   const openAgentConfigModal = useWorkspaceStore((state) => state.openAgentConfigModal);
+  const openSettings = () => {
+    openAgentConfigModal();
+    notify.info(t("common:notBuiltYet"));
+  };
   return (
     <MobileHeader
       title={
@@ -68,7 +73,7 @@ export function MobileChatHeader(props: MobileChatHeaderProps) {
           <Button variant="ghost" size="icon" aria-label={t("filesHeader.deliverable")} onClick={onOpenOutputs}>
             <FolderOpen className="size-4.5" strokeWidth={1.75} />
           </Button>
-          <Button variant="ghost" size="icon" aria-label={t("header.agentSettings")} onClick={openAgentConfigModal}>
+          <Button variant="ghost" size="icon" aria-label={t("header.agentSettings")} onClick={openSettings}>
             <Settings2 className="size-4.5" strokeWidth={1.75} />
           </Button>
         </>
