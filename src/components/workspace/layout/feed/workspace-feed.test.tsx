@@ -157,7 +157,7 @@ test("a title whose field is scrolled far away is kept, and its field doesn't co
   );
   const region = screen.getByTestId("region");
   const scrollTo = (top: number) => {
-    screen.getByRole("list").getBoundingClientRect = () => new DOMRect(0, -top, 200, 2040);
+    screen.getByRole("list", { name: "Earlier" }).getBoundingClientRect = () => new DOMRect(0, -top, 200, 2040);
     fireEvent.scroll(region);
   };
   await choose("About c1$", "Rename");
