@@ -17,6 +17,7 @@ type ConversationRowProps = {
   /** Whether Tab stops here. Arrow keys lead to the others, of which there may be thousands. */
   isTabStop: boolean;
   isRunning: boolean;
+  isLeaving: boolean;
   menuOpen: boolean;
   /** Whether it has a menu. */
   actionsEnabled: boolean;
@@ -36,6 +37,7 @@ export const ConversationRow = memo(function ConversationRow({
   active,
   isTabStop,
   isRunning,
+  isLeaving,
   menuOpen,
   actionsEnabled,
   labels,
@@ -58,7 +60,8 @@ export const ConversationRow = memo(function ConversationRow({
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- both buttons offer the same by key
     <li
-      className="group/row relative h-8.5 focus-within:z-1"
+      className="group/row relative h-8.5 transition-opacity focus-within:z-1 aria-busy:opacity-50"
+      aria-busy={isLeaving || undefined}
       onPointerEnter={onPointerEnter}
       onPointerLeave={onPreviewLeave}
       onContextMenu={onContextMenu}

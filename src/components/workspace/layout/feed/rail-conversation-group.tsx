@@ -19,6 +19,8 @@ type RailConversationGroupProps = {
   /** Whether the device can be asked to change something. */
   actionsEnabled: boolean;
   newConversationLabel: string;
+  /** The keys of those that the device is deleting. */
+  leaving: readonly string[];
   onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onRename: (conversation: Conversation, title: string) => void;
   onTogglePin: (conversation: Conversation) => void;
@@ -83,6 +85,7 @@ function ConversationList({
   activeConversationId,
   actionsEnabled,
   newConversationLabel,
+  leaving,
   onOpen,
   onRename,
   onTogglePin,
@@ -154,6 +157,7 @@ function ConversationList({
               active={conversation.id === activeConversationId}
               isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
+              isLeaving={leaving.includes(key)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}
               labels={labels}

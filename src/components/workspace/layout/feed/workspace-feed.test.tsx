@@ -266,6 +266,15 @@ test("deletes only after a yes, and leaves the page only when it showed that con
   expect(await remove("About new", "Delete chat")).toBe("/workspace/chat?settings=im");
   expect([asked.map(([, , id]) => id), length()]).toEqual([["old", "new", "new"], before]);
 
+  // A device may take its time, and may keep the conversation after all.
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  useChatStore.setState({ deleteChatSession: () => promise });
+  await remove("About old", "Delete chat");
+  const busy = () => document.querySelector("[aria-busy]")?.textContent;
+  expect(busy()).toBe("About old");
+  await act(async () => resolve(false));
+  expect(busy()).toBeUndefined();
+
   await act(async () => router.history.replace(shown));
   useChatStore.setState({
     async deleteChatSession(_agentId, id) {

@@ -1,5 +1,5 @@
 import { useRouter } from "@tanstack/react-router";
-import { useCallback, useEffect, useMemo } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
@@ -8,7 +8,7 @@ import { selectIsConnected, useConnectionStore } from "#src/stores/connection/in
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useDeletionQuestion } from "../../deletion-question.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
-import { groupConversations } from "./conversation-groups.ts";
+import { conversationKey, groupConversations } from "./conversation-groups.ts";
 import { ConversationPreview } from "./conversation-preview.tsx";
 import { leavingFocus } from "./move-along.ts";
 import { NoConversations } from "./no-conversations.tsx";
@@ -64,6 +64,7 @@ function useConversationActions(dismissPreview: () => void) {
   const router = useRouter();
   const isSure = useDeletionQuestion();
   const openConversation = useOpenConversation();
+  const [leaving, setLeaving] = useState<readonly string[]>([]);
   const onOpen = useCallback(
     ({ agentId, id }: Conversation, byPointer: boolean) => {
       dismissPreview();
@@ -80,8 +81,11 @@ function useConversationActions(dismissPreview: () => void) {
     void leavingFocus(() => useChatStore.getState().setConversationPinned(agentId, id, !isPinned));
   }, []);
   const remove = useCallback(
-    async ({ agentId, id, title }: Conversation) => {
+    async (conversation: Conversation) => {
+      const { agentId, id, title } = conversation;
       if (!(await isSure(title))) return;
+      const key = conversationKey(conversation);
+      setLeaving((keys) => [...keys, key]);
       const isShown = () => id === shownConversation(router.state.location);
       // The chat leads away from a conversation that is gone, so afterwards it is too late to look.
       let wasShown = false;
@@ -89,11 +93,12 @@ function useConversationActions(dismissPreview: () => void) {
         if (gone !== before.locallyDeletedSessionIds && gone.includes(id)) wasShown ||= isShown();
       });
       const isDeleted = await useChatStore.getState().deleteChatSession(agentId, id).finally(end);
+      setLeaving((keys) => keys.filter((other) => other !== key));
       if (!isDeleted || !(wasShown || isShown())) return;
       await router.navigate({ to: "/workspace/chat", search: withoutChatPlace, replace: true });
     },
     [isSure, router],
   );
   const onDelete = useCallback((conversation: Conversation) => void leavingFocus(() => remove(conversation)), [remove]);
-  return { onOpen, onRename, onTogglePin, onDelete };
+  return { leaving, onOpen, onRename, onTogglePin, onDelete };
 }
