@@ -63,7 +63,7 @@ const choose = async (title: string, action: string) => {
 test("lists the conversations of all agents by day, and shows where an agent works", async () => {
   useTurnStateStore.getState().applyTurnStart({ session_id: "week", turn_id: "t" });
   await renderInRouter(<RailWorkspaceFeed />, "/workspace/chat/main?conversationId=old");
-  const lists = screen.getAllByRole("list").map((list) => [
+  const lists = Array.from(document.querySelectorAll("ul"), (list) => [
     list.getAttribute("aria-label"),
     ...within(list)
       .getAllByRole("listitem")
