@@ -31,7 +31,8 @@ export default defineConfig({
         test: {
           ...patient,
           execArgv,
-          name: "component",
+          // Projects run in the order of their names. The longest file is in "unit": begun last, it would run on alone.
+          name: "view",
           environment: "happy-dom",
           isolate: false,
           include: ["**/*.test.tsx"],
