@@ -71,7 +71,7 @@ test("a killed browser is noticed and its windows come back on the same storage"
     const window = await before.open();
     await before.inPage(window, () => localStorage.setItem("kept", "yes"));
   }
-  expect(browserProcesses()).toEqual([]);
+  await expect.poll(() => browserProcesses()).toEqual([]);
 
   await using desk = await startDesk({ folder, debugging: true, browser: await withAnotherExtension() });
   const { shell, inPage, log } = desk;
