@@ -7,7 +7,7 @@ type Fit = "contain" | "cover";
 
 const pageOf = (picture: string, fit: Fit) =>
   `<!doctype html><style>html,body{height:100%;margin:0}body{display:grid;place-items:center}img{${
-    fit === "cover" ? "width:100%;height:100%" : "max-width:100%;max-height:100%;min-height:0"
+    fit === "cover" ? "width:100%;height:100%" : "max-width:100%;max-height:100%;min-height:0;border-radius:8px"
   };object-fit:${fit}}</style><img alt="" src="${picture}">`;
 
 const dataAddress = (bytes: Uint8Array, type: string) => `data:${type.replaceAll('"', "")};base64,${toBase64(bytes)}`;
