@@ -17,9 +17,9 @@ export function isAllowedExternalUrl(address: string, source: LinkSource, connec
 /** Some mail programs attach whatever file of this computer an address names. */
 export function withoutAttachments(address: string): string {
   if (!/^mailto:/i.test(address)) return address;
-  const [recipient = "", ...query] = address.split(/[?&]/);
-  const kept = query.filter((part) => !/^attach/i.test([...new URLSearchParams(part).keys()].join()));
-  return kept.length > 0 ? `${recipient}?${kept.join("&")}` : recipient;
+  const [recipient = "", query = ""] = address.split(/\?(.*)/s);
+  const kept = query.split("&").filter((part) => !/^attach/i.test([...new URLSearchParams(part).keys()].join()));
+  return [recipient, kept.join("&")].filter(Boolean).join("?");
 }
 
 /**

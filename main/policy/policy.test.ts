@@ -50,9 +50,9 @@ test.each<[string, LinkSource, boolean]>([
 test("no link gives a file of this computer to a mail program", async () => {
   const { addresses, opened } = outside();
   await addresses.openAllowedExternalUrl("MAILTO:a@b.example?Attach=/etc/passwd&subject=a%20b&%61ttachment=x", "ipc");
-  await addresses.openAllowedExternalUrl("mailto:a@b.example?attach=/etc/passwd", "window-open");
+  await addresses.openAllowedExternalUrl("mailto:a&b@b.example?attach=/etc/passwd", "window-open");
   await addresses.openAllowedExternalUrl("https://b.example/?attach=1&b", "navigation");
-  expect(opened).toEqual(["MAILTO:a@b.example?subject=a%20b", "mailto:a@b.example", "https://b.example/?attach=1&b"]);
+  expect(opened).toEqual(["MAILTO:a@b.example?subject=a%20b", "mailto:a&b@b.example", "https://b.example/?attach=1&b"]);
 });
 
 test.each([
