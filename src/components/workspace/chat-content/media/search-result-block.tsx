@@ -3,12 +3,10 @@ import { useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
-import { laterComponent } from "#src/hooks/later-module.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { MediaEntry } from "#src/stores/chat/timeline/media-entry.ts";
+import { ImagePreviewModal } from "./later-image-preview.ts";
 import { useDeviceThumbnail } from "./use-device-thumbnail.ts";
-
-const ImagePreviewModal = laterComponent(async () => (await import("./image-preview-modal.tsx")).ImagePreviewModal);
 
 const SMALL = 250;
 const LARGE = 1440;

@@ -1,10 +1,6 @@
-import { laterComponent } from "#src/hooks/later-module.ts";
+import { ImagePreviewModal } from "#src/components/workspace/chat-content/media/later-image-preview.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { Picture } from "./sources.ts";
-
-const ImagePreviewModal = laterComponent(
-  async () => (await import("../../../chat-content/media/image-preview-modal.tsx")).ImagePreviewModal,
-);
 
 const LARGE = 1440;
 

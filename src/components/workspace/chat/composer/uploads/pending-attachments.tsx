@@ -1,14 +1,10 @@
 import { useState } from "react";
-import { laterComponent } from "#src/hooks/later-module.ts";
+import { ImagePreviewModal } from "#src/components/workspace/chat-content/media/later-image-preview.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { isInlineFile } from "../inline-editor/use-inline-files.ts";
 import { PendingAttachmentItem } from "./pending-attachment-item.tsx";
-
-const ImagePreviewModal = laterComponent(
-  async () => (await import("#src/components/workspace/chat-content/media/image-preview-modal.tsx")).ImagePreviewModal,
-);
 
 type PendingAttachmentsProps = {
   attachments: readonly MessageAttachment[];
