@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname } from "node:path";
+import { type Reader, readJson } from "#shared/readers.ts";
 import type { Log } from "./shell.ts";
 
 /** Small state in a file of its own, read and written at once: its users can't wait. */
@@ -25,7 +26,8 @@ export type StateFile<T> = {
   remove(): void;
 };
 
-const asideOf = (path: string): string => `${path}.damaged-${Date.now()}-${randomBytes(2).toString("hex")}`;
+/** Where something that can't be used keeps its content. */
+export const asideOf = (path: string): string => `${path}.damaged-${Date.now()}-${randomBytes(2).toString("hex")}`;
 
 /** Moves a folder away that stands where a file should be. False for anything else, which somebody may be using. */
 export function setFolderAside(path: string): boolean {
@@ -36,6 +38,13 @@ export function setFolderAside(path: string): boolean {
     return false;
   }
 }
+
+/** The same for a record that is kept as JSON. */
+export function jsonStateFile<T>(path: string, reader: Reader<T>, log: Log) {
+  const file = stateFile(path, (stored) => readJson(stored, reader), log);
+  return { ...file, write: (value: T) => file.write(JSON.stringify(value)) };
+}
+export type JsonStateFile<T> = ReturnType<typeof jsonStateFile<T>>;
 
 const DAMAGED = new Error("it is damaged");
 

@@ -1,8 +1,8 @@
 import type { Secrets } from "#platform/services.ts";
 import type { Log } from "#platform/shell.ts";
-import { type StateFile, stateFile } from "#platform/state-file.ts";
+import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
 import type { CredentialKey } from "#shared/bridge/credential-calls.ts";
-import { constant, dictionary, readJson, record, text } from "#shared/readers.ts";
+import { constant, dictionary, type ReadBy, record, text } from "#shared/readers.ts";
 
 const credentialFile = record({ version: constant(1), values: dictionary(text()) });
 
@@ -11,14 +11,14 @@ const credentialFile = record({ version: constant(1), values: dictionary(text())
  * they are kept only locked, so not at all on a computer without a key store.
  */
 export class CredentialStore {
-  readonly #file: StateFile<{ values: Record<string, string> }>;
+  readonly #file: JsonStateFile<ReadBy<typeof credentialFile>>;
   readonly #secrets: Secrets | undefined;
   readonly #log: Log;
   /** What is known to be in force; null after a deletion. */
   readonly #clear = new Map<CredentialKey, string | null>();
 
   constructor(path: string, secrets: Secrets | undefined, log: Log) {
-    this.#file = stateFile(path, (stored) => readJson(stored, credentialFile), log);
+    this.#file = jsonStateFile(path, credentialFile, log);
     this.#secrets = secrets;
     this.#log = log;
   }
@@ -86,7 +86,7 @@ export class CredentialStore {
     try {
       // What can't be read is set aside by writing.
       if (Object.keys(values).length === 0 && this.#file.read()) this.#file.remove();
-      else this.#file.write(JSON.stringify({ version: 1, values }));
+      else this.#file.write({ version: 1, values });
       return true;
     } catch (error) {
       this.#log("error", "[auth-credentials] failed to persist encrypted credentials", error);

@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Log } from "#platform/shell.ts";
-import { type StateFile, stateFile } from "#platform/state-file.ts";
-import { count, dictionary, nullable, type ReadBy, type Reader, readJson, record, text } from "#shared/readers.ts";
+import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
+import { count, dictionary, nullable, type ReadBy, record, text } from "#shared/readers.ts";
 import {
   isRevoked,
   type RendererOtaManifest,
@@ -34,18 +34,16 @@ export class BundleStore {
   revocation: RendererRevocationList | undefined;
   readonly #shellVersion: string;
   readonly #log: Log;
-  readonly #stateFile: StateFile<State>;
-  readonly #revocationFile: StateFile<RendererRevocationList>;
+  readonly #stateFile: JsonStateFile<State>;
+  readonly #revocationFile: JsonStateFile<RendererRevocationList>;
   #state: State;
 
   constructor({ folder, shellVersion, log }: { folder: string; shellVersion: string; log: Log }) {
     this.folder = folder;
     this.#shellVersion = shellVersion;
     this.#log = log;
-    const file = <T>(name: string, reader: Reader<T>) =>
-      stateFile(join(folder, name), (stored) => readJson(stored, reader), log);
-    this.#stateFile = file("state.json", state);
-    this.#revocationFile = file("revocation.json", rendererRevocation);
+    this.#stateFile = jsonStateFile(join(folder, "state.json"), state, log);
+    this.#revocationFile = jsonStateFile(join(folder, "revocation.json"), rendererRevocation, log);
     this.#state = this.#stateFile.read() ?? {
       active: null,
       good: null,
@@ -101,14 +99,14 @@ export class BundleStore {
     const kept = Object.entries(this.#state.landed).filter(([landed]) => existsSync(this.entryFile(landed)));
     const landed = { ...Object.fromEntries(kept), [active]: { minShell, sha256: sha256.toLowerCase() } };
     const next = { ...this.#state, active, landed };
-    this.#stateFile.write(JSON.stringify(next));
+    this.#stateFile.write(next);
     this.#state = next;
   }
 
   revoke(revocation: RendererRevocationList): void {
     if (this.revocation && revocation.seq <= this.revocation.seq) return;
     this.revocation = revocation;
-    this.#revocationFile.write(JSON.stringify(revocation));
+    this.#revocationFile.write(revocation);
   }
 
   /** Counted before the page had a chance: whoever ends a window that stays empty ends the proof of it, too. */
@@ -143,7 +141,7 @@ export class BundleStore {
   #remember(change: Partial<State>): void {
     this.#state = { ...this.#state, ...change };
     try {
-      this.#stateFile.write(JSON.stringify(this.#state));
+      this.#stateFile.write(this.#state);
     } catch (error) {
       this.#log("error", "[renderer-ota] what became of an update holds for this run only", error);
     }

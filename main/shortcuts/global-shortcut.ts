@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import type { Shortcuts } from "#platform/services.ts";
 import type { Off } from "#platform/shell.ts";
-import { type StateFile, stateFile } from "#platform/state-file.ts";
+import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
 import { shortcutCalls } from "#shared/bridge/shortcut-calls.ts";
 import { InTurn } from "#shared/in-turn.ts";
-import { type ReadBy, readJson, record } from "#shared/readers.ts";
+import { type ReadBy, record } from "#shared/readers.ts";
 import {
   MODIFIERS,
   sameBinding,
@@ -40,14 +40,14 @@ type Replaced = {
 /** Keeps one combination registered. The one before works until the next is both registered and stored. */
 export class GlobalShortcut {
   readonly #shortcuts: Shortcuts;
-  readonly #file: StateFile<Stored>;
+  readonly #file: JsonStateFile<Stored>;
   readonly #onPressed: () => void;
   readonly #inTurn = new InTurn();
   #active: ShortcutBinding | null = null;
   #release: Off | undefined;
   #isOver = false;
 
-  constructor(shortcuts: Shortcuts, file: StateFile<Stored>, onPressed: () => void) {
+  constructor(shortcuts: Shortcuts, file: JsonStateFile<Stored>, onPressed: () => void) {
     this.#shortcuts = shortcuts;
     this.#file = file;
     this.#onPressed = onPressed;
@@ -86,7 +86,7 @@ export class GlobalShortcut {
     const release = accelerator ? await this.#shortcuts.register(accelerator, this.#onPressed) : undefined;
     if (accelerator && !release) return this.#refused("occupied");
     try {
-      this.#file.write(JSON.stringify({ binding }));
+      this.#file.write({ binding });
     } catch {
       release?.();
       return this.#refused("persist-failed");
@@ -105,7 +105,7 @@ export class GlobalShortcut {
 
 export const globalShortcut: Feature = ({ serve, shell, main, folder, quit, log }) => {
   const { shortcuts } = shell.native;
-  const file = stateFile(join(folder, "global-shortcut.json"), (json) => readJson(json, storedBinding), log);
+  const file = jsonStateFile(join(folder, "global-shortcut.json"), storedBinding, log);
   const shortcut = shortcuts && new GlobalShortcut(shortcuts, file, () => main.toggle());
   serve(shortcutCalls, {
     isGlobalShortcutSupported: () => shortcut !== undefined,

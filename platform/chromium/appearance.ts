@@ -1,6 +1,6 @@
-import { flag, readJson, record } from "#shared/readers.ts";
+import { flag, record } from "#shared/readers.ts";
 import type { Appearance, Log } from "../shell.ts";
-import { type StateFile, stateFile } from "../state-file.ts";
+import { type JsonStateFile, jsonStateFile } from "../state-file.ts";
 
 const readAppearance = record({ dark: flag, highContrast: flag, reducedTransparency: flag });
 const light: Appearance = { dark: false, highContrast: false, reducedTransparency: false };
@@ -11,11 +11,11 @@ const light: Appearance = { dark: false, highContrast: false, reducedTransparenc
  */
 export class SystemAppearance {
   theme: "dark" | "light" | "system" = "system";
-  readonly #file: StateFile<Appearance>;
+  readonly #file: JsonStateFile<Appearance>;
   #system: Appearance;
 
   constructor(path: string, log: Log) {
-    this.#file = stateFile(path, (stored) => readJson(stored, readAppearance), log);
+    this.#file = jsonStateFile(path, readAppearance, log);
     this.#system = this.#file.read() ?? light;
   }
 
@@ -29,7 +29,7 @@ export class SystemAppearance {
     if (JSON.stringify(next) === JSON.stringify(this.#system)) return false;
     this.#system = next;
     try {
-      this.#file.write(JSON.stringify(next));
+      this.#file.write(next);
     } catch {
       // Then the next start begins light.
     }

@@ -1,6 +1,7 @@
 import { mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { withinTime } from "#shared/within-time.ts";
+import { asideOf } from "../state-file.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import { reportEvents, type HelperEvent } from "./helper-world.ts";
 
@@ -25,7 +26,7 @@ export async function writeHelper(folder: string, name: string): Promise<void> {
   await write().catch(async (error: NodeJS.ErrnoException) => {
     if (error.code === "ENOSPC") throw error;
     // Something else stands in its place.
-    await rename(folder, `${folder}.damaged-${Date.now()}`);
+    await rename(folder, asideOf(folder));
     await write();
   });
 }
