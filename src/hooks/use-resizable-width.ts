@@ -18,11 +18,7 @@ function storedWidth(key: string | undefined): number | undefined {
 }
 
 function storeWidth(key: string | undefined, width: number): void {
-  try {
-    if (key !== undefined) storage.setString(key, String(width));
-  } catch {
-    // It is the default again at the next start.
-  }
+  if (key !== undefined) storage.keep(key, String(width));
 }
 
 type ResizableWidthOptions = {

@@ -23,14 +23,7 @@ export function keptByDevice<T>(key: string, entry: Reader<T>) {
     const before = all();
     const after = { ...before };
     edit(after);
-    try {
-      if (Object.keys(after).length) storage.setObject(key, after);
-      else storage.delete(key);
-      return true;
-    } catch (error) {
-      console.warn(`[connection] "${key}" couldn't be kept:`, error);
-      return false;
-    }
+    return storage.keep(key, Object.keys(after).length ? after : undefined);
   }
 
   return {

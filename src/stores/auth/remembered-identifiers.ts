@@ -4,12 +4,7 @@ import { storage } from "#src/utils/storage/index.ts";
 const keyOf = (region: Region) => `morvane_auth_identifier_${region.toLowerCase()}`;
 
 /** Spares typing when a session has ended by itself. Signing out on purpose forgets it. */
-export function rememberAuthIdentifier(region: Region, identifier: string): void {
-  try {
-    storage.setString(keyOf(region), identifier);
-  } catch {
-    // A full storage keeps nobody from signing in.
-  }
-}
+export const rememberAuthIdentifier = (region: Region, identifier: string): boolean =>
+  storage.keep(keyOf(region), identifier);
 export const rememberedAuthIdentifier = (region: Region): string => storage.getString(keyOf(region)) ?? "";
 export const forgetAuthIdentifiers = (): void => storage.deleteMany(REGIONS.map(keyOf));

@@ -7,7 +7,7 @@ import {
   isAccessDenied,
   prepareDesktopConnection,
 } from "#src/utils/connection/index.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -17,7 +17,7 @@ import type { DeviceList } from "./device-list.ts";
 import { restoreRename } from "./cached-name.ts";
 import { knownBinding } from "./known-binding.ts";
 import { persistLastBinding } from "./last-binding.ts";
-import { isDetached, keepOwnDevice } from "./own-device.ts";
+import { keepOwnDevice } from "./own-device.ts";
 import type { DeviceHint, RelayState } from "./state.ts";
 
 /** Bindings that were only made up to begin with, until the cloud has told the real ones. */
@@ -48,11 +48,7 @@ export class DeviceConnector {
   /** The user's own choice also counts at the next start. */
   readonly choose = async (deviceSn: string, hint: DeviceHint = {}): Promise<boolean> => {
     const isConnected = await this.#switch(deviceSn, hint);
-    try {
-      if (isConnected) storage.setString(STORAGE_KEYS.preferredDeviceSn, deviceSn);
-    } catch (error) {
-      console.warn("[relay] the chosen device couldn't be kept:", error);
-    }
+    if (isConnected) storage.keep(STORAGE_KEYS.preferredDeviceSn, deviceSn);
     return isConnected;
   };
 
@@ -131,7 +127,7 @@ export class DeviceConnector {
     }
     keepOwnDevice(tokenStorage.getUserSub() ?? "", deviceSn);
     const binding = bindingOf(this.#list.devices, deviceSn) ?? hint;
-    if (binding && !binding.id.startsWith(MADE_UP) && !isDetached())
+    if (binding && !binding.id.startsWith(MADE_UP) && !isDetachedChat())
       persistLastBinding(mergeConnectionFallbacks(binding, hint), this.#list.renames.pendingOf(deviceSn));
   }
 }

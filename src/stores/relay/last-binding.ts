@@ -34,13 +34,8 @@ export function remembersDevice(): boolean {
   return owner !== undefined && readLastBinding()?.binding.user_id === owner;
 }
 
-export function persistLastBinding(binding: DeviceBinding, rename?: PendingRename): void {
-  try {
-    storage.setObject(KEY, { ...binding, ...(rename && { [RENAME]: rename }) });
-  } catch (error) {
-    console.warn("[relay] persist lastBinding failed:", error);
-  }
-}
+export const persistLastBinding = (binding: DeviceBinding, rename?: PendingRename): boolean =>
+  storage.keep(KEY, { ...binding, ...(rename && { [RENAME]: rename }) });
 
 export function forgetLastBinding(deviceSn: string): void {
   if (snMatches(readLastBinding()?.binding.device_sn, deviceSn)) storage.delete(KEY);

@@ -1,19 +1,16 @@
 import { canonicalSn, snMatches } from "#shared/device-serial.ts";
 import { filledText, readJson, record } from "#shared/readers.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { isDetachedChat } from "#src/utils/desktop.ts";
 
 /** Outlives a reload, in this window alone. */
 const KEY = "morvane_window_device";
 const kept = record({ owner: filledText(1024), deviceSn: canonicalSn });
 
-/** A conversation in a window of its own lives on its device and nowhere else. */
-export const isDetached = (): boolean => desktop()?.window?.role === "detached-chat";
-
 const keptDevice = () => readJson(sessionStorage.getItem(KEY) ?? "", kept);
 
 /** The device that this window goes on with when it is loaded again, whatever others have changed to since. */
 export function ownDeviceSn(owner: string): string | undefined {
-  if (isDetached()) return canonicalSn(new URLSearchParams(location.search).get("detachedDeviceSn"));
+  if (isDetachedChat()) return canonicalSn(new URLSearchParams(location.search).get("detachedDeviceSn"));
   const own = keptDevice();
   return own?.owner === owner ? own.deviceSn : undefined;
 }

@@ -12,13 +12,9 @@ export const sessionState = {
   /** False when the text won't outlive this page. */
   set(key: string, text: string): boolean {
     unstored.delete(key);
-    try {
-      storage.setString(key, text);
-      return true;
-    } catch {
-      unstored.set(key, text);
-      return false;
-    }
+    const isKept = storage.keep(key, text);
+    if (!isKept) unstored.set(key, text);
+    return isKept;
   },
   delete(key: string): void {
     unstored.delete(key);

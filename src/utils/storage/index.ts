@@ -33,6 +33,22 @@ export const storage = {
     localStorage.setItem(key, text);
   },
 
+  /**
+   * For what the next page can do without: keeps texts as they are and all else as JSON; undefined deletes. A storage that
+   * is full or closed stops nothing that the user does. False when it couldn't be kept.
+   */
+  keep(key: string, value: unknown): boolean {
+    try {
+      if (value === undefined) storage.delete(key);
+      else if (typeof value === "string") storage.setString(key, value);
+      else storage.setObject(key, value);
+      return true;
+    } catch (error) {
+      console.warn(`[storage] "${key}" can't be kept:`, error);
+      return false;
+    }
+  },
+
   keys: (): string[] => Object.keys(localStorage),
   contains: (key: string): boolean => localStorage.getItem(key) !== null,
   delete: (key: string): void => localStorage.removeItem(key),

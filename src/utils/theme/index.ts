@@ -44,13 +44,7 @@ export function getStoredTheme(): Theme {
   return theme;
 }
 
-function storeTheme(theme: Theme): void {
-  try {
-    storage.setString(STORAGE_KEYS.theme, theme);
-  } catch {
-    // Without room for it the theme holds for this page.
-  }
-}
+const storeTheme = (theme: Theme): boolean => storage.keep(STORAGE_KEYS.theme, theme);
 
 export function setTheme(wanted: Theme): void {
   const theme = readTheme(wanted) ?? "system";

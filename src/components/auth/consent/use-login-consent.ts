@@ -26,12 +26,8 @@ export function useDesktopLoginConsent(region: Region) {
 
   const changeTerms = (checked: boolean) => {
     setTermsChecked(checked);
-    try {
-      if (checked) storage.setString(key, "1");
-      else storage.delete(key);
-    } catch {
-      // The storage is full: the next sign-in asks again.
-    }
+    // Without room the next sign-in asks again.
+    storage.keep(key, checked ? "1" : undefined);
   };
   return {
     termsChecked,

@@ -11,7 +11,7 @@ import {
   languages,
   onLanguageFromElsewhere,
 } from "#src/i18n/languages.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { isDetachedChat } from "#src/utils/desktop.ts";
 import { useTheme } from "#src/utils/theme/theme-provider.tsx";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 import { AppearanceOption } from "./appearance.tsx";
@@ -24,7 +24,7 @@ export function ApplicationPage() {
   const { gotoSection } = useSettingsNav();
   const reset = useReset();
   // Such a window goes with the sign-out, before everything is forgotten.
-  const canReset = desktop()?.window?.role !== "detached-chat";
+  const canReset = !isDetachedChat();
   return (
     <SubViewLayout>
       <InfoPanel title={t("appSettings.look")}>

@@ -7,7 +7,7 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { searchWithSettings } from "#src/utils/settings/search.ts";
 import { useDeviceStatus } from "./device-status.ts";
 
@@ -18,7 +18,7 @@ export function DevicesPage() {
   const { failedSn, use } = useOtherDevice();
   const statusOf = useDeviceStatus();
   // A conversation in a window of its own stays on its device.
-  const canChange = desktop()?.window?.role !== "detached-chat";
+  const canChange = !isDetachedChat();
   useEffect(() => {
     const look = async () => {
       const { bindings } = await refreshDevices();

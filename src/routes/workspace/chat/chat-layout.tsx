@@ -12,7 +12,7 @@ import {
   DevicesUnknownState,
   NoDeviceState,
 } from "#src/components/workspace/chat/surface/dead-ends.tsx";
-import { desktop } from "#src/utils/desktop.ts";
+import { isDetachedChat } from "#src/utils/desktop.ts";
 import { useWorkspaceConversationRefresh } from "#src/components/workspace/layout/feed/use-conversation-refresh.ts";
 import { useRest } from "#src/components/workspace/use-rest.ts";
 import { selectIsConnected, selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
@@ -49,7 +49,7 @@ export function ChatLayout() {
   useConversationRecovery(agent?.id, conversationId);
   useAgentDeletedRedirect(agentId);
   // Elsewhere the rail does this.
-  const isDetached = desktop()?.window?.role === "detached-chat";
+  const isDetached = isDetachedChat();
   const isConnected = useConnectionStore(selectIsConnected);
   useWorkspaceConversationRefresh(agent ? [agent] : [], agent?.id ?? null, isDetached && isConnected);
   const onMessageAccepted = useCallback(() => latestNeighbour.current?.onMessageAccepted(), []);

@@ -69,12 +69,7 @@ function writeRetracted(turns: RetractedTurn[]): void {
   if (scope === null) return;
   const held = { scope, records: turns.slice(-MOST_RETRACTED) };
   unsaved = undefined;
-  try {
-    if (turns.length > 0) storage.setObject(KEY, held);
-    else storage.delete(KEY);
-  } catch {
-    unsaved = held;
-  }
+  if (!storage.keep(KEY, turns.length > 0 ? held : undefined)) unsaved = held;
 }
 
 export function rememberRetractedTurn(turn: Omit<RetractedTurn, "expiresAt">): void {
@@ -103,11 +98,7 @@ export function forgetRetractedTurnsOf(convId: string): void {
 
 export function clearAllRetractedTurns(): void {
   unsaved = undefined;
-  try {
-    storage.delete(KEY);
-  } catch {
-    // Without storage there is nothing to forget.
-  }
+  storage.keep(KEY, undefined);
 }
 
 /** A conversation's messages without what was taken back. */

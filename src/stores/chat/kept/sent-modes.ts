@@ -26,9 +26,5 @@ export function rememberMode(message: Message): void {
   const mode = modeOf(message);
   if (!mode || !message.clientMsgId) return;
   const all = Object.entries({ ...readModes(), [message.clientMsgId]: mode });
-  try {
-    storage.setObject(KEY, Object.fromEntries(all.slice(-MOST_REMEMBERED)));
-  } catch (error) {
-    console.warn("[chat] the mode of a message can't be remembered:", error);
-  }
+  storage.keep(KEY, Object.fromEntries(all.slice(-MOST_REMEMBERED)));
 }

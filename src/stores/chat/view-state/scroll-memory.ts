@@ -45,11 +45,7 @@ function changeStored(change: (entries: Positions) => Positions): void {
   let size = sizes.reduce((sum, one) => sum + one, 0);
   let oldest = 0;
   while (size > MAX_STORED_CHARS) size -= sizes[oldest++]!;
-  try {
-    storage.setObject(KEY, { version: 1, entries: entries.slice(oldest) });
-  } catch {
-    // Full or refused storage: the positions last as long as the window.
-  }
+  storage.keep(KEY, { version: 1, entries: entries.slice(oldest) });
 }
 
 /** Positions by conversation, the oldest first. Clearing raises the generation, which bars late writes. */
@@ -93,9 +89,5 @@ export function clearChatSessionScrollMemory(accountId: string, deviceSn: string
 
 export function clearChatScrollMemory(): void {
   useChatScrollMemoryStore.setState(({ generation }) => ({ positions: new Map(), generation: generation + 1 }));
-  try {
-    storage.delete(KEY);
-  } catch {
-    // Without storage there is nothing to forget.
-  }
+  storage.keep(KEY, undefined);
 }

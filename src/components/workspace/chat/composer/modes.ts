@@ -51,12 +51,7 @@ function setMode(composerKey: string, mode: ChosenMode | undefined): void {
 function keepMode(composerKey: string, mode: ChosenMode | undefined): void {
   // Other windows keep theirs in the same place.
   const modes = withMode(readModes(), composerKey, mode);
-  try {
-    if (Object.keys(modes).length > 0) storage.setObject(STORAGE_KEYS.composerModes, modes);
-    else storage.delete(STORAGE_KEYS.composerModes);
-  } catch (error) {
-    console.warn("[chat] the mode of a message can't be kept on this computer:", error);
-  }
+  storage.keep(STORAGE_KEYS.composerModes, Object.keys(modes).length > 0 ? modes : undefined);
 }
 
 /** Gives a composer the mode, unless another one was chosen there since. */

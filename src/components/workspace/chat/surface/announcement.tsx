@@ -34,11 +34,7 @@ export function ChatAnnouncementBanner({ agentId, bannerKey, message, onDismiss 
   if (closed === key || storage.contains(key)) return null;
   const close = () => {
     setClosed(key);
-    try {
-      storage.setString(key, "1");
-    } catch {
-      // Without room it comes back after a restart.
-    }
+    storage.keep(key, "1");
     onDismiss?.();
   };
   return (

@@ -3,7 +3,7 @@ import { trackSessionStartOnce } from "#src/services/tracking/index.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { isDetachedChat } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
@@ -43,7 +43,7 @@ export async function connectAutomatically(isOpen: () => boolean): Promise<void>
   }
   say("no device bound; skip auto-connect");
   const { result, targetSn } = useConnectionStore.getState();
-  const isDetached = desktop()?.window?.role === "detached-chat";
+  const isDetached = isDetachedChat();
   if (!isDetached && !storage.contains(STORAGE_KEYS.lastBinding) && !result && !targetSn) trackSessionStartOnce();
 }
 

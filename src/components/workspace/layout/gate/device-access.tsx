@@ -2,7 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { MeetingRecordingPage, useMeetingRecorder } from "#src/components/workspace/meeting/meeting-recorder.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
 
 const DeviceSetupPage = laterComponent(
@@ -21,7 +21,7 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
     }),
     structuralSharing: true,
   });
-  if (isConnecting && (!desktop() || desktop()?.window?.role === "detached-chat")) {
+  if (isConnecting && (!desktop() || isDetachedChat())) {
     // These windows have no settings dialog to show it in.
     const page = (
       <div data-workspace-connection-setup="" className="h-full">

@@ -5,7 +5,7 @@ import { Ring } from "#src/components/ui/ring.tsx";
 import { i18n, useTranslation } from "#src/i18n/index.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { DeviceRow } from "./device-row.tsx";
 import type { useConnectAction } from "./use-connect-action.ts";
 
@@ -26,7 +26,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const { pending, failure, choosing, refreshed, connect } = action;
   const own = bindingOf(devices, deviceSn);
   // A conversation in a window of its own lives on its device and nowhere else.
-  const isDetached = desktop()?.window?.role === "detached-chat";
+  const isDetached = isDetachedChat();
   const others = isDetached ? [] : devices.filter((device) => device !== own);
   const isBusy = pending !== null || switchingSn !== null;
   const isRetrying = pending === "retry" || (pending !== null && snMatches(pending, deviceSn));

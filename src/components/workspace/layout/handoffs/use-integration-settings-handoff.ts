@@ -7,7 +7,7 @@ import {
 } from "#shared/integration-settings.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 
 const ANSWER_MS = 5000;
 
@@ -24,7 +24,7 @@ function targetIn(search: unknown): string | null {
 /** Settings of integrations open in the main window only; a detached chat hands the wish over to it. */
 export function useIntegrationSettingsHandoff(): void {
   const router = useRouter();
-  const isDetached = desktop()?.window?.role === "detached-chat";
+  const isDetached = isDetachedChat();
   const wanted = useLocation({ select: ({ search }) => (isDetached ? targetIn(search) : null) });
 
   useEffect(() => {

@@ -10,11 +10,7 @@ export function useRailMemory(isWide: boolean): void {
     if (!isWide) return;
     return useWorkspaceStore.subscribe((now, before) => {
       if (now.railExpanded === before.railExpanded) return;
-      try {
-        storage.setObject(STORAGE_KEYS.workspaceRailCollapsed, !now.railExpanded);
-      } catch {
-        // It stays as it is until the next start.
-      }
+      storage.keep(STORAGE_KEYS.workspaceRailCollapsed, !now.railExpanded);
     });
   }, [isWide]);
 }
