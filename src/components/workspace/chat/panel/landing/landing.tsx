@@ -1,5 +1,5 @@
 import { FileSearch, type LucideIcon, Mail, Utensils } from "lucide-react";
-import { useState } from "react";
+import { useRef } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 
 export function LandingGreeting() {
@@ -24,12 +24,15 @@ type LandingStartsProps = { onPrompt: (prompt: string) => Promise<void> | undefi
 /** Ways to begin, each one press. */
 export function LandingStarts({ onPrompt }: LandingStartsProps) {
   const { t } = useTranslation("chat");
-  const [isSubmitting, setSubmitting] = useState(false);
+  const isSubmitting = useRef(false);
   const submit = async (prompt: string) => {
-    if (isSubmitting) return;
-    setSubmitting(true);
-    await onPrompt(prompt);
-    setSubmitting(false);
+    if (isSubmitting.current) return;
+    isSubmitting.current = true;
+    try {
+      await onPrompt(prompt);
+    } finally {
+      isSubmitting.current = false;
+    }
   };
   return (
     <div className="w-full shrink-0 px-6 pt-5 pb-8">
