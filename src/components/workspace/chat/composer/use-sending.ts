@@ -62,13 +62,13 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     }
     // What is chosen waits for the next message that can take it along.
     const along = isReply(intent) ? undefined : takeAlong(draftKey, text, mode);
-    const words = along?.text ?? text;
-    const settle = sendFromComposer(draftKey, text, { isWritten, words });
+    const { text: words, files, quotes } = along ?? { text, files: [], quotes: [] };
+    const settle = sendFromComposer({ composer: draftKey, text: words, files, quotes }, text, isWritten);
     const options = {
-      quotes: along?.quotes ?? null,
+      quotes: along ? quotes : null,
       ...(intent && { intent }),
       ...(along && modeOptions(mode, text)),
-      ...(along?.files.length && { includePendingAttachments: along.files }),
+      ...(files.length > 0 && { includePendingAttachments: files }),
     };
     const before = ahead.current?.place === place ? ahead.current.sentTo : undefined;
     const resource = currentChatResourceKey();

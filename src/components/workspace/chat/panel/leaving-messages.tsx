@@ -1,8 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
 import { MessageContext } from "../bubble/surroundings.ts";
-import { useLeavingTexts } from "../composer/composer-text.ts";
-import { useLeavingMessage } from "../composer/taken-along.ts";
+import { type LeavingMessage, useLeavingMessages } from "../composer/leaving.ts";
 
 /** Most messages stand in their conversation before that. */
 const PATIENCE_MS = 60;
@@ -11,11 +10,11 @@ type LeavingMessagesProps = { agentId: string; draftKey: string | undefined };
 
 /** What has left the composer while the device isn't ready to take it: the text must not be out of sight. */
 export function LeavingMessages({ agentId, draftKey }: LeavingMessagesProps) {
-  const texts = useLeavingTexts(draftKey);
-  return texts.length > 0 ? <Late key={draftKey} agentId={agentId} texts={texts} /> : null;
+  const messages = useLeavingMessages(draftKey);
+  return messages.length > 0 ? <Late key={draftKey} agentId={agentId} messages={messages} /> : null;
 }
 
-function Late({ agentId, texts }: { agentId: string; texts: readonly string[] }) {
+function Late({ agentId, messages }: { agentId: string; messages: readonly LeavingMessage[] }) {
   const [isLate, setLate] = useState(false);
   const surroundings = useMemo(() => ({ agentId, conversationId: null }), [agentId]);
   useEffect(() => {
@@ -27,8 +26,8 @@ function Late({ agentId, texts }: { agentId: string; texts: readonly string[] })
     <MessageContext value={surroundings}>
       <div className="max-h-1/2 shrink-0 overflow-y-auto px-6">
         <div className="mx-auto max-w-(--column)">
-          {texts.map((text, at) => (
-            <LeavingMessage key={`${at} ${text}`} id={`leaving-${at}`} text={text} />
+          {messages.map((message, at) => (
+            <Leaving key={`${at} ${message.text}`} id={`leaving-${at}`} message={message} />
           ))}
         </div>
       </div>
@@ -36,8 +35,7 @@ function Late({ agentId, texts }: { agentId: string; texts: readonly string[] })
   );
 }
 
-function LeavingMessage({ id, text }: { id: string; text: string }) {
-  const { files = [], quotes = [] } = useLeavingMessage(text) ?? {};
+function Leaving({ id, message: { text, files, quotes } }: { id: string; message: LeavingMessage }) {
   const along = { attachments: [...files], quotes: [...quotes] };
   return (
     <MessageBubble message={{ id, role: "user", content: text, ...along, createdAt: "", userStatus: "sending" }} />
