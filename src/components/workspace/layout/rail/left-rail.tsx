@@ -79,7 +79,10 @@ function RailPlaces({ expanded }: { expanded: boolean }) {
       <div
         ref={ref}
         data-conversation-list-scroll=""
-        className={cn("wall-scroll min-h-0 flex-1 pb-6", scrollRegionOverflowing && "mask-b-from-[calc(100%-24px)]")}
+        className={cn(
+          "wall-scroll min-h-0 flex-1 scroll-pb-6 pb-6",
+          scrollRegionOverflowing && "mask-b-from-[calc(100%-24px)]",
+        )}
         onKeyDown={moveAlongConversations}
       >
         <RailNav expanded={expanded} />
