@@ -63,6 +63,21 @@ test("a window that went on to another conversation stands for that one", async 
   expect(chats().length).toBe(3);
 });
 
+test("a detached chat has only what a conversation needs of this computer", async () => {
+  const { page, first, desktopOf } = await started();
+  await page.window?.openDetachedChat?.(chat);
+  const detached = await desktopOf(first());
+  const members = Object.entries(detached).flatMap(([name, value]) =>
+    ["window", "files"].includes(name) ? Object.keys(value).map((member) => `${name}.${member}`) : name,
+  );
+  expect(members.sort()).toEqual([
+    ...["abortNetFetch", "auth", "authCredentials", "capabilities", "clouds", "deviceConnections", "downloadFile"],
+    ...["files.getPathForFile", "getRendererInfo", "getVersion", "localNetworkSettingsName", "netFetch"],
+    ...["openExternal", "peertun", "platform", "window.closeCurrentDetachedChat", "window.openIntegrationSettings"],
+    ...["window.role", "window.setDetachedChatTitle"],
+  ]);
+});
+
 test("a detached chat reaches its own device only, and names no address itself", async () => {
   const { page, first, desktopOf, host } = await started();
   const device = (sn: string, address: string) => ({

@@ -17,7 +17,7 @@ import {
   type ReadBy,
   type Reader,
 } from "../readers.ts";
-import { chatWindows, deviceWindows as from, fixed, group, request, subscription } from "./kinds.ts";
+import { chatWindows, deviceWindows as from, fixed, group, mainAndViewers, request, subscription } from "./kinds.ts";
 
 const serial: Reader<string> = (value) => canonicalSn(value);
 const peerId = filledText(512);
@@ -119,7 +119,7 @@ export const lanDiscoveryCalls = group("lanDiscovery", {
     accepts: optional(finite),
     answers: list(record({ deviceSn: serial, host: text(64), port }), 64),
     refused: [],
-    from,
+    from: mainAndViewers,
   }),
 });
 

@@ -1,8 +1,7 @@
 import { filledText, flag } from "../readers.ts";
-import { everyWindow, group, local, mainWindow, request, viewerWindows } from "./kinds.ts";
+import { everyWindow, group, local, mainAndViewers as from, request } from "./kinds.ts";
 
 const path = filledText(32_768);
-const from = [...mainWindow, ...viewerWindows];
 
 export const filesCalls = group("files", {
   getPathForFile: local({ make: (page) => page.pathForFile, to: everyWindow }),

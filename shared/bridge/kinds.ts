@@ -13,6 +13,8 @@ export type WindowRole = "main" | "detached-chat" | "preview" | "app" | "photos"
 export const mainWindow: readonly WindowRole[] = ["main"];
 export const chatWindows: readonly WindowRole[] = ["main", "detached-chat"];
 export const viewerWindows: readonly WindowRole[] = ["preview", "app", "photos"];
+/** A detached chat gets only what a conversation needs; these get the rest, too. */
+export const mainAndViewers: readonly WindowRole[] = [...mainWindow, ...viewerWindows];
 /** Every window that shows something of a device. */
 export const deviceWindows: readonly WindowRole[] = [...chatWindows, ...viewerWindows];
 export const everyWindow: readonly WindowRole[] = [...deviceWindows, "recording-widget"];

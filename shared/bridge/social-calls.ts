@@ -1,6 +1,6 @@
 import { oneOf, optional, record, text, type ReadBy } from "../readers.ts";
 import { WECHAT_ERROR_CODES } from "../wechat-authorization.ts";
-import { chatWindows, group, request } from "./kinds.ts";
+import { group, mainWindow, request } from "./kinds.ts";
 
 /** Stand in the message of a failed call. */
 export const GOOGLE_USER_CANCELLED = "GOOGLE_USER_CANCELLED";
@@ -16,15 +16,15 @@ export const socialCalls = group("", {
   startGoogleAuth: request({
     accepts: [optional(text(320))],
     answers: googleResult,
-    from: chatWindows,
+    from: mainWindow,
     inOrder: false,
   }),
-  cancelGoogleAuth: request({ from: chatWindows }),
+  cancelGoogleAuth: request({ from: mainWindow }),
   /** Waits for the user, who answers in a window with WeChat's page. */
   startWechatAuth: request({
     answers: record({ code: optional(secret), error: optional(oneOf(...WECHAT_ERROR_CODES)) }),
-    from: chatWindows,
+    from: mainWindow,
     inOrder: false,
   }),
-  cancelWechatAuth: request({ from: chatWindows }),
+  cancelWechatAuth: request({ from: mainWindow }),
 });

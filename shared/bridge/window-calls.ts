@@ -1,13 +1,13 @@
 import { canonicalSn } from "../device-serial.ts";
 import { flag, oneOf, optional, record, text } from "../readers.ts";
-import { everyWindow, fixed, group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
+import { everyWindow, fixed, group, mainAndViewers, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
 export const guideIntent = record({ kind: text(64), sn: canonicalSn });
 
 export const windowCalls = group("window", {
   role: fixed({ value: (page) => page.role, to: everyWindow }),
   usesNativeWindowControls: fixed({ value: (page) => page.nativeWindowControls, to: mainWindow }),
-  drawsOwnControls: fixed({ value: (page) => page.ownWindowControls ?? false, to: everyWindow }),
+  drawsOwnControls: fixed({ value: (page) => page.ownWindowControls ?? false, to: mainAndViewers }),
   minimize: oneWay({ from: mainWindow }),
   toggleMaximize: oneWay({ from: mainWindow }),
   close: oneWay({ from: mainWindow }),

@@ -4,7 +4,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import type { DemoAccount } from "#shared/demo-accounts.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
-import { desktop } from "#src/utils/desktop.ts";
+import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { ConsentDialog } from "../consent/consent-dialog.tsx";
 import { DesktopLoginConsent } from "../consent/login-consent.tsx";
 import { useDesktopLoginConsent } from "../consent/use-login-consent.ts";
@@ -20,10 +20,13 @@ import { StepLink } from "./step.tsx";
 import { useFinishSignIn } from "./use-finish-sign-in.ts";
 import { useSignIn, type SignInStart } from "./use-sign-in.ts";
 
-/** A browser may ask, too: there the provider's button says what is missing. */
+/**
+ * A browser may ask, too: there the provider's button says what is missing. A chat in a window of its own leaves it to
+ * the main window, whose sign-in holds for both.
+ */
 const offers = (provider: "google" | "wechat"): boolean => {
   const host = desktop();
-  return !host || (host.clouds?.providers?.includes(provider) ?? false);
+  return !host || (!isDetachedChat() && (host.clouds?.providers?.includes(provider) ?? false));
 };
 
 type SignInPageProps = {
