@@ -1,13 +1,15 @@
 import { expect, test } from "vitest";
 import type { WindowModel } from "#platform/common/window-model.ts";
 import type { ShellWindow } from "#platform/shell.ts";
+import { SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import { deviceForTest } from "#test/support/device-for-test.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { clampWindowPosition } from "./detached-chats.ts";
 
 const chat = { agentId: "agent", conversationId: "c&1", title: "Plans", deviceSn: "own" };
 
-async function started() {
-  const around = hostForTest();
+async function started(settings: Record<string, string> = {}) {
+  const around = hostForTest({ settings });
   const main = around.host.main.open();
   const page = await around.desktopOf(main);
   const chats = () => around.shell.windows.filter(({ role }) => role === "detached-chat");
@@ -100,6 +102,27 @@ test("a detached chat reaches its own device only, and names no address itself",
   });
   expect((await detached?.prepare?.("OTHER", Date.now() + 5000))?.route).toBeNull();
   host.devices.end();
+});
+
+test("what a detached chat fetches by itself comes from its own device or the cloud", async () => {
+  const { page, first, desktopOf } = await started({ [SIMULATED_HOME_SETTING]: "1" });
+  const [own, other] = await Promise.all([deviceForTest(), deviceForTest()]);
+  const devices = [own, other].map(({ device: { sn, host, port } }) => ({ sn, address: { host, port } }));
+  await page.deviceConnections?.syncBindings?.(
+    0,
+    1,
+    devices.map(({ sn, address }) => ({ sn, shape: "device", addresses: [address], peerId: null })),
+  );
+  for (const { sn } of devices) await page.deviceConnections?.prepare?.(sn, Date.now() + 5000);
+  await page.window?.openDetachedChat?.({ ...chat, deviceSn: own.device.sn });
+  const { netFetch } = await desktopOf(first());
+  const answers = devices.map(({ address: { host, port } }) =>
+    netFetch?.({ url: `http://${host}:${port}/api/v1/nothing` }).then(
+      () => "answered",
+      (error: Error) => error.message,
+    ),
+  );
+  expect(await Promise.all(answers)).toEqual(["answered", "detached chat network target is not allowed"]);
 });
 
 test.each([
