@@ -184,6 +184,15 @@ export function record<S extends Shape>(shape: S): Reader<RecordOf<S>> {
   };
 }
 
+/** Refuses a record in which one of these fields is there and isn't what it should be. */
+export const sound =
+  <T>(reader: Reader<T>, fields: Record<string, Reader<unknown>>): Reader<T> =>
+  (value) =>
+    isRecord(value) &&
+    Object.entries(fields).every(([name, read]) => value[name] === undefined || read(value[name]) !== undefined)
+      ? reader(value)
+      : undefined;
+
 /** The record as it came, other fields included; these fields can be trusted. It isn't copied unless one was mended. */
 export function openRecord<S extends Shape>(shape: S): Reader<RecordOf<S> & Readonly<Record<string, unknown>>> {
   const fields = fieldsOf(shape);

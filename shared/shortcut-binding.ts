@@ -1,4 +1,4 @@
-import { flag, nullable, optional, type ReadBy, record, text } from "./readers.ts";
+import { flag, nullable, optional, type ReadBy, record, sound, text } from "./readers.ts";
 
 /** One key combination. A flag that is missing counts as false. */
 const shortcutBinding = record({
@@ -12,7 +12,10 @@ const shortcutBinding = record({
   shift: optional(flag),
 });
 export type ShortcutBinding = ReadBy<typeof shortcutBinding>;
-export const shortcutOrNone = nullable(shortcutBinding);
+/** With a modifier that can't be read, it would be another combination. */
+export const shortcutOrNone = nullable(
+  sound(shortcutBinding, { primary: flag, control: flag, alt: flag, shift: flag }),
+);
 
 export const MODIFIERS = ["primary", "control", "alt", "shift"] as const;
 

@@ -24,7 +24,7 @@ test("one shortcut is registered at a time, and it is the last one that could be
   const path = join(folder, "global-shortcut.json");
   const started = await shortcuts?.getGlobalShortcut?.();
   const both = await Promise.all([set({ code: "KeyA", alt: true }), set({ code: "KeyB", alt: true })]);
-  const refused = [await set("KeyC"), await set({ code: "KeyC" })];
+  const refused = [await set("KeyC"), await set({ code: "KeyC" }), await set({ code: "KeyC", alt: true, shift: 1 })];
   const kept = readFileSync(path, "utf8");
   renameSync(folder, `${folder} away`);
   writeFileSync(folder, "no folder");
@@ -39,7 +39,7 @@ test("one shortcut is registered at a time, and it is the last one that could be
   expect({ started: started?.code, both, refused, kept, unsaved, registered: [...registered] }).toEqual({
     started: "KeyK",
     both: ["KeyA", "KeyB"],
-    refused: ["invalid", "invalid"],
+    refused: ["invalid", "invalid", "invalid"],
     kept: '{"binding":{"code":"KeyB","alt":true}}',
     unsaved: "persist-failed",
     registered: ["Alt+B"],

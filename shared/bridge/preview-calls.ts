@@ -7,7 +7,6 @@ import {
   filledText,
   finite,
   flag,
-  isRecord,
   list,
   mapped,
   matching,
@@ -15,8 +14,8 @@ import {
   optional,
   or,
   type ReadBy,
-  type Reader,
   record,
+  sound,
   text,
 } from "../readers.ts";
 import { fixed, group, mainWindow, oneWay, request, subscription, viewerWindows } from "./kinds.ts";
@@ -30,15 +29,6 @@ const device = {
   deviceSn: canonicalSn,
   localAccessToken: optional(filledText()),
 };
-
-/** Refuses a record in which one of these fields is there and isn't what it should be. */
-const sound =
-  <T>(reader: Reader<T>, fields: Record<string, Reader<unknown>>): Reader<T> =>
-  (value) =>
-    isRecord(value) &&
-    Object.entries(fields).every(([name, read]) => value[name] === undefined || read(value[name]) !== undefined)
-      ? reader(value)
-      : undefined;
 
 const shownFile = record({
   path: filledText(8192),
