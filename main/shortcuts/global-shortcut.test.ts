@@ -25,7 +25,7 @@ test("one shortcut is registered at a time, and it is the last one that could be
   const started = await shortcuts?.getGlobalShortcut?.();
   const both = await Promise.all([set({ code: "KeyA", alt: true }), set({ code: "KeyB", alt: true })]);
   const refused = [await set("KeyC"), await set({ code: "KeyC" }), await set({ code: "KeyC", alt: true, shift: 1 })];
-  const kept = readFileSync(path, "utf8");
+  const kept = [path, `${path}.bak`].map((stored) => readFileSync(stored, "utf8"));
   renameSync(folder, `${folder} away`);
   writeFileSync(folder, "no folder");
   const unsaved = await set({ code: "KeyC", alt: true });
@@ -40,7 +40,7 @@ test("one shortcut is registered at a time, and it is the last one that could be
     started: "KeyK",
     both: ["KeyA", "KeyB"],
     refused: ["invalid", "invalid", "invalid"],
-    kept: '{"binding":{"code":"KeyB","alt":true}}',
+    kept: ['{"binding":{"code":"KeyB","alt":true}}', '{"binding":{"code":"KeyA","alt":true}}'],
     unsaved: "persist-failed",
     registered: ["Alt+B"],
   });
@@ -50,9 +50,11 @@ test.each([
   ['{"binding":null}', null],
   ['{"binding":{"code":"Space","primary":true,"shift":true}}', "KeyK"],
   ["damaged", "KeyK"],
-])("stored as %s, it starts as %s", async (stored, code) => {
+  ["damaged", "KeyB", '{"binding":{"code":"KeyB","alt":true}}'],
+])("stored as %s, it starts as %s", async (stored, code, backup?: string) => {
   const { folder } = hostForTest();
   writeFileSync(join(folder, "global-shortcut.json"), stored);
+  if (backup) writeFileSync(join(folder, "global-shortcut.json.bak"), backup);
   const { open } = hostForTest({ platform: "darwin", folder });
   expect((await (await open()).shortcuts?.getGlobalShortcut?.())?.code ?? null).toBe(code);
 });

@@ -1,6 +1,7 @@
+import { copyFileSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Shortcuts } from "#platform/services.ts";
-import type { Off } from "#platform/shell.ts";
+import type { Log, Off } from "#platform/shell.ts";
 import { type JsonStateFile, jsonStateFile } from "#platform/state-file.ts";
 import { shortcutCalls } from "#shared/bridge/shortcut-calls.ts";
 import { InTurn } from "#shared/in-turn.ts";
@@ -31,6 +32,7 @@ export function toAccelerator(binding: ShortcutBinding): string | null {
 
 const storedBinding = record({ binding: shortcutOrNone });
 type Stored = ReadBy<typeof storedBinding>;
+type BindingFile = Pick<JsonStateFile<Stored>, "read" | "write">;
 type Replaced = {
   success: boolean;
   binding: ShortcutBinding | null;
@@ -40,14 +42,14 @@ type Replaced = {
 /** Keeps one combination registered. The one before works until the next is both registered and stored. */
 export class GlobalShortcut {
   readonly #shortcuts: Shortcuts;
-  readonly #file: JsonStateFile<Stored>;
+  readonly #file: BindingFile;
   readonly #onPressed: () => void;
   readonly #inTurn = new InTurn();
   #active: ShortcutBinding | null = null;
   #release: Off | undefined;
   #isOver = false;
 
-  constructor(shortcuts: Shortcuts, file: JsonStateFile<Stored>, onPressed: () => void) {
+  constructor(shortcuts: Shortcuts, file: BindingFile, onPressed: () => void) {
     this.#shortcuts = shortcuts;
     this.#file = file;
     this.#onPressed = onPressed;
@@ -103,9 +105,22 @@ export class GlobalShortcut {
   }
 }
 
+/** Keeps a copy of what it replaces, for a start that finds the file damaged. */
+function bindingFile(path: string, log: Log): BindingFile {
+  const copy = `${path}.bak`;
+  const [file, backup] = [path, copy].map((at) => jsonStateFile(at, storedBinding, log)) as [BindingFile, BindingFile];
+  return {
+    read: () => file.read() ?? backup.read(),
+    write(stored) {
+      if (existsSync(path)) copyFileSync(path, copy);
+      file.write(stored);
+    },
+  };
+}
+
 export const globalShortcut: Feature = ({ serve, shell, main, folder, quit, log }) => {
   const { shortcuts } = shell.native;
-  const file = jsonStateFile(join(folder, "global-shortcut.json"), storedBinding, log);
+  const file = bindingFile(join(folder, "global-shortcut.json"), log);
   const shortcut = shortcuts && new GlobalShortcut(shortcuts, file, () => main.toggle());
   serve(shortcutCalls, {
     isGlobalShortcutSupported: () => shortcut !== undefined,
