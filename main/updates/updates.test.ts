@@ -139,6 +139,23 @@ test("updates are looked for at the start, every four hours and on return, once 
   ]);
 });
 
+test("a further start looks for updates when there is a window to come back to, not while it opens one", async () => {
+  const settings = { MORVANE_PAGE_UPDATE_SERVERS: "http://127.0.0.1:1" };
+  const { host } = hostForTest({ platform: "win32", settings });
+  host.main.open();
+  await host.bundles.check();
+  const check = vi.spyOn(host.bundles, "check");
+  const startAgain = async () => {
+    await vi.advanceTimersByTimeAsync(60_000);
+    await host.launches.arrived({ arguments: [], folder: "" });
+    return check.mock.calls.length;
+  };
+  const looks = [await startAgain()];
+  host.main.current?.destroy();
+  looks.push(await startAgain());
+  expect([looks, host.main.current?.closed]).toEqual([[1, 1], false]);
+});
+
 test.each([
   ["win32", ["window-show", "window-restore", "second-instance"]],
   ["darwin", []],

@@ -54,7 +54,8 @@ export const updates: Feature = ({ serve, shell, main, bundles, relaunch, quit, 
     check: scheduler.checkOnWindowsForeground,
   });
   launches.offer(() => {
-    if (!onWindows.handleSecondInstance()) void scheduler.checkOnForeground("second-instance");
+    // Without a window nobody comes back to the application: it begins anew.
+    if (main.current && !onWindows.handleSecondInstance()) void scheduler.checkOnForeground("second-instance");
     return false;
   });
   let known: ShellWindow | undefined;
