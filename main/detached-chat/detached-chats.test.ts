@@ -72,12 +72,11 @@ test("a detached chat has only what a conversation needs of this computer", asyn
   const members = Object.entries(detached).flatMap(([name, value]) =>
     ["window", "files"].includes(name) ? Object.keys(value).map((member) => `${name}.${member}`) : name,
   );
-  expect(members.sort()).toEqual([
-    ...["abortNetFetch", "auth", "authCredentials", "capabilities", "clouds", "deviceConnections", "downloadFile"],
-    ...["files.getPathForFile", "getRendererInfo", "getVersion", "localNetworkSettingsName", "netFetch"],
-    ...["openExternal", "peertun", "platform", "window.closeCurrentDetachedChat", "window.openIntegrationSettings"],
-    ...["window.role", "window.setDetachedChatTitle"],
-  ]);
+  expect(members.sort().join(" ")).toBe(
+    "abortNetFetch auth authCredentials capabilities clouds deviceConnections downloadFile files.getPathForFile " +
+      "getRendererInfo getVersion localNetworkSettingsName netFetch openExternal peertun platform " +
+      "window.closeCurrentDetachedChat window.openIntegrationSettings window.role window.setDetachedChatTitle",
+  );
 });
 
 test("a detached chat reaches its own device only, and names no address itself", async () => {
@@ -116,12 +115,13 @@ test("what a detached chat fetches by itself comes from its own device or the cl
   for (const { sn } of devices) await page.deviceConnections?.prepare?.(sn, Date.now() + 5000);
   await page.window?.openDetachedChat?.({ ...chat, deviceSn: own.device.sn });
   const { netFetch } = await desktopOf(first());
-  const answers = devices.map(({ address: { host, port } }) =>
-    netFetch?.({ url: `http://${host}:${port}/api/v1/nothing` }).then(
-      () => "answered",
-      (error: Error) => error.message,
-    ),
-  );
+  const answers = devices.map(async ({ address: { host, port } }) => {
+    try {
+      return (await netFetch?.({ url: `http://${host}:${port}/api/v1/nothing` })) && "answered";
+    } catch (error) {
+      return (error as Error).message;
+    }
+  });
   expect(await Promise.all(answers)).toEqual(["answered", "detached chat network target is not allowed"]);
 });
 

@@ -108,9 +108,9 @@ export class GlobalShortcut {
 /** Keeps a copy of what it replaces, for a start that finds the file damaged. */
 function bindingFile(path: string, log: Log): BindingFile {
   const copy = `${path}.bak`;
-  const [file, backup] = [path, copy].map((at) => jsonStateFile(at, storedBinding, log)) as [BindingFile, BindingFile];
+  const file = jsonStateFile(path, storedBinding, log);
   return {
-    read: () => file.read() ?? backup.read(),
+    read: () => file.read() ?? jsonStateFile(copy, storedBinding, log).read(),
     write(stored) {
       if (existsSync(path)) copyFileSync(path, copy);
       file.write(stored);

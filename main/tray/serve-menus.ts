@@ -2,6 +2,7 @@ import type { Log, Page, Shell } from "#platform/shell.ts";
 import { type AgentNavigationTarget, agentNavigationTarget } from "#shared/agent-session.ts";
 import { agentNavigationCalls, applicationMenuCalls, trayCalls } from "#shared/bridge/menu-calls.ts";
 import { emptyTraySnapshot, type TrayOpenRequest } from "#shared/tray.ts";
+import { agentWorkbenchCalls } from "#shared/bridge/workbench-calls.ts";
 import type { Serve } from "../bridge/serve.ts";
 import { buildSettings } from "../build-settings.ts";
 import type { Quit } from "../life/quit.ts";
@@ -43,6 +44,7 @@ export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenu
   });
   const { onAction } = serve(applicationMenuCalls, {});
   const { onNavigate } = serve(agentNavigationCalls, {});
+  const { onNavigate: onNavigateOfOlderPages } = serve(agentWorkbenchCalls, {});
 
   const notifications = buildSettings.packaged ? undefined : shell.native.notifications;
   const showTestNotification =
@@ -67,7 +69,10 @@ export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenu
     onQuit: () => void quit.ask(),
   });
 
-  const navigate = latestForPage<AgentNavigationTarget>(main, onNavigate);
+  const navigate = latestForPage<AgentNavigationTarget>(main, (target, window) => {
+    onNavigate(target, window);
+    onNavigateOfOlderPages(target, window);
+  });
   return {
     tray,
     showAgentSession: (value) => {

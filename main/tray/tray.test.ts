@@ -137,6 +137,18 @@ test("a turn to show waits for the page, and only the latest one counts", async 
   await loaded;
   host.showAgentSession(turn("4"));
   expect(heard).toEqual([turn("3"), turn("4")]);
+
+  // Pages of an older bundle hear it under another name, and find nothing else of what they start there.
+  const { agentWorkbench: older } = await application.desktopOf(window);
+  older?.onNavigate?.((target) => heard.push(target));
+  older?.onCommand?.()();
+  older?.heartbeat?.();
+  host.showAgentSession(turn("5"));
+  expect([await older?.isSupported?.(), await older?.setPreferences?.("mine"), heard.slice(2)]).toEqual([
+    false,
+    "mine",
+    [turn("5"), turn("5")],
+  ]);
 });
 
 test.each([

@@ -15,3 +15,4 @@ export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";
 export { webServiceCalls } from "./web-service-calls.ts";
+export { agentWorkbenchCalls } from "./workbench-calls.ts";
