@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
+import type { Platform } from "#platform/shell.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { updateServerForTest } from "#test/support/update-server.ts";
@@ -25,8 +26,8 @@ async function hostWithUpdates() {
   const server = await updateServerForTest();
   const settings = { MORVANE_PAGE_UPDATE_SERVERS: server.address, MORVANE_PAGE_UPDATE_KEYS: server.key };
   /** Each start looks for updates by itself; it has ended then. */
-  const start = async (folder?: string) => {
-    const started = hostForTest({ settings, ...(folder ? { folder } : {}) });
+  const start = async (folder?: string, platform: Platform = "linux") => {
+    const started = hostForTest({ settings, platform, ...(folder ? { folder } : {}) });
     const { host, shell } = started;
     const pages = join(started.folder, "pages");
     mkdirSync(join(started.folder, "installed-pages"), { recursive: true });
@@ -102,6 +103,20 @@ test("a version that fails is taken back, twice and it never returns; a silent o
     expect(silent.bundles.version).toBe("1.2.0");
     vi.useRealTimers();
   }
+});
+
+test("on Windows only pages show that know both kinds of its windows", async () => {
+  const { server, start } = await hostWithUpdates();
+  const { folder, bundles } = await start(undefined, "win32");
+  const frameless = '<meta name="morvane-main-window-controls" content="frameless-v1" />';
+  const native = '<meta name="morvane-native-workspace" content="v1" />';
+  const shown: boolean[] = [];
+  for (const [at, marks] of [frameless, native, frameless + native].entries()) {
+    server.offer(`1.${at + 1}.0`, bundle(marks));
+    await bundles.check();
+    shown.push((await (await start(folder, "win32")).shown()) === marks);
+  }
+  expect(shown).toEqual([false, false, true]);
 });
 
 test("a revoked version goes at once, and an older list doesn't bring it back", async () => {

@@ -10,6 +10,8 @@ import { BundleStore } from "./bundle-store.ts";
 import { isRevoked } from "./signed-documents.ts";
 
 const RENDERER_ALIVE_TIMEOUT_MS = 20_000;
+/** With these a bundle says that it knows the windows of Windows: one without a frame, one with a native title bar. */
+const WINDOW_MARKS = { "morvane-main-window-controls": "frameless-v1", "morvane-native-workspace": "v1" };
 
 type Options = {
   /** Holds the updates. */
@@ -136,16 +138,12 @@ export class PageBundles {
     void this.reload(window);
   }
 
-  /** An older bundle may not know how to live without the system's frame. */
-  #suits(window: ShellWindow, version: string): boolean {
-    const needs = [
-      ...(window.looks.frame ? [] : [{ name: "morvane-main-window-controls", content: "frameless-v1" }]),
-      ...(window.looks.titleBarOverlay ? [{ name: "morvane-native-workspace", content: "v1" }] : []),
-    ];
-    if (needs.length === 0) return true;
+  /** The two windows replace each other, so pages that know only one of them show in neither. */
+  #suits({ looks }: ShellWindow, version: string): boolean {
+    if (looks.frame && !looks.titleBarOverlay) return true;
     try {
       const tags = readFileSync(this.#store.entryFile(version), "utf8").match(/<meta\s[^>]*>/g) ?? [];
-      return needs.every(({ name, content }) =>
+      return Object.entries(WINDOW_MARKS).every(([name, content]) =>
         tags.some((tag) => tag.includes(`name="${name}"`) && tag.includes(`content="${content}"`)),
       );
     } catch {
