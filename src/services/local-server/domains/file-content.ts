@@ -47,7 +47,8 @@ export async function getFileContent(
     }
     if (!response.ok) throw await viewFailure(response);
     const bytes = new Uint8Array(await response.arrayBuffer());
-    if (!range?.offset) requireFile(response, bytes);
+    // A part of a file is one, whatever stands in it.
+    if (!range?.offset && response.status !== 206) requireFile(response, bytes);
     if (!range) return new TextDecoder().decode(bytes);
     const { text, report } = windowText(bytes, response, range);
     onRange?.(report);

@@ -120,6 +120,17 @@ test("a device that ignores windows is read from the beginning only", async () =
   await expect(client.getFileContent("/gone.txt")).rejects.toMatchObject({ code: 65_000, httpStatus: 404 });
 });
 
+test("a saved answer of some server is a file, and an older device's refusal isn't", async () => {
+  const { client, device } = await clientForTest();
+  const saved = { code: 0, msg: "ok" };
+  const read = (status: number) => {
+    device.fail("GET /api/v1/file/view", { status, json: saved });
+    return client.getFileContent("/saved.json", { range: { offset: 0, length: 99 } });
+  };
+  expect(await read(206)).toBe(JSON.stringify(saved));
+  await expect(read(200)).rejects.toMatchObject({ code: 0 });
+});
+
 test.each([
   [[0xe2, 0x82], 2],
   [[0x61, 0xe2, 0x82], 1],
