@@ -10,6 +10,7 @@ import {
   oneOf,
   openRecord,
   optional,
+  or,
   record,
   text,
   wholeList,
@@ -39,7 +40,8 @@ export type FileSearch = {
 
 export type FileSearchOptions = Omit<SseOptions, "onEvent"> & { onHit?: ((item: NasFileItem) => void) | undefined };
 
-const searchEnd = openRecord({ truncated: optional(flag) });
+/** Whatever the device says at the end, the hits are there. */
+const searchEnd = or(openRecord({ truncated: optional(flag) }), {});
 
 /** Hands over each hit as the device finds it. */
 export function streamSearchFiles(core: LocalServerCore, search: FileSearch, options: FileSearchOptions = {}) {

@@ -59,8 +59,10 @@ test("a lost path or an odd name changes nothing", async () => {
   expect(asked()).toEqual([]);
 });
 
-test("an older device may not say how much it deleted for good", async () => {
-  const { client, device } = await clientForTest();
+test("an older device may not say how much it deleted for good, nor anything at the end of a search", async () => {
+  const { client, device, answer } = await clientForTest();
+  answer("POST /api/v1/file/search", null);
+  expect(await client.searchFiles({ keyword: "x" })).toEqual({ items: [] });
   const done = { status: 200, json: { code: 200, data: {} } };
   device.fail("DELETE /api/v1/file/recycle", done);
   device.fail("DELETE /api/v1/file/recycle/empty", done);
