@@ -42,6 +42,7 @@ const evidence = (untranscribed_visual_pages: unknown) => ({ visual_evidence: { 
 test.each([
   [{ representation: "html" }, { status: "unsupported" }],
   [{ status: "processing" }, { status: "processing" }],
+  [{ status: "changed" }, { status: "changed" }],
   [{ page_count: 0 }, { status: "ready", partial: false, nextOffset: 6 }],
   [
     { page_count: 4, ...evidence([2, 5]) },
@@ -58,6 +59,7 @@ test.each([
   [{ body_bytes: 5 }, "chunk"],
   [{ source_version: "" }, "chunk"],
   [{ content: "abcd" }, "byte offsets"],
+  [{ content: "a".repeat(65_537), next_offset: 65_540, body_bytes: 65_541 }, "byte offsets"],
   [evidence([3, 3]), "coverage"],
   [evidence([0]), "coverage"],
   [evidence("all"), "coverage"],

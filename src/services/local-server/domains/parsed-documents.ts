@@ -11,9 +11,8 @@ const FORM = "canonical-markdown";
 /** The device's code for a file of which it makes no text. */
 const NO_TEXT = 64_000;
 
-/** "supported" is the answer to the question alone; the others say why there is no text now. */
-const STATES = ["supported", "pending", "processing", "failed", "unsupported"] as const;
-type State = (typeof STATES)[number];
+/** "supported" is the answer to the question alone; the others say why there is no text, or not that version of it. */
+const STATES = ["supported", "pending", "processing", "failed", "unsupported", "changed"] as const;
 
 export type ParsedDocumentRequest = {
   /** Asks only whether the device makes such texts. */
@@ -28,7 +27,7 @@ export type ParsedDocumentRequest = {
 const version = matching(/^[\w.:+/=-]{1,256}$/);
 const chunk = record({
   status: constant("ready"),
-  content: text(LARGEST_CHUNK),
+  content: text(Infinity),
   source_version: version,
   artifact_version: version,
   offset: count,
@@ -40,7 +39,7 @@ const chunk = record({
 type Chunk = ReadBy<typeof chunk>;
 
 export type ParsedDocumentChunk =
-  | { status: State | "changed" }
+  | { status: (typeof STATES)[number] }
   | {
       status: "ready";
       content: string;
