@@ -101,7 +101,7 @@ test.each<Row>([
         { geohash: "u4", lat: "1" },
       ],
     },
-    (client) => client.getMapClusters({ minLat: 0, maxLat: 1, minLon: 0, maxLon: 1, zoom: 3 }),
+    (client) => client.getMapClusters({ min_lat: 0, max_lat: 1, min_lon: 0, max_lon: 1, zoom: 3 }),
     { precision: 0, truncated: false, clusters: [{ geohash: "u3", total: 0, lat: 95, lon: 1, cover: null }] },
   ],
   [
@@ -109,6 +109,15 @@ test.each<Row>([
     { items: [{ country: "Norway" }, { total_photos: 3 }], total: null, page: 0 },
     (client) => client.getMapPlaces({ view: "country", page: 2 }),
     { items: [{ country: "Norway", total_photos: 0, city_total: 0, cities: [] }], total: 1, page: 2, size: 1 },
+  ],
+  [
+    "GET /api/v1/file/map/photos",
+    { items: [{ path: "/a.mp4", uni_key: "", name: "a.mp4", duration: 5 }, { name: "b" }], place: { city: "Oslo" } },
+    async (client) => {
+      const { items, place } = await client.getMapPhotos({ geohashes: ["u3", "u4"] });
+      return [items.map(({ path, uni_key, name, duration }) => [path, uni_key, name, duration]), place];
+    },
+    [[["/a.mp4", undefined, "a.mp4", 5]], { city: "Oslo" }],
   ],
   [
     "GET /api/v1/hardware-connectors/cameras/c1/recording/segments",
@@ -333,6 +342,18 @@ test.each([
 ])("an album of an older or newer device is one page (%#)", (answer, limit, offset, expected) => {
   const page = albumPage({ limit, offset })(answer);
   expect([page?.items.length, page?.total, page?.has_more, page?.next_offset]).toEqual(expected);
+});
+
+test("a place on the map is named whole", async () => {
+  const { client, asked } = await clientForTest();
+  await client.getMapClusters({ min_lat: -1.5, max_lat: 0, min_lon: 2, max_lon: 3, zoom: 0 });
+  await client.getMapPlaces({ view: "country", city_size: 3 });
+  await client.getMapPlacePhotos({ country: "Norway", province: "", city: "", page: 2 });
+  expect(asked()).toEqual([
+    "GET /api/v1/file/map/clusters?min_lat=-1.5&max_lat=0&min_lon=2&max_lon=3&zoom=0",
+    "GET /api/v1/file/map/places?view=country&city_size=3",
+    "GET /api/v1/file/map/places/photos?country=Norway&province=&city=&page=2",
+  ]);
 });
 
 test("what devices say of drafts, restores and refusals", () => {

@@ -5,6 +5,7 @@ import {
   list,
   mapped,
   nullable,
+  openRecord,
   optional,
   or,
   record,
@@ -50,7 +51,8 @@ export const mapClusters = mapped(
 );
 export type MapClusterResult = ReadBy<typeof mapClusters>;
 
-const photo = record({ ...picture, location: optional(nullable(mapLocation)) });
+/** With what lists of photos show beside the picture, such as its name and length. */
+const photo = openRecord({ ...picture, location: optional(nullable(mapLocation)) });
 export type MapPhoto = ReadBy<typeof photo>;
 
 const placeName = record({ country: optional(word), province: optional(word), city: optional(word) });

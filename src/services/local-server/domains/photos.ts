@@ -16,9 +16,17 @@ import {
 type Rows = Record<string, unknown>[];
 type Paged = { limit?: number | undefined; offset?: number | undefined };
 export type AlbumItemsPage = { items: Rows; total: number; has_more: boolean; next_offset?: number };
-export type MapArea = { minLat: number; maxLat: number; minLon: number; maxLon: number; zoom: number; scope?: string };
+/** Degrees in WGS-84. */
+export type MapArea = {
+  min_lat: number;
+  max_lat: number;
+  min_lon: number;
+  max_lon: number;
+  zoom: number;
+  scope?: string;
+};
 type MapPaging = { page?: number; size?: number };
-type PlaceRequest = MapPaging & { view: "country" | "province" | "city"; citySize?: number };
+type PlaceRequest = MapPaging & { view: "country" | "province" | "city"; city_size?: number };
 
 const rows: Reader<Rows> = or(list(openRecord({}), 100_000), []);
 const rowsIn = (value: unknown) => rows(value) ?? [];
@@ -89,16 +97,16 @@ const calls = domain({
         };
       },
     }),
-  getMapClusters: ({ minLat, maxLat, minLon, maxLon, zoom, scope }: MapArea) => {
-    const area = { min_lat: minLat, max_lat: maxLat, min_lon: minLon, max_lon: maxLon, zoom, scope };
-    return call("GET", withQuery("/api/v1/file/map/clusters", area), { reads: mapClusters });
-  },
+  getMapClusters: ({ min_lat, max_lat, min_lon, max_lon, zoom, scope }: MapArea) =>
+    call("GET", withQuery("/api/v1/file/map/clusters", { min_lat, max_lat, min_lon, max_lon, zoom, scope }), {
+      reads: mapClusters,
+    }),
   getMapPhotos: ({ geohashes, ...asked }: MapPaging & { geohashes: readonly string[] }) =>
     call("GET", withQuery("/api/v1/file/map/photos", { geohash: geohashes.join(";"), ...paging(asked) }), {
       reads: photoPage(asked),
     }),
-  getMapPlaces: ({ view, citySize, ...asked }: PlaceRequest) => {
-    const query = { view, ...paging(asked), city_size: view === "country" ? citySize : undefined };
+  getMapPlaces: ({ view, city_size, ...asked }: PlaceRequest) => {
+    const query = { view, ...paging(asked), city_size: view === "country" ? city_size : undefined };
     const reads: Reader<MapPage<MapCountry> | MapPage<MapPlace>> =
       view === "country" ? countryPage(asked) : placePage(asked);
     return call("GET", withQuery("/api/v1/file/map/places", query), { reads });
@@ -108,10 +116,12 @@ const calls = domain({
     province,
     city,
     ...asked
-  }: MapPaging & { country: string; province: string; city: string }) =>
-    call("GET", withQuery("/api/v1/file/map/places/photos", { country, province, city, ...paging(asked) }), {
-      reads: photoPage(asked),
-    }),
+  }: MapPaging & { country: string; province: string; city: string }) => {
+    // An empty one is told, too: all of a country is meant then, and not some place without a name.
+    const place = new URLSearchParams({ country, province, city }).toString();
+    const page = withQuery("", paging(asked)).replace("?", "&");
+    return call("GET", `/api/v1/file/map/places/photos?${place}${page}`, { reads: photoPage(asked) });
+  },
 });
 
 const cluster = openRecord({ id: numberOrName });
