@@ -3,7 +3,6 @@ import { SMALL_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, withQuery } from "../device-call.ts";
 import { LocalServerError } from "../errors.ts";
-import { isMissingRouteError } from "../missing-route.ts";
 import { recordOrEmpty } from "./readers.ts";
 import { keyed } from "./keyed.ts";
 
@@ -56,8 +55,8 @@ export function createAgentImportDomain(core: LocalServerCore) {
       getAgentImportTransferFlow(transferId).then(
         (flow) => flow ?? undefined,
         (error: unknown) => {
-          const isGone = error instanceof LocalServerError && error.httpStatus === 404;
-          if (!isGone || isMissingRouteError(error)) throw error;
+          // Without words of its own the device lacks the address, and may know the transfer all the same.
+          if (!(error instanceof LocalServerError) || (error.httpStatus !== 404 && error.code !== 404)) throw error;
         },
       ),
   };

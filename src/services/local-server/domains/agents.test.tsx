@@ -103,6 +103,11 @@ test("what older devices lack is told from what went wrong", async () => {
   });
   device.fail("GET /api/v1/chat/sessions", { status: 404, json: { code: 404, error: { type: "not_found" } } });
   await expect(client.listAllChatSessions()).rejects.toMatchObject({ name: "AllChatSessionsNotSupportedError" });
+  const TRANSFERS = "GET /api/v1/agent-import/transfers";
+  device.fail(TRANSFERS, { status: 404, json: { code: 404, msg: "no such transfer" } });
+  expect(await client.getAgentImportTransferFlow("t")).toBeUndefined();
+  device.fail(TRANSFERS, { status: 404 });
+  await expect(client.getAgentImportTransferFlow("t")).rejects.toMatchObject({ httpStatus: 404 });
   const gone = client.getAgentModelState("main", { isCurrent: () => false });
   await expect(gone).rejects.toBeInstanceOf(SessionBoundaryError);
 });
