@@ -1,4 +1,5 @@
 import type { Reader } from "#shared/readers.ts";
+import { raceLocalServerRequestWithAbort } from "./abort.ts";
 import { LIST_ANSWER } from "./answer-limits.ts";
 import type { LocalServerCore, RawFetchOptions } from "./core.ts";
 import { invalidAnswer } from "./errors.ts";
@@ -58,7 +59,8 @@ export async function run<T>(core: LocalServerCore, described: DeviceCall<T>): P
   const { isCurrent, requireCurrent } = requestScope(core, request.isCurrent);
   try {
     requireCurrent();
-    await core.ensureAuth({ timeoutMs: request.timeoutMs });
+    const signal = request.signal ?? events?.signal;
+    await raceLocalServerRequestWithAbort(() => core.ensureAuth({ timeoutMs: request.timeoutMs }), signal);
     requireCurrent();
     const data = await (events
       ? core.sseRequest(request.method, request.path, request.body, events)

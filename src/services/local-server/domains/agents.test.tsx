@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { clearLocalServerTokens } from "../auth/device-tokens.ts";
+import { call, run } from "../device-call.ts";
 
 const CREATE = "POST /api/v1/agent/agents";
 const OPERATION = "GET /api/v1/agent/create-operations/op-1";
@@ -85,6 +86,18 @@ test("an avatar that is too large isn't sent", async () => {
   const { client, asked } = await clientForTest();
   const large = new Blob([new Uint8Array(2 * 1024 * 1024 + 1)]);
   await expect(client.uploadAgentAvatar("main", large)).rejects.toThrow("Agent avatar image must be 2 MB or smaller");
+  expect(asked()).toEqual([]);
+});
+
+test("who gives up a call is free at once, also while the device's token is on its way", async () => {
+  const { client, asked } = await clientForTest();
+  const waiting = { ...client, ensureAuth: () => new Promise<void>(() => {}) };
+  const given = new AbortController();
+  const outcomes = [{ signal: given.signal }, { events: { signal: given.signal } }].map((options) =>
+    run(waiting, call("GET", "/api/v1/system/status", options)),
+  );
+  given.abort();
+  for (const outcome of outcomes) await expect(outcome).rejects.toMatchObject({ name: "AbortError" });
   expect(asked()).toEqual([]);
 });
 
