@@ -17,7 +17,14 @@ const open = openRecord({});
 const one = { maxBytes: RECORD_ANSWER, reads: unwrapped(open) };
 const cameraPath = (id: string) => path`/api/v1/hardware-connectors/cameras/${id}`;
 
-const runtime = openRecord({ recording: isTrue, recording_retention: isTrue, recording_tolv_output: isTrue });
+const runtime = openRecord({
+  live: isTrue,
+  recording: isTrue,
+  monitoring: isTrue,
+  recording_retention: isTrue,
+  recording_tolv_output: isTrue,
+  monitoring_visual_consent: isTrue,
+});
 export type CameraRuntimeCapabilities = ReadBy<typeof runtime>;
 
 const calls = domain({
@@ -34,8 +41,18 @@ const calls = domain({
       ...limits,
       reads: unwrapped(rowsOf("events", open, 1000)),
     }),
-  setHardwareCameraEventFeedback: (id: string, eventId: string, feedback: string, limits: CallLimits = {}) =>
-    call("PUT", cameraPath(id) + path`/monitoring/events/${eventId}/feedback`, { ...limits, body: { feedback } }),
+  /** Answers what the device has noted, and when. */
+  setHardwareCameraEventFeedback: (
+    id: string,
+    eventId: string,
+    feedback: "matches" | "false_alarm",
+    limits: CallLimits = {},
+  ) =>
+    call("PUT", cameraPath(id) + path`/monitoring/events/${eventId}/feedback`, {
+      ...one,
+      ...limits,
+      body: { feedback },
+    }),
   listHardwareCameraRecordings: (id: string, { limit, cursor, ...limits }: CallLimits & RecordingHistoryQuery = {}) =>
     call("GET", cameraRecordingHistoryPath(id, { limit, cursor }), {
       ...limits,

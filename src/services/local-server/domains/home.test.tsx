@@ -126,6 +126,19 @@ test.each<Row>([
     { items: [segment] },
   ],
   [
+    "GET /api/v1/hardware-connectors/cameras/capabilities",
+    { data: { live: true, monitoring: "yes" } },
+    async (client) =>
+      Object.entries(await client.getHardwareCameraRuntimeCapabilities()).flatMap(([name, has]) => (has ? [name] : [])),
+    ["live"],
+  ],
+  [
+    "PUT /api/v1/hardware-connectors/cameras/c1/monitoring/events/e1/feedback",
+    { event_id: "e1", feedback: "matches", feedback_updated_at: 5 },
+    (client) => client.setHardwareCameraEventFeedback("c1", "e1", "matches"),
+    { event_id: "e1", feedback: "matches", feedback_updated_at: 5 },
+  ],
+  [
     "POST /api/v1/hardware-connectors/discover",
     { candidates: [{ candidate_id: "p", type: "printer", name: "P", capabilities: [] }] },
     (client) => client.discoverHardwareV2(),
