@@ -8,6 +8,7 @@ import { normalizeMeeting, safeAbsoluteNasPath } from "./meeting-record.ts";
 import { isMeetingSpeakerVoiceActionUnsupported } from "./meetings.ts";
 import { albumPage } from "./photos.ts";
 import { appStoreSubmitRefusal } from "./store-submissions.ts";
+import { createVoicesDomain } from "./voices.ts";
 
 type Ask = (client: LocalServerClient) => Promise<unknown>;
 type Row = [request: string, data: unknown, ask: Ask, read: unknown];
@@ -317,6 +318,30 @@ test("a known voice takes a whole group at once, or one after the other on an ol
   answer("POST /api/v1/file/record/m/speakers/S0/apply-voice-person", {});
   await expect(client.assignPendingVoiceGroup("g", 1, speakers)).rejects.toThrow();
   expect(asked().slice(2)).toEqual([0, 1].map((at) => `POST /api/v1/file/record/m/speakers/S${at}/apply-voice-person`));
+});
+
+test("voice and face are linked, and a link is changed only as the user saw it", async () => {
+  const { client } = await clientForTest();
+  const sent: unknown[] = [];
+  const voices = createVoicesDomain({
+    ...client,
+    rawFetch: ({ method, path, body }) => {
+      sent.push([method, path, JSON.parse(JSON.stringify(body ?? null))]);
+      return Promise.resolve({ link: null });
+    },
+  });
+  const pair = { voice_person_id: 1, face_cluster_id: 2 };
+  const links = "/api/v1/file/voice/identity-links";
+  await voices.putVoiceFaceLink({ ...pair, canonical_name: "Ann" });
+  await voices.putVoiceFaceLink({ ...pair, canonical_name: "Ann", expected_revision: 4 });
+  await voices.renameVoiceFaceLink({ ...pair, name: "Anna", expected_revision: 5 });
+  await voices.unlinkVoiceFaceLink({ ...pair, expected_revision: 6 });
+  expect(sent).toEqual([
+    ["PUT", links, { ...pair, canonical_name: "Ann" }],
+    ["PUT", links, { ...pair, canonical_name: "Ann", expected_revision: 4 }],
+    ["PATCH", links, { ...pair, name: "Anna", expected_revision: 5 }],
+    ["DELETE", `${links}?voice_person_id=1&face_cluster_id=2&expected_revision=6`, null],
+  ]);
 });
 
 test("the share's password is made only after the caller's last step", async () => {

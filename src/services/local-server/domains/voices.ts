@@ -34,7 +34,7 @@ export type SpeakerSelection = {
   ignore?: readonly SpeakerReference[] | undefined;
 };
 type PageOptions = { limit?: number; offset?: number };
-type LinkInput = { voicePersonId: number; faceClusterId: number };
+type LinkedPair = { voice_person_id: number; face_cluster_id: number };
 
 const pageKeys = (limit = 50, offset = 0) => ({
   limit: Math.min(Math.max(Math.trunc(limit), 1), ROWS),
@@ -64,9 +64,9 @@ const linkAnswer = {
   reads: (answer: unknown) => identityLinkAnswer(answer ?? {}),
   unreadable: "invalid voice-face identity link response",
 };
-const pair = ({ voicePersonId, faceClusterId }: LinkInput) => ({
-  voice_person_id: personId(voicePersonId),
-  face_cluster_id: clusterId(faceClusterId),
+const pair = ({ voice_person_id, face_cluster_id }: LinkedPair) => ({
+  voice_person_id: personId(voice_person_id),
+  face_cluster_id: clusterId(face_cluster_id),
 });
 const configuration = mapped((answer: unknown) => (isRecord(answer) ? answer : {}), voiceConfig);
 
@@ -162,31 +162,34 @@ const calls = domain({
     }),
   getVoiceFaceLinkByVoice: (id: number) => call("GET", withQuery(LINKS, { voice_person_id: personId(id) }), linkAnswer),
   getVoiceFaceLinkByFace: (id: number) => call("GET", withQuery(LINKS, { face_cluster_id: clusterId(id) }), linkAnswer),
-  putVoiceFaceLink: (
-    input: LinkInput & {
-      canonicalName: string;
-      expectedVoicePersonId?: number;
-      expectedFaceClusterId?: number;
-      expectedRevision?: number;
-    },
-  ) =>
-    call("PUT", LINKS, {
-      ...linkAnswer,
-      body: {
-        ...pair(input),
-        canonical_name: personName(input.canonicalName),
-        expected_voice_person_id: input.expectedVoicePersonId,
-        expected_face_cluster_id: input.expectedFaceClusterId,
-        expected_revision: input.expectedRevision,
-      },
-    }),
-  renameVoiceFaceLink: (input: LinkInput & { name: string; expectedRevision: number }) =>
+  /** The expected values are those of a link that is to be replaced, as the user saw it. */
+  putVoiceFaceLink: ({
+    canonical_name,
+    expected_voice_person_id,
+    expected_face_cluster_id,
+    expected_revision,
+    ...linked
+  }: LinkedPair & {
+    canonical_name: string;
+    expected_voice_person_id?: number;
+    expected_face_cluster_id?: number;
+    expected_revision?: number;
+  }) => {
+    const expected = { expected_voice_person_id, expected_face_cluster_id, expected_revision };
+    const body = { ...pair(linked), canonical_name: personName(canonical_name), ...expected };
+    return call("PUT", LINKS, { ...linkAnswer, body });
+  },
+  renameVoiceFaceLink: ({
+    name,
+    expected_revision,
+    ...linked
+  }: LinkedPair & { name: string; expected_revision: number }) =>
     call("PATCH", LINKS, {
       ...linkAnswer,
-      body: { ...pair(input), expected_revision: revisionOf(input.expectedRevision), name: personName(input.name) },
+      body: { ...pair(linked), expected_revision: revisionOf(expected_revision), name: personName(name) },
     }),
-  unlinkVoiceFaceLink: (input: LinkInput & { expectedRevision: number }) =>
-    call("DELETE", withQuery(LINKS, { ...pair(input), expected_revision: revisionOf(input.expectedRevision) })),
+  unlinkVoiceFaceLink: ({ expected_revision, ...linked }: LinkedPair & { expected_revision: number }) =>
+    call("DELETE", withQuery(LINKS, { ...pair(linked), expected_revision: revisionOf(expected_revision) })),
   getVoiceReconciliation: () =>
     call("GET", `${VOICE}/reconciliation`, { reads: (answer) => voiceReconciliation(answer ?? {}) }),
   startVoiceReconciliation: () =>
