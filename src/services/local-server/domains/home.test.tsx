@@ -1,11 +1,12 @@
 import { expect, test } from "vitest";
 import { clientForTest } from "#test/support/device-client.ts";
 import type { LocalServerClient } from "../client.ts";
+import type { EnsureAuthOptions } from "../core.ts";
 import { LocalHttpError, LocalServerError } from "../errors.ts";
 import { normalizeDraft, normalizeVersionRestore } from "./app-records.ts";
 import { keyed } from "./keyed.ts";
 import { normalizeMeeting, safeAbsoluteNasPath } from "./meeting-record.ts";
-import { isMeetingSpeakerVoiceActionUnsupported } from "./meetings.ts";
+import { createMeetingsDomain, isMeetingSpeakerVoiceActionUnsupported } from "./meetings.ts";
 import { albumPage } from "./photos.ts";
 import { appStoreSubmitRefusal } from "./store-submissions.ts";
 import { createVoicesDomain } from "./voices.ts";
@@ -300,6 +301,19 @@ test("a meeting is made, changed, copied and found", async () => {
     `POST /api/v1/file/record/${id}/retry-as-new`,
     "GET /api/v1/file/record?limit=100&offset=0&order=chronological&view=list",
   ]);
+});
+
+test("nobody waits longer for the device's token than for what was asked", async () => {
+  const { client } = await clientForTest();
+  const waited: unknown[] = [];
+  const ensureAuth = (options?: EnsureAuthOptions) => {
+    waited.push(options?.timeoutMs);
+    return Promise.reject(new Error("no token"));
+  };
+  const meetings = createMeetingsDomain({ ...client, ensureAuth });
+  const report = meetings.reportMeetingUploadFailure("m1", "client_upload_abandoned", { timeoutMs: 5000 });
+  await expect(Promise.any([meetings.listMeetings(), report])).rejects.toThrow();
+  expect(waited).toEqual([5000, 10_000]);
 });
 
 test("an order whose answer was lost runs once", async () => {

@@ -17,6 +17,8 @@ import { type Meeting, normalizeMeeting } from "./meeting-record.ts";
 import { cut, given, isTrue, numberedId, rowsOf } from "./readers.ts";
 
 const RECORDS = "/api/v1/file/record";
+/** Also for the token, where one has to be had first. */
+const LIST_MS = 10_000;
 const UPLOAD_MS = 600_000;
 const COPY_MS = 60_000;
 
@@ -82,7 +84,8 @@ export const createMeetingsDomain = domain({
       order: !words && order === "chronological" ? order : undefined,
       view: slim ? "list" : undefined,
     });
-    return call("GET", address, { maxBytes: LIST_ANSWER, reads: rowsOf("meetings", normalizeMeeting, 100) });
+    const reads = rowsOf("meetings", normalizeMeeting, 100);
+    return call("GET", address, { timeoutMs: LIST_MS, maxBytes: LIST_ANSWER, reads });
   },
   getMeetingCapabilities: () =>
     call("GET", `${RECORDS}/capabilities`, { maxBytes: SMALL_ANSWER, reads: (answer) => capabilities(answer ?? {}) }),
