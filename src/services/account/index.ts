@@ -44,6 +44,7 @@ export {
   initSignInOrUp,
   loginWithAuthProxy,
   logoutViaAuthProxy,
+  mayHaveSentCode,
   resetForgotPassword,
   sendCodeLogin,
   sendForgotPasswordCode,

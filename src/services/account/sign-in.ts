@@ -14,6 +14,7 @@ import {
   asAuthProxyError,
   AuthProxyError,
   badAnswer,
+  isAuthChallengeRequiredError,
   isRateLimitedError,
   retryAfterSeconds,
 } from "./auth-proxy-error.ts";
@@ -122,12 +123,16 @@ async function loginAiCloudViaAuthProxy(email: string, password: string, challen
 type SentCode = ReadBy<typeof sentCode>;
 type StartedFlow = ReadBy<typeof startedFlow>;
 
+type CodeStep = { flow_id: string; channel_id?: string };
+
 /** The step that was to send a code and got no answer. */
-let unanswered: string | undefined;
+let unanswered: CodeStep | undefined;
+
+/** Whether the answer was lost that would have told that this flow's code is under way. */
+export const mayHaveSentCode = (flowId: string): boolean => unanswered?.flow_id === flowId;
 
 /** Has a code sent. Where the answer to that was lost, the pause that the cloud then asks for tells that it has gone. */
-async function sendCode(path: string, step: Record<string, string>, challenge?: ChallengePass): Promise<SentCode> {
-  const name = JSON.stringify([path, step]);
+async function sendCode(path: string, step: CodeStep, challenge?: ChallengePass): Promise<SentCode> {
   try {
     const sent = await ask(sentCode, path, withChallengePass(step, challenge));
     unanswered = undefined;
@@ -135,8 +140,10 @@ async function sendCode(path: string, step: Record<string, string>, challenge?: 
   } catch (error) {
     const cooldown = isRateLimitedError(error) ? retryAfterSeconds(error) : 0;
     const refusal = error instanceof AuthProxyError ? error : undefined;
-    if (cooldown && (refusal?.mayHaveRun || unanswered === name)) return { cooldown, expires_in: 0 };
-    unanswered = refusal ? undefined : name;
+    const isAgain = mayHaveSentCode(step.flow_id) && unanswered?.channel_id === step.channel_id;
+    if (cooldown && (refusal?.mayHaveRun || isAgain)) return { cooldown, expires_in: 0 };
+    // That a challenge comes first says nothing about the code.
+    if (!isAuthChallengeRequiredError(error)) unanswered = refusal ? undefined : step;
     throw error;
   }
 }

@@ -15,6 +15,7 @@ import {
   initAuthStore,
   rememberAuthIdentifier,
   signInWithPassword,
+  useAuthChallenge,
   useAuthStore,
 } from "./index.ts";
 
@@ -58,7 +59,12 @@ test("a code can be entered although the answer to its sending was lost", async 
   const SEND = "POST /api/vorn/v1/auth/sign-in-or-up/send";
   cloud.fail(SEND, "lost-answer");
   await expect(sendSignInCode(email, "Global")).rejects.toThrow();
-  const { flow, cooldown } = await sendSignInCode(email, "Global");
+  // Before it tells anything, the cloud wants to see a challenge solved again.
+  cloud.fail(SEND, { code: "step_up_required", reason: "CHALLENGE_REQUIRED" });
+  const again = sendSignInCode(email, "Global");
+  await expect.poll(() => useAuthChallenge.getState().asked).toBeTruthy();
+  useAuthChallenge.getState().asked?.passed({ challenge_id: "1", challenge_pass: "1" });
+  const { flow, cooldown } = await again;
   expect(cooldown).toBeGreaterThan(0);
   await verifySignInCode(flow, cloud.outbox.at(-1)?.code ?? "");
   expect(tokenStorage.hasSession()).toBe(true);

@@ -3,6 +3,7 @@ import {
   AuthProxyError,
   initCodeLogin,
   initSignInOrUp,
+  mayHaveSentCode,
   sendCodeLogin,
   sendSignInOrUp,
   verifyCodeLogin,
@@ -55,26 +56,24 @@ export async function sendSignInCode(
   }
 }
 
-/** The cloud didn't answer whether it has sent the code of this flow, and only this one takes it. */
-let unanswered: CodeFlow | undefined;
+let newest: CodeFlow | undefined;
+
+/** A code that may be under way is good for its own flow only, so that one goes on. */
+async function flowFor(kind: CodeFlow["kind"], identifier: string): Promise<CodeFlow> {
+  if (newest?.kind === kind && newest.identifier === identifier && mayHaveSentCode(newest.id)) return newest;
+  const { flow_id: id } = await kinds[kind].start(identifier);
+  return (newest = { id, kind, identifier });
+}
 
 async function send(kind: CodeFlow["kind"], identifier: string) {
   const steps = kinds[kind];
-  const isAgain = unanswered?.kind === kind && unanswered.identifier === identifier;
-  const id = isAgain && unanswered ? unanswered.id : (await steps.start(identifier)).flow_id;
-  const flow = { id, kind, identifier };
-  unanswered = undefined;
-  try {
-    const { cooldown } = await runWithAuthChallenge({
-      action: steps.sending,
-      flow_id: id,
-      operation: (pass) => steps.send(id, pass),
-    });
-    return { flow, cooldown: Math.max(0, Math.ceil(cooldown)) };
-  } catch (error) {
-    if (!(error instanceof AuthProxyError)) unanswered = flow;
-    throw error;
-  }
+  const flow = await flowFor(kind, identifier);
+  const { cooldown } = await runWithAuthChallenge({
+    action: steps.sending,
+    flow_id: flow.id,
+    operation: (pass) => steps.send(flow.id, pass),
+  });
+  return { flow, cooldown: Math.max(0, Math.ceil(cooldown)) };
 }
 
 export async function verifySignInCode({ id, kind }: CodeFlow, code: string): Promise<void> {
