@@ -84,7 +84,7 @@ export function ForgotPasswordScreen() {
       {step === "code" && (
         <CodeStep
           identifier={reset.identifier}
-          sentTo={chosen?.masked ?? ""}
+          text={t("forgotPasswordPage.notices.verificationCodeSent", { channel: chosen?.masked })}
           code={reset.code}
           onCode={reset.setCode}
           onVerify={(code) => void reset.verifyCode(code)}

@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from "react";
-import { useTranslation } from "#src/i18n/onboarding.ts";
+import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { CodeField } from "./code-field.tsx";
@@ -11,8 +11,8 @@ import { useFaultFocus } from "./use-fault-focus.ts";
 type CodeStepProps = {
   /** Whose account it is about. */
   identifier: string;
-  /** Whom the code was sent to, in readable form. */
-  sentTo: string;
+  /** Says where the code went. */
+  text: string;
   code: string;
   onCode: (code: string) => void;
   onVerify: (code: string) => void;
@@ -28,7 +28,7 @@ type CodeStepProps = {
 
 /** The code that was sent. Its last digit is the answer. */
 export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps) {
-  const { t } = useTranslation(["auth", "onboarding"]);
+  const { t } = useTranslation("auth");
   const field = useFaultFocus(fault, "code");
   const id = useId();
   const atCode = fault?.at === "code";
@@ -41,7 +41,7 @@ export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps
     <>
       <Step
         title={t("signIn.enterCode")}
-        text={t("onboarding:desktopWelcome.login.codeSentTo", { identifier: step.sentTo })}
+        text={<span role="status">{step.text}</span>}
         onSubmit={() => step.onVerify(code)}
       >
         <div className="grid gap-1.5">

@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useRef } from "react";
 import type { Region } from "#shared/cloud-protocol.ts";
 import type { DemoAccount } from "#shared/demo-accounts.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/onboarding.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { ConsentDialog } from "../consent/consent-dialog.tsx";
@@ -43,7 +43,7 @@ type SignInPageProps = {
 
 /** Signing in to one region's cloud. A change of the region is a new page. */
 export function SignInPage({ region, place, start, corner, redirectTo, source }: SignInPageProps) {
-  const { t } = useTranslation("auth");
+  const { t } = useTranslation(["auth", "onboarding"]);
   const navigate = useNavigate();
   const consent = useDesktopLoginConsent(region);
   const onSignedIn = useFinishSignIn(region, redirectTo);
@@ -91,7 +91,11 @@ export function SignInPage({ region, place, start, corner, redirectTo, source }:
       ) : (
         <CodeStep
           identifier={signIn.identifier}
-          sentTo={signIn.sentTo}
+          text={
+            place === "email"
+              ? t(signIn.isResent ? "loginPage.codeResent" : "loginPage.codeSent", { identifier: signIn.sentTo })
+              : t("onboarding:desktopWelcome.login.codeSentTo", { identifier: signIn.sentTo })
+          }
           code={signIn.code}
           onCode={signIn.setCode}
           onVerify={(code) => void signIn.verifyCode(code)}

@@ -47,7 +47,7 @@ test.each([
 const nothing = () => {};
 
 test("a code that is sent again can be typed at once", () => {
-  const texts = { identifier: "", sentTo: "demo@example.com", submit: "Sign in", other: null };
+  const texts = { identifier: "", text: "We sent it to you", submit: "Sign in", other: null };
   const asked = { code: "", cooldown: 0, busy: undefined, fault: undefined };
   render(<CodeStep {...texts} {...asked} onCode={nothing} onVerify={nothing} onResend={nothing} />);
   const again = screen.getByRole("button", { name: "Send it again" });
@@ -165,7 +165,7 @@ test("a full storage keeps nobody from agreeing", async () => {
 });
 
 test("a code that was guessed at too often isn't offered after a reload", async () => {
-  await cloudForTest();
+  const { cloud } = await cloudForTest();
   const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
   const start = { identifier: "demo@example.com", mode: "code" as const };
   const card = { region: "Global", place: "welcomeEmail", consent, start, onSignedIn: async () => {} } as const;
@@ -176,4 +176,8 @@ test("a code that was guessed at too often isn't offered after a reload", async 
   expect(afterReload.current.sentTo).toBe(start.identifier);
   for (let guess = 0; guess < 5; guess++) await act(() => afterReload.current.verifyCode("000000"));
   expect([afterReload.current.fault?.at, open().current.sentTo]).toEqual(["code", undefined]);
+  // The cloud's pause is over, and the next code is told from the one before.
+  cloud.clockOffset = 61;
+  await act(() => afterReload.current.sendCode());
+  expect(afterReload.current).toMatchObject({ isResent: true, fault: undefined });
 });

@@ -70,6 +70,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const [password, setPassword] = useState("");
   const [code, setCode] = useState("");
   const [flow, setFlow] = useState<CodeFlow | undefined>(kept?.flow);
+  const [isResent, setResent] = useState(false);
   const [entersCode, setEntersCode] = useState(kept !== undefined);
   const [work, setWork] = useState<SignInWork>();
   const [fault, setFault] = useState<Fault | undefined>(() =>
@@ -145,6 +146,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
         const sent = await sendSignInCode(to, region);
         codes.sent(to, sent.cooldown);
         keepSentCode({ region, ...sent, sentAt: Date.now() });
+        setResent(flow?.identifier === to);
         setFlow(sent.flow);
         setCode("");
         setEntersCode(true);
@@ -177,8 +179,10 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     identifier,
     password,
     code,
-    /** Where the code went that is to be entered now. */
-    sentTo: mode === "code" && entersCode && flow ? readable(flow.identifier) : undefined,
+    /** Where the code went that is to be entered now, as it was typed. */
+    sentTo: mode === "code" && entersCode && flow ? typed : undefined,
+    /** It isn't the first code that went there. */
+    isResent,
     work,
     fault,
     cooldown: codes.cooldownFor(normalized),

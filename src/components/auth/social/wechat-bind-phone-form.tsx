@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/onboarding.ts";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import {
   completeWechatSignIn,
@@ -31,7 +31,7 @@ const places: Partial<Record<WechatAuthError["code"], "identifier" | "code">> = 
 };
 
 export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: WechatBindPhoneFormProps) {
-  const { t } = useTranslation("auth");
+  const { t } = useTranslation(["auth", "onboarding"]);
   const [phone, setPhone] = useState("");
   const [code, setCode] = useState("");
   const [sentTo, setSentTo] = useState("");
@@ -84,7 +84,7 @@ export function WechatBindPhoneForm({ pending, onBusy, onSuccess, onRestart }: W
     return (
       <CodeStep
         identifier={sentTo}
-        sentTo={formatCnPhone(sentTo)}
+        text={t("onboarding:desktopWelcome.login.codeSentTo", { identifier: formatCnPhone(sentTo) })}
         code={code}
         onCode={setCode}
         onVerify={(entered) => void complete(entered)}
