@@ -11,6 +11,9 @@ test("a stranger gets into the workspace by code with the keyboard alone, over a
   await page.getByRole("textbox", { name: "Code" }).waitFor();
   await page.reload();
   await page.getByRole("textbox", { name: "Code" }).waitFor();
+  // The empty field shows that it has the keyboard again.
+  for (const key of ["Shift+Tab", "Tab"]) await page.keyboard.press(key);
+  await page.locator(".motion-blink").waitFor();
   await page.keyboard.type("246810");
   await inWorkspace(page);
   await page.getByText("Robin Vale").waitFor();

@@ -22,9 +22,13 @@ export function CodeField({ value, onChange, onComplete, className, ref, ...prop
       setCaret(isFocused ? [selectionStart ?? 0, selectionEnd ?? 0] : null);
     };
     follow();
-    // React's own event misses what neither a key nor the mouse has selected.
-    document.addEventListener("selectionchange", follow);
-    return () => document.removeEventListener("selectionchange", follow);
+    // React's own event misses what neither a key nor the mouse has selected. An empty field that gets the focus back
+    // has no new selection.
+    const events = ["selectionchange", "focusin"];
+    for (const event of events) document.addEventListener(event, follow);
+    return () => {
+      for (const event of events) document.removeEventListener(event, follow);
+    };
   }, []);
   const change = (code: string) => {
     onChange(code);
