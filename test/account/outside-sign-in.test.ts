@@ -84,6 +84,8 @@ test("an address that has an account already is merged with its owner's word, al
   await answerAs("Cancel");
   await page.getByRole("button", { name: "Continue with Google" }).click();
   await answerAs("Continue as slider@example.com");
+  // Somebody may have several accounts.
+  await page.getByText(/slider@example\.com \(ID /).waitFor();
   await page.getByRole("button", { name: "Merge" }).click();
   await answerAs("Continue as slider@example.com");
   await page.waitForURL(/#\/onboarding\/setup$/);

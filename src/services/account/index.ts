@@ -60,7 +60,6 @@ export {
 } from "./sign-in.ts";
 export { persistLoginBundle, persistVornAuthBundle } from "./token-bundles.ts";
 export { cancelGoogle, retryGoogleWithLink, signInWithGoogle, SocialAuthError } from "./social/google.ts";
-export type { LinkableAccount } from "./social/google.ts";
 export {
   authorizeWechat,
   cancelWechatAuthorization,

@@ -1,12 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
-import {
-  cancelGoogle,
-  type LinkableAccount,
-  retryGoogleWithLink,
-  signInWithGoogle,
-  SocialAuthError,
-} from "#src/services/account/index.ts";
+import { cancelGoogle, retryGoogleWithLink, signInWithGoogle, SocialAuthError } from "#src/services/account/index.ts";
 import { isQuiet, type SignIn } from "../sign-in/use-sign-in.ts";
 import { ProviderButton } from "./provider-button.tsx";
 import { GoogleIcon } from "./provider-icons.tsx";
@@ -17,7 +11,7 @@ type GoogleSignInProps = { signIn: SignIn; onSignedIn: (method: "google") => Pro
 /** Signing in with Google, and merging with the account that has the same address. */
 export function GoogleSignIn({ signIn, onSignedIn }: GoogleSignInProps) {
   const { t } = useTranslation("auth");
-  const [merge, setMerge] = useState<LinkableAccount | null>(null);
+  const [merge, setMerge] = useState<SocialAuthError | null>(null);
   const isWaiting = signIn.work === "google";
   const say = (text: string) => signIn.setFault({ at: "all", text });
 
@@ -39,12 +33,12 @@ export function GoogleSignIn({ signIn, onSignedIn }: GoogleSignInProps) {
   const start = () =>
     run(signInWithGoogle, (error) => {
       if (!(error instanceof SocialAuthError)) return say(t("errors.googleSignInFailed"));
-      if (error.code === "ACCOUNT_LINKING_CONFLICT") setMerge(error.account);
+      if (error.code === "ACCOUNT_LINKING_CONFLICT") setMerge(error);
       else say(error.message);
     });
   const confirmMerge = () =>
     run(
-      () => retryGoogleWithLink(merge ?? {}),
+      () => retryGoogleWithLink(merge?.relatedUserId, merge?.socialEmail),
       (error) => {
         setMerge(null);
         say((error instanceof SocialAuthError && error.message) || t("errors.accountMergeFailed"));
@@ -63,6 +57,7 @@ export function GoogleSignIn({ signIn, onSignedIn }: GoogleSignInProps) {
       <SocialMergeDialog
         open={merge !== null}
         socialEmail={merge?.socialEmail}
+        relatedUserId={merge?.relatedUserId}
         loading={isWaiting}
         onConfirm={confirmMerge}
         onCancel={() => setMerge(null)}

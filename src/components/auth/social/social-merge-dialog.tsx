@@ -15,13 +15,16 @@ import {
 type SocialMergeDialogProps = {
   open: boolean;
   socialEmail?: string | undefined;
+  /** Tells the account apart from others of the same person. */
+  relatedUserId?: string | undefined;
   loading: boolean;
   onConfirm: () => void;
   onCancel: () => void;
 };
 
 /** An account with the provider's address exists already; merging needs its owner's word. */
-export function SocialMergeDialog({ open, socialEmail, loading, onConfirm, onCancel }: SocialMergeDialogProps) {
+export function SocialMergeDialog(props: SocialMergeDialogProps) {
+  const { open, socialEmail, relatedUserId, loading, onConfirm, onCancel } = props;
   const { t } = useTranslation(["auth", "common"]);
   const confirm = (event: MouseEvent) => {
     // It stays open while the accounts are merged.
@@ -38,7 +41,10 @@ export function SocialMergeDialog({ open, socialEmail, loading, onConfirm, onCan
             <Trans
               ns="auth"
               i18nKey="socialMerge.body"
-              values={{ email: socialEmail ?? t("socialMerge.emailFallback") }}
+              values={{
+                email: socialEmail ?? t("socialMerge.emailFallback"),
+                suffix: relatedUserId ? t("socialMerge.userIdSuffix", { id: relatedUserId }) : "",
+              }}
               components={{ strong: <strong className="font-medium text-primary" /> }}
             />
           </AlertDialogDescription>

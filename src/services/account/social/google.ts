@@ -22,18 +22,20 @@ const linkable = record({
   socialEmail: optional(filledText(320), "social_email"),
   relatedUserId: optional(filledText(200), "related_user_id"),
 });
-export type LinkableAccount = ReadBy<typeof linkable>;
+type LinkableAccount = ReadBy<typeof linkable>;
 
 /** Its message can be shown. */
 export class SocialAuthError extends Error {
   override readonly name = "SocialAuthError";
   readonly code: SocialAuthCode;
-  readonly account: LinkableAccount;
+  readonly socialEmail: string | undefined;
+  readonly relatedUserId: string | undefined;
 
   constructor(code: SocialAuthCode, message = "", account: LinkableAccount = {}, options?: ErrorOptions) {
     super(message, options);
     this.code = code;
-    this.account = account;
+    this.socialEmail = account.socialEmail;
+    this.relatedUserId = account.relatedUserId;
   }
 }
 
@@ -96,11 +98,8 @@ export const signInWithGoogle = async (): Promise<void> =>
   postSocialToken(await startGoogleAuth(), { linkSocialIdentity: false });
 
 /** The same, with the Google identity merged into the account that exists already. */
-export const retryGoogleWithLink = async ({ relatedUserId, socialEmail }: LinkableAccount): Promise<void> =>
-  postSocialToken(await startGoogleAuth(socialEmail), {
-    linkSocialIdentity: true,
-    expectedRelatedUserId: relatedUserId,
-  });
+export const retryGoogleWithLink = async (expectedRelatedUserId?: string, socialEmail?: string): Promise<void> =>
+  postSocialToken(await startGoogleAuth(socialEmail), { linkSocialIdentity: true, expectedRelatedUserId });
 
 /** Ends the wait for the user's answer. */
 export const cancelGoogle = (): void => void desktop()?.cancelGoogleAuth?.();
