@@ -55,9 +55,8 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
       const typed = identifier.trim();
       if (!(isCN ? isCnPhone : isEmail)(typed)) return setFault({ at: "identifier", text: invalidIdentifier(isCN) });
       const { flow_id, channels } = await initForgotPassword(isCN ? normalizeCnPhone(typed) : normalizeEmail(typed));
-      const usable = channels.filter((channel) => isPrimary(channel) || isRecovery(channel));
-      setFlow({ id: flow_id, channels: usable });
-      setChannelId((usable.find(isPrimary) ?? usable.find(isRecovery))?.id ?? "");
+      setFlow({ id: flow_id, channels });
+      setChannelId((channels.find(isPrimary) ?? channels.find(isRecovery))?.id ?? "");
       setCode("");
       setPassword("");
       setRepeated("");
