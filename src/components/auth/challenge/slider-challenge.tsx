@@ -7,6 +7,7 @@ import {
   type AuthChallenge,
   AuthProxyError,
   type ChallengePass,
+  isAuthChallengeRequiredError,
   verifyAuthChallenge,
 } from "#src/services/account/index.ts";
 
@@ -27,6 +28,7 @@ const reasons = {
 } as const;
 
 export function formatSliderError(error: unknown): string {
+  if (isAuthChallengeRequiredError(error)) return translate("auth:loginPage.challenge.description");
   const reason = error instanceof AuthProxyError ? error.reason : "";
   const known = Object.entries(reasons).find(([name]) => name === reason)?.[1];
   return translate(known ?? "auth:loginPage.challenge.errors.failed");

@@ -7,6 +7,8 @@ import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { getRegion, setRegion } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
+import { formatSliderError } from "../challenge/slider-challenge.tsx";
+import { formatTotpError } from "../challenge/totp-challenge.tsx";
 import { type LoginConsent, useDesktopLoginConsent } from "../consent/use-login-consent.ts";
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
@@ -110,6 +112,15 @@ test.each<[SignInPlace, unknown, string]>([
   ["email", new TypeError("fetch failed"), "Couldn’t reach the cloud. Check your internet connection, then try again."],
 ])("in %s, %s is told in the user's words", (place, error, text) => {
   expect(failureText(place, error)).toBe(text);
+});
+
+test.each([
+  [formatSliderError, refused("CHALLENGE_REQUIRED", 403), "Move the piece into the gap."],
+  [formatSliderError, refused("challenge_invalid"), "Couldn’t check this. Please try again."],
+  [formatTotpError, refused("challenge_invalid"), "This code isn’t right. Try the one that shows now."],
+  [formatTotpError, new TypeError("fetch failed"), "Couldn’t check the code. Please try again."],
+])("%o says of %s: %s", (format, error, text) => {
+  expect(format(error)).toBe(text);
 });
 
 test.each([
