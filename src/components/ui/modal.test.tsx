@@ -23,6 +23,9 @@ function Nested() {
         </button>
       )}
       <Modal open={open > 0} onClose={() => setOpen(0)} title="Outer">
+        <button type="button" tabIndex={0} disabled>
+          not yet
+        </button>
         <input aria-label="name" />
         <button type="button" onClick={() => setOpen(2)}>
           open inner

@@ -1,15 +1,15 @@
 export const FOCUSABLE_SELECTOR = [
   "a[href]",
-  "button:not(:disabled)",
-  "input:not(:disabled):not([type='hidden'])",
-  "select:not(:disabled)",
-  "textarea:not(:disabled)",
+  "button",
+  "input:not([type='hidden'])",
+  "select",
+  "textarea",
   "summary",
   "iframe",
   "[contenteditable]:not([contenteditable='false'])",
   "[tabindex]",
 ]
-  .map((selector) => `${selector}:not([tabindex='-1'])`)
+  .map((selector) => `${selector}:not(:disabled,[tabindex='-1'])`)
   .join(",");
 
 export const DIALOG_SELECTOR = "[role='dialog'],[role='alertdialog']";
