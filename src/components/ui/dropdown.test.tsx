@@ -54,7 +54,11 @@ test("choices read as a list with the current one chosen, and Escape changes not
   await user.click(screen.getByText("Choose"));
   expect(screen.getByRole("option", { selected: true })).toBe(document.activeElement);
   await user.keyboard("{Escape}");
-  expect([onSelect.mock.calls, onOpenChange.mock.calls, focused()]).toEqual([[], [[true], [false]], "Choose"]);
+  // A reader of screens presses the trigger where others press beside the menu.
+  await user.click(screen.getByText("Choose"));
+  await user.click(screen.getByText("Choose"));
+  const changes = [[true], [false], [true], [false]];
+  expect([onSelect.mock.calls, onOpenChange.mock.calls, focused()]).toEqual([[], changes, "Choose"]);
 });
 
 test("the right mouse button opens the same menu at the pointer", async () => {

@@ -60,7 +60,7 @@ export function Dropdown({
         aria-haspopup={menuSemantics ? "menu" : "listbox"}
         aria-expanded={open !== false}
         aria-controls={open ? id : undefined}
-        onClick={(event: MouseEvent) => change(event.detail === 0 ? "by key" : "by pointer")}
+        onClick={(event: MouseEvent) => (open ? close() : change(event.detail === 0 ? "by key" : "by pointer"))}
         onKeyDown={(event: KeyboardEvent) => {
           if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
           event.preventDefault();
