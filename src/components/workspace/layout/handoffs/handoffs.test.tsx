@@ -101,6 +101,12 @@ test.each<PhotoCase>([
     handled: true,
     arrives: "/workspace/files?path=%2FPhotos%2F2026&select=%2FPhotos%2F2026%2Fb.jpg",
   },
+  {
+    name: "named without a folder",
+    ask: { action: "context", target: photo("c.jpg") },
+    handled: true,
+    arrives: "/workspace/files?path=%2F&select=c.jpg",
+  },
   { name: "into a chat", handled: true, arrives: "/workspace/chat" },
   {
     name: "more than fit",

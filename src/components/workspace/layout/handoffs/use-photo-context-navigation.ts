@@ -19,7 +19,7 @@ import { getSessionEpoch } from "#src/utils/session/index.ts";
 const THUMBNAIL = 120;
 
 /** The folder that a file lies in; "/" for what lies at the top. */
-const folderOf = (path: string): string => path.slice(0, path.lastIndexOf("/")) || "/";
+const folderOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf("/"))) || "/";
 
 async function landingAgent() {
   const known = resolveLandingAgent(useWorkspaceStore.getState().agents);
