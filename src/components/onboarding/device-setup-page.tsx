@@ -17,8 +17,13 @@ import { DesktopOnboardingFrame } from "./desktop-onboarding-frame.tsx";
 /** Somebody who sits here is just adding a device somewhere else. */
 const LOOK_EVERY_MS = 5000;
 
+type DeviceSetupPageProps = {
+  /** Only for who has a device to go back to. */
+  onBack?: () => void;
+};
+
 /** Where an account waits that has no device to work with. What is added to it shows here by itself. */
-export function DeviceSetupPage() {
+export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   const { t } = useTranslation(["onboarding", "auth"]);
   const navigate = useNavigate();
   const signOut = useSignOut();
@@ -56,7 +61,7 @@ export function DeviceSetupPage() {
   const nameOf = (device: DeviceBinding) => deviceBindingName(device) ?? device.device_sn;
   const account = user?.email || user?.phone_number || user?.name || "";
   return (
-    <DesktopOnboardingFrame>
+    <DesktopOnboardingFrame back={onBack}>
       <div className="grid flex-1 grid-cols-1 items-center gap-12 px-6 pb-14 md:grid-cols-2">
         <section aria-labelledby="setup-title" className="w-full max-w-110 justify-self-center md:justify-self-end">
           <h1 id="setup-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">

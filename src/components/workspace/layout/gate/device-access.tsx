@@ -1,5 +1,6 @@
 import { useLocation } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
+import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { MeetingRecordingPage, useMeetingRecorder } from "#src/components/workspace/meeting/meeting-recorder.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
@@ -14,6 +15,7 @@ const ACTIVE: ReadonlySet<string> = new Set(["starting", "recording", "paused", 
 /** The workspace behind its gate. A recording goes on without the device, and so does its page. */
 export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
   const { phase, recordingPageDismissed } = useMeetingRecorder();
+  const { closeSettings } = useSettingsNav();
   const { isMeetings, isConnecting } = useLocation({
     select: ({ pathname, search }: { pathname: string; search: Record<string, unknown> }) => ({
       isMeetings: pathname === "/workspace/meetings" && !search["meetingId"] && !search["settings"],
@@ -24,8 +26,8 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
   if (isConnecting && (!desktop() || isDetachedChat())) {
     // These windows have no settings dialog to show it in.
     const page = (
-      <div data-workspace-connection-setup="" className="h-full">
-        <DeviceSetupPage />
+      <div data-workspace-connection-setup="" className="size-full">
+        <DeviceSetupPage onBack={closeSettings} />
       </div>
     );
     return <WorkspaceConnectionGate recovery={page}>{page}</WorkspaceConnectionGate>;
