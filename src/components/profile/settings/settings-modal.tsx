@@ -38,7 +38,7 @@ export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
       onClose={closeSettings}
       onCover={onCover}
     >
-      <div className="flex h-full">
+      <div className={purchaseView ? "flex h-full pl-2" : "flex h-full"}>
         {!purchaseView && (
           <SettingsSidebar
             page={page}
