@@ -9,6 +9,7 @@ import { Link, Outlet } from "@tanstack/react-router";
 import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { renderInRouter } from "#test/support/in-router.tsx";
 import { RootCrashBoundary } from "./root-crash-boundary.tsx";
 import { captureRouteCrash, RouteCrashView } from "./route-crash-view.tsx";
 
@@ -61,4 +62,9 @@ test("a crash in one module leaves the rest usable", async () => {
   expect(summary.textContent).toBe("TypeError: no list for <removed>\nBroken\n0 (unbuilt) · /broken/$id");
   await userEvent.click(screen.getByText("Other"));
   await screen.findByText("All well");
+});
+
+test("what the router tells of a crash is shown before it is reported", async () => {
+  await renderInRouter(<RouteCrashView error="plain" info={{ componentStack: "\n    at div\n    at ChatPanel" }} />);
+  expect(screen.getByText(/plain/).textContent).toBe("Error: plain\nChatPanel\n0 (unbuilt) · /workspace/chat");
 });

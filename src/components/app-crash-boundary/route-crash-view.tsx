@@ -1,4 +1,4 @@
-import { useMatches } from "@tanstack/react-router";
+import { type ErrorComponentProps, useMatches } from "@tanstack/react-router";
 import { type ErrorInfo, useSyncExternalStore } from "react";
 import { captureRenderCrash } from "../../services/crash-reporting/index.ts";
 import { AppCrashView } from "./app-crash-view.tsx";
@@ -21,8 +21,9 @@ export function subscribeRouteCrash(listener: () => void): () => void {
 }
 
 /** The router's error screen: one page crashed, the rest goes on. */
-export function RouteCrashView({ error }: { error: unknown }) {
+export function RouteCrashView({ error, info }: { error: unknown; info?: ErrorComponentProps["info"] }) {
   const captured = useSyncExternalStore(subscribeRouteCrash, () => lastCrash);
   const routeId = useMatches({ select: (matches) => matches.at(-1)?.routeId });
-  return <AppCrashView {...(captured?.error === error && captured)} error={error} routeId={routeId} />;
+  const told = captured?.error === error ? captured : info;
+  return <AppCrashView {...told} error={error} routeId={routeId} />;
 }
