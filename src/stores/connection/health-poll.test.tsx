@@ -15,7 +15,7 @@ test.each([
   {
     name: "a device that has gone is let go of within seconds",
     answers: ["unreachable", "unreachable", "unreachable"],
-    after: [3000],
+    after: [2200],
   },
 ])("once a socket broke off in a browser, $name", async ({ answers, after }) => {
   vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "clearInterval", "Date"] });

@@ -9,8 +9,8 @@ import { useConnectionStore } from "./store.ts";
 const INTERVAL_MS = 15_000;
 const PROBE_MS = 5000;
 const MOST_FAILURES = 3;
-/** Between two looks at a device whose services are away. */
-const AGAIN_MS = 1500;
+/** Between two looks at a device whose services are away. It may be silent for two seconds before it counts as gone. */
+const AGAIN_MS = 1100;
 
 type Watch = {
   client: LocalServerClient;
