@@ -64,8 +64,8 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
   const hostBody = hasHostBody(message) && !isOnlyError && (hasStreamed || hostText.trim() !== "");
   const { aborted: stopped } = message;
   const model = useMemo(
-    () => timelineRowsView({ hostBody: false, replies, stopped }, activities),
-    [replies, stopped, activities],
+    () => timelineRowsView({ hostBody, replies, stopped }, activities),
+    [hostBody, replies, stopped, activities],
   );
   const files = useMemo(() => producedFilesView(message.chatAttachments), [message.chatAttachments]);
   const softReveal = useMemo(() => ({ scope: turnKey, active: !terminal }), [turnKey, terminal]);

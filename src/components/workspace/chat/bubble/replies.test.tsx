@@ -81,6 +81,18 @@ test("a question of an older device is whole while it waits for its answer", asy
   await vi.waitFor(() => expect(drawn()).toBe("Which way: fast | slow"), 20_000);
 });
 
+test("the steps of an older device fold away behind its answer, too", async () => {
+  const steps = [{ tool: "read_file" }, { tool: "web_search" }, { say: "It is warm." }];
+  const { view } = await open([{ steps }], undefined, { plainText: true });
+  void chat().sendMessage("How warm is it?", "main");
+  await view.findByText("It is warm.");
+  const heading = await view.findByRole("button", { name: /Worked|Took/ });
+  const drawn = () => view.container.querySelectorAll("[data-timeline-item=tool]").length;
+  await vi.waitFor(() => expect(drawn()).toBe(0));
+  await userEvent.click(heading);
+  await vi.waitFor(() => expect(drawn()).toBe(2));
+});
+
 test("an answer that can't leave says so, and can be given again", async () => {
   const { view, sent, device } = await open([
     { steps: [{ approve: "Go on?", on: { approve: [{ say: "Gone on." }] } }] },

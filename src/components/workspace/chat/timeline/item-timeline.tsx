@@ -84,6 +84,8 @@ export function ItemTimeline({ model: { rows, activities }, expanded, hostText, 
       const isLeftOpen = terminal && row.activity.status === "running";
       return isLeftOpen ? null : <ContextCompactionCard key={row.key} {...row.activity} />;
     }
+    // The message's own text is drawn below its steps.
+    if (!activities.has(row.itemId)) return null;
     return (
       <FoldPresence key={row.itemId} open={expanded || stays.has(row)} level="text">
         {drawItem(row)}
