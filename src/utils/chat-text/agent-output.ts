@@ -60,9 +60,12 @@ export function stripTrailingProducedMediaReferences(
     .trimEnd();
 }
 
+/** From the first mark of a line to its last: of "`a` and `b`" nothing goes, for "`a` and" would say nothing. */
+const ENDS_IN_CODE = /^([^`]*)(`+)(?!`)(.*[^`])\2[ \t]*$/;
+
 function withoutTrailingReference(line: string, references: string[]): string {
-  const code = /(?<!`)(`+)([^`]+)\1[ \t]*$/.exec(line);
-  if (code && references.includes(code[2]!.trim())) return line.slice(0, code.index).trimEnd();
+  const [, before = "", , code = ""] = ENDS_IN_CODE.exec(line) ?? [];
+  if (references.includes(code.trim())) return before.trimEnd();
   const text = line.trimEnd();
   const reference = references.find(
     (candidate) => text.endsWith(candidate) && !/\S$/.test(text.slice(0, -candidate.length)),

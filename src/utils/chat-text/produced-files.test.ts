@@ -106,6 +106,7 @@ test.each([
   ["Here it is 📷 `chart.png`  ", "Here it is"],
   ["Look 📷 here: chart.png\n\n\n\nDone.", "Look 📷 here:\n\nDone."],
   ["```\nchart.png\n```\nsee chart.png", "```\nchart.png\n```\nsee"],
+  ["`notes.md` and `chart.png`", "`notes.md` and `chart.png`"],
   ["nothing 📷", "nothing 📷"],
   ["heatchart.png", "heatchart.png"],
   ["sheet.pdf", "sheet.pdf"],
