@@ -68,6 +68,15 @@ test.each([
   expect(words()).toMatch(shown);
 });
 
+test.each([
+  [{ status: "failed" }, "A helper didn’t finish"],
+  [{ status: "failed", goal: "Find the boat" }, "Find the boatA helper didn’t finish"],
+  [{ status: "completed", preview: "3 boats" }, "A helper is done · 3 boats"],
+])("a helper of which the device says %o reads as a whole", (facts, shown) => {
+  render(<Timeline steps={[{ kind: "subagent", id: "s", ...facts }]} />);
+  expect(words()).toBe(shown);
+});
+
 test("a turn says what it did and what went wrong, in its details too, and folds to the answer and what was said", async () => {
   const user = userEvent.setup();
   const steps = [
