@@ -1,4 +1,5 @@
 import { Check, Copy, type LucideIcon, Quote, RefreshCw } from "lucide-react";
+import { useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { useCopied } from "#src/hooks/use-copied.ts";
@@ -28,16 +29,17 @@ type MessageActionsProps = {
 export function MessageActions({ content, isAgent, onRegenerate, onQuote, time }: MessageActionsProps) {
   const { t } = useTranslation("chat");
   const { isCopied, sayCopied, takeBack } = useCopied();
+  const text = useMemo(() => buildMessageActionText(content, isAgent), [content, isAgent]);
   const copy = () => {
     sayCopied();
-    void copyTextToClipboard(buildMessageActionText(content, isAgent)).then((isThere) => isThere || takeBack());
+    void copyTextToClipboard(text).then((isThere) => isThere || takeBack());
   };
   return (
     <div
       data-message-actions=""
       className={cn("flex h-6.5 items-center gap-0.5 text-rest select-none", isAgent ? "-ml-1.5" : "flex-row-reverse")}
     >
-      {content.trim() && (
+      {text.trim() && (
         <Action
           icon={isCopied ? Check : Copy}
           label={t(isCopied ? "copied" : "copy")}

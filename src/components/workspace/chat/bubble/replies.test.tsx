@@ -1,4 +1,4 @@
-import { act, cleanup, render } from "@testing-library/react";
+import { act, cleanup, render, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { isRecord } from "#shared/readers.ts";
@@ -252,6 +252,16 @@ test("a turn that was cut off before it said anything says so", async () => {
   const cut = { id: "a1", role: "agent" as const, content: "", createdAt: "", turnId: "cut", turnStartedAt: 1 };
   act(() => useChatStore.setState({ messagesByConv: { [CONV]: [{ ...cut, agentStatus: "done", aborted: true }] } }));
   expect(view.container.textContent).toBe("Stopped");
+});
+
+test("what is only a card has no words to copy", async () => {
+  const reminder = '```cron-summary\n{"name":"Dentist","source":"calendar"}\n```';
+  const { view } = await open([{ steps: [{ say: reminder }] }]);
+  void chat().sendMessage("Remind me", "main");
+  await view.findByRole("heading", { name: "Dentist" });
+  await view.findByRole("button", { name: "Answer again" });
+  const answer = view.getByRole("article", { name: (name) => name !== "You" });
+  expect(within(answer).queryByRole("button", { name: "Copy" })).toBeNull();
 });
 
 test("the user's own words are copied as they are", () => {
