@@ -3,7 +3,7 @@ import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { cardOutcome } from "./card-outcome.ts";
 import { choiceState } from "./choice-state.ts";
 import { applyFilePermissionResponse } from "./permission-reply.ts";
-import { isLatestUnansweredChoiceSource, parseScriptChoices } from "./script-choices.ts";
+import { isLatestUnansweredChoiceSource, parseScriptChoices, scriptChoicesOf } from "./script-choices.ts";
 
 const choice = { 选项: "Thursday", price: 3 };
 
@@ -20,6 +20,23 @@ test.for([
   [{ question: "When?", choices: [{}] }, undefined],
 ] as const)("a script's result %j offers %j", ([source, offered]) => {
   expect(parseScriptChoices(source)).toEqual(offered);
+});
+
+test.each(["output", "detail"] as const)("a script may ask in the %s of its call", (field) => {
+  const tool = {
+    name: "run",
+    status: "success",
+    output: "",
+    [field]: JSON.stringify({ question: "When?", choices: [choice] }),
+  };
+  const message: Message = {
+    id: "a",
+    role: "agent",
+    content: "",
+    createdAt: "",
+    activities: [{ kind: "tool", id: "t", tool }],
+  };
+  expect(scriptChoicesOf(message)?.question).toBe("When?");
 });
 
 test.for([

@@ -7,7 +7,7 @@ import { type Chip, OptionChips, SuggestionChips } from "../../cards/choice-chip
 import { useMessageContext } from "../surroundings.ts";
 import { choiceState } from "./choice-state.ts";
 import { type ReplyPath, tellOfRefusal } from "./reply-path.ts";
-import { OPTION_KEY, parseScriptChoices } from "./script-choices.ts";
+import { OPTION_KEY, scriptChoicesOf } from "./script-choices.ts";
 
 type MessageChoicesProps = {
   message: Message;
@@ -72,8 +72,3 @@ function Choices({ message, belongs, onSelect, look: Look, question, chips = [] 
     </div>
   );
 }
-
-const scriptChoicesOf = ({ activities = [] }: Message) => {
-  const last = activities.findLast((row) => row.kind === "tool");
-  return last?.kind === "tool" ? parseScriptChoices(last.tool.output ?? last.tool.displayResult?.summary) : undefined;
-};

@@ -21,6 +21,14 @@ export function parseScriptChoices(source: unknown): ScriptChoices | undefined {
   return choices.length > 0 ? { question, choices } : undefined;
 }
 
+/** Devices put what a tool has said into one field or another. */
+export function scriptChoicesOf({ activities = [] }: Message): ScriptChoices | undefined {
+  const last = activities.findLast((row) => row.kind === "tool");
+  if (last?.kind !== "tool") return undefined;
+  const { output, detail, displayResult } = last.tool;
+  return parseScriptChoices(output) ?? parseScriptChoices(detail) ?? parseScriptChoices(displayResult?.summary);
+}
+
 /** History keeps a script's question for ever; only the last one that nobody has answered is still open. */
 export function isLatestUnansweredChoiceSource(messages: readonly Message[] | undefined, messageId: string): boolean {
   const at = messages?.findIndex(({ id }) => id === messageId) ?? -1;
