@@ -1,4 +1,4 @@
-import { anything, list, optional, plainRecord, type ReadBy, record, text } from "#shared/readers.ts";
+import { anything, list, optional, plainRecord, type ReadBy, record } from "#shared/readers.ts";
 
 const MOST = 200;
 const records = list(plainRecord, MOST);
@@ -12,7 +12,7 @@ const cards = record({
   canvasPreview: optional(plainRecord, "canvas_preview"),
   subTasks: optional(records, "sub_tasks"),
   fileReferences: optional(records, "file_references"),
-  suggestions: optional(list(text(), MOST)),
+  suggestions: optional(list(anything, MOST)),
   optionChips: optional(list(anything, MOST), "option_chips"),
 });
 export type CardFields = ReadBy<typeof cards>;

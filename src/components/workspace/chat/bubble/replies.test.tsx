@@ -254,6 +254,16 @@ test("a turn that was cut off before it said anything says so", async () => {
   expect(view.container.textContent).toBe("Stopped");
 });
 
+test("what an agent suggests can be said by a click, whether it comes as words or as records", async () => {
+  const suggestions = ["Soup", { id: "1", label: "Rice" }];
+  const { view, sent } = await open([{ steps: [{ show: { suggestions } }, { say: "Hungry?" }] }]);
+  void chat().sendMessage("Dinner", "main");
+  await view.findByRole("button", { name: "Soup" });
+  await userEvent.click(view.getByRole("button", { name: "Rice" }));
+  await until(() => sent("chat.send").length === 2);
+  await view.findByRole("button", { name: "Rice", pressed: true });
+});
+
 test("what is only a card has no words to copy", async () => {
   const reminder = '```cron-summary\n{"name":"Dentist","source":"calendar"}\n```';
   const { view } = await open([{ steps: [{ say: reminder }] }]);
