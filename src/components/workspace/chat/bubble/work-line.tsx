@@ -6,15 +6,15 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { formatDuration, turnDurationView } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatShimmerText } from "../motion/shimmer.tsx";
-import { useChatTicker } from "../motion/ticker.ts";
+import { ticksSoFar, useChatTicker } from "../motion/ticker.ts";
 
 const TICKS_PER_DOT = 9;
 
 /** The text with one, two and three dots in turn. */
 export function DynamicWorkingLabel({ label }: { label: string }) {
-  const dots = useChatTicker(({ ticks }) => Math.floor(ticks / TICKS_PER_DOT) % 3);
-  const [first] = useState(dots);
-  return <WorkingLabel label={label} dots={1 + ((3 + dots - first) % 3)} />;
+  const [first] = useState(ticksSoFar);
+  const dots = useChatTicker(({ ticks }) => 1 + (Math.floor((ticks - first) / TICKS_PER_DOT) % 3));
+  return <WorkingLabel label={label} dots={dots} />;
 }
 
 const WorkingLabel = ({ label, dots }: { label: string; dots: number }) => (

@@ -32,6 +32,9 @@ function subscribe(listener: () => void): () => void {
   };
 }
 
+/** For what begins to count now. */
+export const ticksSoFar = (): number => reading.ticks;
+
 const whole = (tick: Tick) => tick;
 
 /** The last tick, or what is made of it; then only a new value draws anew. */
