@@ -102,3 +102,15 @@ test.each([
   await page.keyboard.press("ControlOrMeta+C");
   expect(await page.evaluate("globalThis.copied")).toBe(expected);
 });
+
+test("a card is closed only by who sees its button", async () => {
+  await page.evaluate("replyPage.opened.length = 0; replyPage.drawCard(); scrollTo(0, 0)");
+  const close = page.getByRole("button", { name: "Close" });
+  const { x, y, width } = (await close.boundingBox())!;
+  // The button reaches out of the card, into what seems to be empty.
+  await page.mouse.click(x + width - 4, y + 8);
+  expect(await page.evaluate("replyPage.opened")).toEqual([]);
+  await page.getByRole("heading", { name: "Card" }).hover();
+  await page.mouse.click(x + width - 4, y + 8);
+  expect(await page.evaluate("replyPage.opened")).toEqual(["closed"]);
+});
