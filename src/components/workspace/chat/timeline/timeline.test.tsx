@@ -109,6 +109,17 @@ test("a turn says what it did and what went wrong, in its details too, and folds
   expect(words()).toBe("Which month?The last oneIt was November.");
 });
 
+test("a result says what it is, and how much of it is there", async () => {
+  const displayResult = { summary: "## 3 hits", content_type: "markdown", truncated: true, bytes: 2048 };
+  render(<Timeline steps={[tool("a", { displayResult })]} />);
+  await userEvent.click(screen.getByText("Read a file"));
+  const panel = document.querySelector("[data-tool-detail-panel]");
+  expect([panel?.getAttribute("data-content-type"), panel?.textContent]).toEqual([
+    "markdown",
+    "markdownOnly the beginning of 2.0 KB is shown## 3 hits",
+  ]);
+});
+
 test("the keyboard passes over calls of a group that have nothing to show", async () => {
   const user = userEvent.setup();
   const steps = [tool("a", { output: "1" }), tool("b"), tool("c", { output: "3" }), tool("d")];

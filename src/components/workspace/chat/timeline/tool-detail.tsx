@@ -35,7 +35,11 @@ export function ToolDetailPanel({ tool, detail, raw, label, open, nested }: Tool
   const isCode = resolveToolIconType(tool.name) === "run-command";
   const { url, command, argumentDetail, output, lacksCameraScope, isCut } = raw ?? {};
   return (
-    <div data-tool-detail-panel className={cn("mt-0.5 mb-2 rounded-control bg-code", nested ? "ml-6" : "ml-6.5")}>
+    <div
+      data-tool-detail-panel
+      data-content-type={detail?.contentType}
+      className={cn("mt-0.5 mb-2 rounded-control bg-code", nested ? "ml-6" : "ml-6.5")}
+    >
       <ScrollRegion label={label} open={open} className="grid gap-2.5 px-3 py-2.5">
         {lacksCameraScope && (
           <p data-camera-task-scope-error className="text-footnote text-secondary">
@@ -70,11 +74,11 @@ export function ToolDetailPanel({ tool, detail, raw, label, open, nested }: Tool
 
 function Result({ detail, isCode }: { detail: ToolDetail; isCode: boolean }) {
   const { t } = useTranslation("chat");
-  const { summary, contentType, contentTypeLabel, truncated, truncatedSize: size } = detail;
+  const { summary, contentTypeLabel, truncated, truncatedSize: size } = detail;
   const text = useMemo(() => toolText(summary), [summary]);
   const isCut = truncated || isCutToolText(summary);
   return (
-    <div data-content-type={contentType} className="flow-root text-secondary">
+    <div className="flow-root text-secondary">
       {(contentTypeLabel ?? isCut) && (
         <p
           className={cn(
