@@ -116,6 +116,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
         agentId={agent.id}
         conversationId={conversationId}
         scope={scope}
+        entryId={props.entryId}
         history={history}
         isSearched={anchorMessageId !== undefined}
         waysOn={waysOn}

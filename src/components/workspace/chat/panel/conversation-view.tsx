@@ -1,5 +1,6 @@
 import { type Ref, type RefObject, useCallback, useEffect, useImperativeHandle, useMemo, useRef } from "react";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
@@ -16,6 +17,8 @@ type ConversationViewProps = {
   agentId: string;
   conversationId: string;
   scope?: ChatViewScope | undefined;
+  /** Answers and repeated messages are sent from the same place as those of the composer. */
+  entryId?: ChatEntryId | undefined;
   history: ReturnType<typeof useConversationHistory>;
   /** The address names a message. */
   isSearched?: boolean;
@@ -25,7 +28,7 @@ type ConversationViewProps = {
 
 /** The messages of a conversation, or what there is instead of them. */
 export function ConversationView(props: ConversationViewProps) {
-  const { agentId, conversationId, scope, history, isSearched = false, waysOn, ref } = props;
+  const { agentId, conversationId, scope, entryId, history, isSearched = false, waysOn, ref } = props;
   const { timelineMessages, isKnown, loadOlder, loadNewer, loadTail } = history;
   const isLoading = useChatStore(({ loadingHistory }) => loadingHistory);
   const failure = useChatStore(({ historyLoadFailureByConv }) => historyLoadFailureByConv[conversationId]);
@@ -36,8 +39,8 @@ export function ConversationView(props: ConversationViewProps) {
   );
   const { openTask, detail } = useChatScheduledTaskDetail(scope, agentId);
   const surroundings = useMemo(
-    () => ({ agentId, conversationId, scope, openTask, ...waysOn }),
-    [agentId, conversationId, scope, openTask, waysOn],
+    () => ({ agentId, conversationId, scope, entryId, openTask, ...waysOn }),
+    [agentId, conversationId, scope, entryId, openTask, waysOn],
   );
   const list = useRef<ChatHistoryHandle>(null);
   const shared = useMemo(() => ({ ...surroundings, toEnd: () => list.current?.toEnd() }), [surroundings]);
