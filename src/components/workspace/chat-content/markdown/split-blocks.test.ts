@@ -17,6 +17,7 @@ test.each<[string, string[]]>([
   ["    code\n\n    more\n\ntext", ["    code\n\n    more", "text"]],
   ["$$\na\n\nb\n$$\nafter\n\n\\[\n\nc\n\\]", ["$$\na\n\nb\n$$", "after", "\\[\n\nc\n\\]"]],
   [`$$\n${"a ".repeat(2100)}\n\nb`, [`$$\n${"a ".repeat(2100).trimEnd()}`, "b"]],
+  ["    code\n```\na\n\n# b\n```", ["    code", "```\na\n\n# b\n```"]],
   ["[^1]: note\n\n    more", ["[^1]: note\n\n    more"]],
   ["\n\n  \n", []],
 ])("blocks of %j", (text, blocks) => {

@@ -65,10 +65,12 @@ export function listItems(list: string): string[] {
 /** Whether the line begins a new block although no blank line stands before it. */
 function interrupts(open: Open, next: Open, line: string): boolean {
   if (open.kind === "heading" || open.kind === "rule") return true;
-  if (next.kind === "rule") return open.kind !== "text" || !UNDERLINE.test(line);
+  // Behind indented code a text can begin without a blank line.
+  const mayBeText = open.kind === "text" || open.kind === "indented";
+  if (next.kind === "rule") return !mayBeText || !UNDERLINE.test(line);
   if (next.kind === "table") return open.kind !== "table";
   // A list that begins in the middle of a sentence would take any line that begins with a number.
-  if (next.kind === "list") return open.kind !== "text" || /^ {0,3}(?:1[.)]|[-*+]) +\S/.test(line);
+  if (next.kind === "list") return !mayBeText || /^ {0,3}(?:1[.)]|[-*+]) +\S/.test(line);
   if (next.kind === "fence" || next.kind === "heading") return true;
   if (next.kind === "quote") return open.kind !== "quote";
   return open.kind === "table" && !line.includes("|");
@@ -83,7 +85,7 @@ function goesOn(open: Open, line: string, afterBlank: boolean, previous: string)
     return !afterBlank && !interrupts(open, next, line) && !/^\s*(?:`{3,}|~{3,})\s*$/.test(previous);
   }
   if (afterBlank) return open.kind === "indented" && indent >= 4;
-  return open.kind === "indented" || !interrupts(open, openBlock(line), line);
+  return !interrupts(open, openBlock(line), line);
 }
 
 /** The offset behind a block that may hold blank lines: code and formulas. */
