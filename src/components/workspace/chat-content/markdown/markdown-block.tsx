@@ -26,7 +26,7 @@ function FencedBlock({ text }: { text: string }) {
   const last = lines.at(-1)?.trim() ?? "";
   if (last.length >= run.length && last === run[0]!.repeat(last.length)) lines.pop();
   const indent = new RegExp(`^ {0,${fence.length - run.length}}`);
-  const language = /^[\w#+-]+/.exec(opening.slice(fence.length).trim())?.[0].toLowerCase();
+  const language = /^[\w#+-]+/.exec(opening.slice(fence.length).trim())?.[0];
   return isCardFence(language) ? null : (
     <CodeBlock code={lines.map((line) => line.replace(indent, "")).join("\n")} language={language} />
   );

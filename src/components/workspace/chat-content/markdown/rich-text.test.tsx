@@ -51,10 +51,16 @@ test.each([
     "| a |\n|---|\n| b[^1] [c][d] |\n| [e]: f |\n\n[^1]: note\n\n[d]: https://x.test",
     '<div><table dir="auto"><thead><tr><th style="width: 120px;">a</th></tr></thead><tbody><tr><td>b<sup>1</sup> <a href="https://x.test">c</a></td></tr><tr><td>[e]: f</td></tr></tbody></table></div><div><sup>1</sup><div><p>note</p></div></div>',
   ],
-  ["```morvane-card\n{}\n```\n\nafter", "<p>after</p>"],
+  ["```Morvane-Card\n{}\n```\n\nafter", "<p>after</p>"],
   ["![](https://x.test/a.png)![alt](https://x.test/a.png)", "<p>alt</p>"],
 ])("%j", (content, html) => {
   expect(drawn(content)).toBe(html);
+});
+
+test("the language of code reads as it was written, in a list, too", () => {
+  render(<RichText content={"```Python\na\n```\n\n- b\n\n  ```C++\n  c\n  ```"} />);
+  const languages = [...document.querySelectorAll("[data-preview-find-ignore]")].map(({ textContent }) => textContent);
+  expect(languages).toEqual(["Python", "C++"]);
 });
 
 test("an agent means the line breaks that it writes", () => {

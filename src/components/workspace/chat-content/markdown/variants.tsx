@@ -1,7 +1,6 @@
 import type { Components } from "hast-util-to-jsx-runtime";
 import { Check } from "lucide-react";
 import { type ComponentProps, useContext } from "react";
-import { CARD_FENCE } from "#shared/chat-wire.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { agentFilePathOfLink, extractAgentFilePath } from "#src/utils/chat-text/agent-file-link.ts";
 import { CodeBlock, extractText } from "./code-block.tsx";
@@ -14,15 +13,14 @@ import { AgentContext } from "./surroundings.ts";
 /** How the elements of a reply are drawn that are more than their tag. */
 
 /** Blocks for the client, such as cards, never show what is written in them. */
-export const isCardFence = (language: string | undefined): boolean =>
-  language !== undefined && (language === CARD_FENCE || language.startsWith("morvane-"));
+export const isCardFence = (language = ""): boolean => /^morvane-/i.test(language);
 
 function code(allowFilePreview: boolean) {
   return function MarkdownCode({ className = "", children }: ComponentProps<"code">) {
     if (className.includes("math-")) {
       return <Formula source={extractText(children)} display={className.includes("math-display")} />;
     }
-    const language = /language-([\w-]+)/.exec(className)?.[1];
+    const language = /language-([\w#+-]+)/.exec(className)?.[1];
     if (isCardFence(language)) return null;
     const text = extractText(children);
     if (language || text.includes("\n")) return <CodeBlock code={text.replace(/\n$/, "")} language={language} />;
