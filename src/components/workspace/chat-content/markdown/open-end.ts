@@ -124,7 +124,10 @@ export function closeOpenMarks(block: string): string {
     } else if (/[*_~]/.test(mark[0]!)) {
       const [prev, next] = [text[start - 1], text[after]];
       if (isWord(prev) && isWord(next) && (mark[0] === "_" || /\d/.test(prev!))) continue;
-      if (open.at(-1)?.mark === mark && !isSpace(prev)) open.pop();
+      const last = open.at(-1);
+      // Of "***Note:** this*" a part is closed earlier.
+      if (last?.mark === "***" && mark.length < 3 && !isSpace(prev)) last.mark = "***".slice(mark.length);
+      else if (last?.mark === mark && !isSpace(prev)) open.pop();
       else if (next === undefined || !isSpace(next)) open.push({ mark, start });
     } else {
       const end = endOf(text, mark, start);
