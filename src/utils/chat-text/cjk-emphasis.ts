@@ -26,6 +26,9 @@ const charBeforeOffset = (text: string, offset: number): string => {
   return text.slice(Math.max(0, offset - (isPair ? 2 : 1)), offset);
 };
 
+/** No marked words begin with the end of others: such a mark closes another pair. */
+const endsWords = (char: string) => /^[，。、；：！？,;\p{Pe}\p{Pf}]/u.test(char);
+
 /** Whether the standard refuses a mark with punctuation inside and a letter outside. */
 const isBlocked = (inside: string, outside: string) =>
   isPunctuation(inside) && isWord(outside) && (isForeign(inside) || isForeign(outside));
@@ -41,6 +44,7 @@ export function acceptPair(open: Run, close: Run, prevOf: Neighbour, nextOf: Nei
   if (open.end >= close.start) return false;
   const [before, first, last, after] = [prevOf(open.start), nextOf(open.end), prevOf(close.start), nextOf(close.end)];
   if (isSpace(first) || isSpace(last)) return false;
+  if (endsWords(first) && open.end + 1 < close.start) return false;
   if (!isBlocked(last, after) && !isBlocked(first, before)) return false;
   return open.key.length > 1 || (isForeign(first) && isForeign(last) && !isAsciiWord(before) && !isAsciiWord(after));
 }
