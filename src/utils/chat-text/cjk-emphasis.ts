@@ -49,7 +49,10 @@ export function acceptPair(open: Run, close: Run, prevOf: Neighbour, nextOf: Nei
   return open.key.length > 1 || (isForeign(first) && isForeign(last) && !isAsciiWord(before) && !isAsciiWord(after));
 }
 
-/** The pairs outside of code that the parser would refuse. None spans a line or a dollar sign. */
+/** Marks, and what no pair spans: the end of a line, and a dollar sign unless the words are an amount of money. */
+const TOKENS = /(?<=\*\*)\\?\$\d[\w.,%+/~\p{Script=Han}-]{0,20}(?=\*\*)|\*+|_+|[\n$]/gu;
+
+/** The pairs outside of code that the parser would refuse. */
 export function findCjkEmphasisRanges(text: string): EmphasisRange[] {
   const code = protectedRanges(text);
   let inCode = 0;
@@ -57,13 +60,14 @@ export function findCjkEmphasisRanges(text: string): EmphasisRange[] {
   const prevOf = (offset: number) => charBeforeOffset(text, offset);
   const nextOf = (offset: number) => charAt(text, offset);
   const openers = new Map<string, Run>();
-  for (const { 0: key, index: start } of text.matchAll(/\*+|_+|[\n$]/g)) {
+  for (const { 0: key, index: start } of text.matchAll(TOKENS)) {
     while ((code[inCode]?.end ?? Infinity) <= start) inCode++;
     if ((code[inCode]?.start ?? Infinity) <= start) continue;
     if (key === "\n" || key === "$") {
       openers.clear();
       continue;
     }
+    if (!/^[*_]/.test(key)) continue;
     const run = { start, end: start + key.length, key };
     const [prev, next] = [prevOf(run.start), nextOf(run.end)];
     if (key.length > 2 || (isSpace(prev) && isSpace(next))) continue;
