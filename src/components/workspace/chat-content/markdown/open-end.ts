@@ -125,6 +125,8 @@ export function closeOpenMarks(block: string): string {
       const [prev, next] = [text[start - 1], text[after]];
       if (isWord(prev) && isWord(next) && (mark[0] === "_" || /\d/.test(prev!))) continue;
       const last = open.at(-1);
+      // Behind a letter an underscore can only close, as in "x_{max}".
+      if (mark[0] === "_" && /[A-Za-z\d]/.test(prev ?? "") && last?.mark !== mark) continue;
       // Of "***Note:** this*" a part is closed earlier.
       if (last?.mark === "***" && mark.length < 3 && !isSpace(prev)) last.mark = "***".slice(mark.length);
       else if (last?.mark === mark && !isSpace(prev)) open.pop();

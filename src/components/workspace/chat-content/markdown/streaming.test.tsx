@@ -17,7 +17,7 @@ function stagesOf(reply: string): string[] {
 
 test.each([
   "It used **412 kWh more** than *last* year, ~~or~~ `less than` that. 5 * 3 and snake_case_names stay, so does 2 < 3.",
-  "***Note:** it is cold.* So ***warm* is dear**, and ***both*** hold.",
+  "***Note:** it is cold.* So ***warm* is dear**, and ***both*** hold for x_{max}, _too_.",
   "See [the log](https://example.com/a_b_(c)) and ![a chart](https://example.com/x.png), [sic] & &amp; https://example.com/x_y.",
   "Text\n\n## A heading\n\nMore text\n- one **item**\n- two `items`\n  1. inner\n  2. more\n- [ ] to do\n- [x] done\n\n> a quote\n\n---\n\nEnd",
   "12 things:\n\n1. First\n2. Second *one*\n\n10. Tenth\n\n42 is a number.",
