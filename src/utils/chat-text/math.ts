@@ -16,12 +16,15 @@ export function isEscaped(text: string, offset: number): boolean {
   return (offset - from) % 2 === 1;
 }
 
+const AMOUNT_AND_MORE =
+  /^\d.*(?:[A-Za-z]{3}|\p{Script=Han}|[ ,(](?:US|CA|AU|NZ|HK|NT|SG)$|[,;:(，、。；：（]$)/su;
+
 /** A pair of single dollar signs counts only when it can't be two amounts or two names of variables. */
 function isInlineFormula(before: string | undefined, body: string, after: string | undefined): boolean {
   if (!/^\S/.test(body) || !/\S$/.test(body) || /\d/.test(after ?? "") || /\n\s*\n/.test(body)) return false;
   if (body.includes("\\")) return true;
-  // "5$, now 10$" and "$10, US$ 12".
-  return !/\d/.test(before ?? "") && !/^\d.*(?:[A-Za-z]{3}|[ ,(](?:US|CA|AU|NZ|HK|NT|SG)$)/s.test(body);
+  // "5$, now 10$", "$10, US$ 12" and "$5 ($x$ each)".
+  return !/\d/.test(before ?? "") && !AMOUNT_AND_MORE.test(body);
 }
 
 function findClose(text: string, close: string, from: number): number {

@@ -31,6 +31,8 @@ test.each([
   ["from $5 to $10, or $HOME and $PATH", "from \\$5 to \\$10, or \\$HOME and \\$PATH"],
   ["$5 and 10$ bills, but $2x + 3$ and $x$", "\\$5 and 10\\$ bills, but $2x + 3$ and $x$"],
   ["5$, now 10$; $5-$10, US$ 20", "5\\$, now 10\\$; \\$5-\\$10, US\\$ 20"],
+  ["共$5（约$3），$a+b$", "共\\$5（约\\$3），$a+b$"],
+  ["$5 ($x$ each)", "\\$5 ($x$ each)"],
   ["`\\(a\\) $5` and \\$5", "`\\(a\\) $5` and \\$5"],
 ])("formulas of %j", (source, normal) => {
   expect(normalizeMathDelimiters(source)).toBe(normal);
