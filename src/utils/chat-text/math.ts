@@ -16,8 +16,7 @@ export function isEscaped(text: string, offset: number): boolean {
   return (offset - from) % 2 === 1;
 }
 
-const AMOUNT_AND_MORE =
-  /^\d.*(?:[A-Za-z]{3}|\p{Script=Han}|[ ,(](?:US|CA|AU|NZ|HK|NT|SG)$|[,;:(，、。；：（]$)/su;
+const AMOUNT_AND_MORE = /^\d.*(?:[A-Za-z]{3}|\p{Script=Han}|[ ,(](?:US|CA|AU|NZ|HK|NT|SG)$|[,;:(，、。；：（]$)/su;
 
 /** A pair of single dollar signs counts only when it can't be two amounts or two names of variables. */
 function isInlineFormula(before: string | undefined, body: string, after: string | undefined): boolean {
