@@ -68,7 +68,7 @@ export function applyStarted(rows: AppActivity[], started: AppActivity): boolean
   const at = findRow(rows, started);
   const stored = rows[at];
   if (!stored) {
-    insertRow(rows, asLive(started));
+    begin(rows, started);
     return true;
   }
   const next = { ...stored };
@@ -91,7 +91,7 @@ export function applyCompleted(rows: AppActivity[], { startRow, patch }: NonNull
   Object.assign(next, endOf(row.startedAt, patch.finishedAt));
   if (next.kind === "text") next.canonicalOmitted = patch.canonicalOmitted === true;
   if (known) replaceRow(rows, at, patch.text === undefined ? next : asLive(next));
-  else insertRow(rows, asLive(next));
+  else begin(rows, next);
   return true;
 }
 
@@ -112,8 +112,14 @@ export function applyDelta(rows: AppActivity[], delta: ActivityDelta, hostId: st
   if (!delta.itemId && isRepeatedThinking(rows, delta)) return false;
   fresh.id = `think-${hostId}-${rows.length}`;
   fresh.id = activityIdentity(fresh);
-  insertRow(rows, asLive(fresh));
+  begin(rows, fresh);
   return true;
+}
+
+/** A text ends the thinking before it, as a tool does: what is thought afterwards stands behind it. */
+function begin(rows: AppActivity[], row: AppActivity): void {
+  if (row.kind === "text") endOpenThinking(rows, row);
+  insertRow(rows, asLive(row));
 }
 
 function rowOfDelta(delta: ActivityDelta): Streamed {

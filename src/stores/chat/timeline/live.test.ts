@@ -91,6 +91,13 @@ test("increments go to their row, in any order of rows, and a repetition to none
   expect(after(ended, { deltas: [said("i1", 1, "late", 9)] })).toBe(ended);
 });
 
+test("what is thought after a text stands behind it, also where thinking names no item", () => {
+  const thinks = (said: string) => ({ kind: "thinking", turnId, text: said }) as const;
+  const says = { kind: "text", turnId, itemId: "i1", text: "Hm." } as const;
+  const told = after(host, { deltas: [thinks("a"), thinks("b"), says, thinks("c")] });
+  expect(told.activities).toMatchObject([{ text: "ab", status: "done" }, { text: "Hm." }, { text: "c" }]);
+});
+
 test("a completion alone makes its row; a seal ends what still runs", () => {
   const patch = { text: "whole", finishedAt: 90 };
   const completed = after(host, { completed: { startRow: text("i9", ""), patch }, items: [tool()] });
