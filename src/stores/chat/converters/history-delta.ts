@@ -36,7 +36,8 @@ export function deltaMessageToAppMessage(raw: unknown, offset = 0): Message | un
 /** Changed rows of turns. A row that the device took back comes as a tombstone. */
 export function deltaActivityItems(rows: readonly unknown[]): TurnItem[] {
   return rows.flatMap((raw, index): TurnItem[] => {
-    const row = historyRow(raw);
+    // Steps are the agent's, also where a device doesn't say so.
+    const row = historyRow({ ...plainRecord(raw), role: plainRecord(raw)?.["role"] ?? "assistant" });
     const activity = row && activityFromRow(row, index);
     if (!activity || row.turn_id === undefined) return [];
     const { status, turn_completed_at: turnFinishedAt } = row;

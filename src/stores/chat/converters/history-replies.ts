@@ -15,7 +15,10 @@ import { someText, todoItemsFromWire } from "./wire-items.ts";
 
 /** One reply out of the rows of its turn: those that speak for the whole turn, and those of its steps. */
 export function replyFromRows(rows: readonly PlacedRow[]): Message {
-  const owners = rows.filter(({ row }) => !isItemRow(row));
+  const speaking = rows.filter(({ row }) => !isItemRow(row));
+  // Pieces of text that name no item are the reply only where no row has the whole of it.
+  const whole = speaking.filter(({ row }) => row.kind !== "text");
+  const owners = whole.some(({ row }) => row.content) ? whole : speaking;
   const [first] = (owners.length > 0 ? owners : rows) as [PlacedRow];
   const id = historyIdOf(first.row, first.index);
   const turnId = rows.find(({ row }) => row.turn_id !== undefined)?.row.turn_id;

@@ -97,10 +97,20 @@ export function historyIdOf(row: StoredRow, index: number): string {
 /** Whether a message of this kind is the report of a scheduled task. */
 export const isScheduledReport = (kind: unknown): boolean => typeof kind === "string" && /cron/i.test(kind);
 
+const STEP_KINDS: ReadonlySet<string> = new Set([
+  "reasoning",
+  "tool",
+  "subagent",
+  "todo_update",
+  "context_compaction",
+  "steer",
+  "attachment",
+]);
+
 /**
- * A step of an agent's turn. On rows of the user the kind tells what sort of message it is, and so it does on reports
- * of scheduled tasks.
+ * A step of an agent's turn. Kinds also tell what sort of message a row is: one that names no item and no known step
+ * speaks for its turn, so that its text is shown.
  */
-export function isItemRow({ role, kind }: Pick<StoredRow, "role" | "kind">): boolean {
-  return role === "tool" || (role !== "user" && kind !== undefined && !isScheduledReport(kind));
+export function isItemRow({ role, kind, item_id }: Pick<StoredRow, "role" | "kind" | "item_id">): boolean {
+  return role === "tool" || (role !== "user" && kind !== undefined && (item_id !== undefined || STEP_KINDS.has(kind)));
 }

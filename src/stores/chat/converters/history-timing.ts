@@ -1,6 +1,6 @@
 import { validTime } from "#shared/chat-protocol.ts";
 import type { Message } from "../timeline/records.ts";
-import { isItemRow, type StoredRow } from "./history-row.ts";
+import type { StoredRow } from "./history-row.ts";
 
 type Timing = { startedAt?: number; finishedAt?: number; durationMs?: number };
 
@@ -10,12 +10,12 @@ export function historyActivityTiming({ started_at: startedAt, finished_at: fini
   return { startedAt, finishedAt, durationMs: finishedAt - startedAt };
 }
 
-/** Every row may know when its turn ended; start and older ends stand on the rows that speak for the whole turn. */
+/** Every row may know when its turn ended; start and older ends stand on the rows for the whole turn, without a kind. */
 export function historyTurnTiming(
   row: StoredRow,
 ): Pick<Message, "turnStartedAt" | "turnFinishedAt" | "turnFinishedAtSource"> {
-  const { started_at, completed_at, turn_completed_at } = row;
-  const speaksForTurn = !isItemRow(row) && row.item_id === undefined;
+  const { role, kind, item_id, started_at, completed_at, turn_completed_at } = row;
+  const speaksForTurn = role !== "tool" && kind === undefined && item_id === undefined;
   return {
     ...(speaksForTurn && started_at !== undefined && { turnStartedAt: started_at }),
     ...(speaksForTurn &&

@@ -24,6 +24,7 @@ const step = { id: 3, role: "assistant", turn_id: "t", kind: "text", item_id: "i
 
 test.each<[string, object, unknown]>([
   ["text without an item", { item_id: "" }, []],
+  ["no word of who speaks", { role: undefined }, [{ kind: "text", text: "High" }]],
   [
     "thinking of an older device",
     { kind: "reasoning", reasoning: "Hm." },
@@ -77,9 +78,14 @@ test("a question keeps its moment, whatever language the page speaks", async () 
   expect(Date.parse(question?.createdAt ?? "")).toBe(at);
 });
 
-test("the report of a scheduled task is a message, whatever the device calls it", () => {
-  const [report] = toAppMessages([{ ...reply, kind: "cron_summary", content: "Watered." }]);
-  expect(report).toMatchObject({ role: "agent", content: "Watered.", agentStatus: "done" });
+test.each(["cron_summary", "message", "text"])("a reply of the kind %s that names no step is shown", (kind) => {
+  const [shown] = toAppMessages([{ ...reply, kind, content: "Watered." }]);
+  expect(shown).toMatchObject({ role: "agent", content: "Watered.", agentStatus: "done" });
+});
+
+test("pieces of text without an item don't repeat the reply that was stored whole", () => {
+  const [shown] = toAppMessages([{ ...step, item_id: undefined }, reply]);
+  expect(shown?.content).toBe("High tide.");
 });
 
 test("a question comes with everything that was sent, a reply with six files at most", () => {
