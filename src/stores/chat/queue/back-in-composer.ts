@@ -2,7 +2,7 @@ import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, mergeDraftText, useDraftStore } from "../drafts/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
-import { MAX_QUOTES, normalizeQuotedRefs, quotedRefsEqual } from "../converters/quotes.ts";
+import { MAX_QUOTES, normalizeQuotedRefs } from "../converters/quotes.ts";
 import { referencePlaces } from "../reference-places.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
@@ -29,34 +29,38 @@ export function putIntoDraft(convId: string, { content, attachments = [] }: Mess
   return isKept;
 }
 
-/** The same for files and quotes. Of more than the device takes at once the first stay. */
+/** The same for files and quotes. Of more quotes than the device takes at once the first stay. */
 export function backInComposerPatch(
   state: ChatState,
   convId: string,
   message: Message,
   append = false,
 ): Partial<ChatState> {
-  const { pendingQuotesByConv, capabilitiesByConv } = state;
-  const quotes = normalizeQuotedRefs([...(pendingQuotesByConv[convId] ?? []), ...(message.quotes ?? [])], Infinity);
-  const takesSeveral = capabilitiesByConv[convId]?.multipleQuotes === true;
-  const room = takesSeveral ? MAX_QUOTES : 1;
   return {
     ...restoredComposerAttachments(state, convId, message.attachments, message.appElementAttachment, append),
-    ...(quotes.length > 0 && { pendingQuotesByConv: { ...pendingQuotesByConv, [convId]: quotes.slice(0, room) } }),
-    ...(quotes.length > MAX_QUOTES && {
-      quoteRestoreTruncatedByConv: { ...state.quoteRestoreTruncatedByConv, [convId]: true },
+    ...(message.quotes?.length && restoredQuotes(state, convId, message.quotes)),
+  };
+}
+
+function restoredQuotes(state: ChatState, convId: string, restored: readonly QuotedRef[]): Partial<ChatState> {
+  const { pendingQuotesByConv, capabilitiesByConv } = state;
+  const quotes = normalizeQuotedRefs([...(pendingQuotesByConv[convId] ?? []), ...restored], Infinity);
+  const takesSeveral = capabilitiesByConv[convId]?.multipleQuotes === true;
+  return {
+    ...(quotes.length > 0 && {
+      pendingQuotesByConv: { ...pendingQuotesByConv, [convId]: quotes.slice(0, takesSeveral ? MAX_QUOTES : 1) },
     }),
-    ...(quotes.length > 1 &&
-      !takesSeveral && {
-        quoteCompatibilityLimitedByConv: { ...state.quoteCompatibilityLimitedByConv, [convId]: true },
-      }),
+    quoteRestoreTruncatedByConv: { ...state.quoteRestoreTruncatedByConv, [convId]: quotes.length > MAX_QUOTES },
+    quoteCompatibilityLimitedByConv: {
+      ...state.quoteCompatibilityLimitedByConv,
+      [convId]: quotes.length > 1 && !takesSeveral,
+    },
   };
 }
 
 /** Tells of quotes that came back with a message and found no room beside those that were chosen since. */
 export function tellOfLostQuotes(convId: string, { quotes }: Message): void {
-  const { [convId]: held = [] } = useChatStore.getState().pendingQuotesByConv;
-  const isHeld = (quote: QuotedRef) => held.some((one) => quotedRefsEqual([one], [quote]));
-  if (!normalizeQuotedRefs(quotes, Infinity).every(isHeld))
-    tellUser("warning", t("chat:quote.noMore"), { id: "chat-quotes" });
+  const { quoteRestoreTruncatedByConv, quoteCompatibilityLimitedByConv } = useChatStore.getState();
+  const isCut = quoteRestoreTruncatedByConv[convId] || quoteCompatibilityLimitedByConv[convId];
+  if (quotes?.length && isCut) tellUser("warning", t("chat:quote.noMore"), { id: "chat-quotes" });
 }

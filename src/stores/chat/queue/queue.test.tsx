@@ -157,6 +157,25 @@ test("what is taken back stands in its conversation's composer; what can't be ke
   expect(queue()).toEqual(["m4"]);
 });
 
+test.each([
+  ["a device that takes one", false, ["a"], ["b"], ["a"], 1],
+  ["one that takes several", true, ["a"], ["b"], ["a", "b"], 0],
+  ["what is quoted already", false, ["a"], ["a"], ["a"], 0],
+])("quotes come back beside others, for %s", (_, multipleQuotes, chosen, returning, left, warnings) => {
+  const quotesOf = (ids: string[], text: string) =>
+    ids.map((localMsgId) => ({ role: "user", text, localMsgId }) as const);
+  const warning = vi.fn<(text: string) => void>();
+  onTestFinished(showNoticesWith({ info: warning, warning, error: warning }));
+  waiting(user("m1", { quotes: quotesOf(returning, "then") }));
+  useChatStore.setState({
+    capabilitiesByConv: { [A]: { multipleQuotes } },
+    pendingQuotesByConv: { [A]: quotesOf(chosen, "now") },
+  });
+  chat().cancelQueuedMessage(A, "m1", { edit: true });
+  expect(chat().pendingQuotesByConv[A]?.map(({ localMsgId }) => localMsgId)).toEqual(left);
+  expect(warning).toHaveBeenCalledTimes(warnings);
+});
+
 test("no part of a long text is lost on its way back into the composer", () => {
   const long = "long ".repeat(24_000);
   waiting(user("m1", { content: long }), user("m2"));
