@@ -30,6 +30,10 @@ type AnchoredPopoverProps = {
   /** Of the box around the trigger. */
   className?: string | undefined;
   contentClassName?: string | undefined;
+  /** By which the trigger can name the panel. */
+  contentId?: string | undefined;
+  /** Of the panel; otherwise it is called like its trigger. */
+  label?: string | undefined;
   children?: ReactNode;
 };
 
@@ -46,6 +50,8 @@ export function AnchoredPopover({
   initialFocusRef,
   className,
   contentClassName,
+  contentId,
+  label,
   children,
 }: AnchoredPopoverProps) {
   const id = useId();
@@ -112,7 +118,9 @@ export function AnchoredPopover({
           <div
             ref={panel}
             role="dialog"
-            aria-labelledby={id}
+            id={contentId}
+            aria-label={label}
+            aria-labelledby={label ? undefined : id}
             tabIndex={-1}
             inert={!open}
             data-state={open ? "open" : "closed"}

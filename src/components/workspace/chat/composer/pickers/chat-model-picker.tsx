@@ -1,4 +1,4 @@
-import { cloneElement, type ComponentProps, type ReactElement, useState } from "react";
+import { cloneElement, type ComponentProps, type ReactElement, useId, useState } from "react";
 import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -58,11 +58,14 @@ export function ChatModelPicker({ models, value, onSelect, landing, children }: 
 }
 
 function TierPicker({ options, value, onSelect, children }: Choice & { options: readonly ModelTier[] }) {
+  const { t } = useTranslation("chat");
   const [open, setOpen] = useState(false);
+  const id = useId();
   const rest = useRest(open);
   const trigger = cloneElement(children, {
     "aria-haspopup": "dialog",
     "aria-expanded": open,
+    "aria-controls": open ? id : undefined,
     onClick: () => setOpen(!open),
   });
   return (
@@ -74,6 +77,8 @@ function TierPicker({ options, value, onSelect, children }: Choice & { options: 
       gap={8}
       trackAnchor
       contentClassName="w-65"
+      contentId={id}
+      label={t("modelPicker.accessibilityLabel")}
     >
       {rest && <rest.ModelTierSlider options={options} value={value} active={open} onChange={onSelect} />}
     </AnchoredPopover>

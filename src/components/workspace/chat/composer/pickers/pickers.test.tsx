@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { t } from "#src/i18n/index.ts";
 import type { ChatModel } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../../use-rest.ts";
 import { ChatModelPicker } from "./chat-model-picker.tsx";
@@ -36,7 +37,10 @@ test("the tiers are chosen with the keyboard", async () => {
       <button>Model</button>
     </ChatModelPicker>,
   );
-  fireEvent.click(screen.getByRole("button"));
+  const button = screen.getByRole("button");
+  fireEvent.click(button);
+  const dialog = screen.getByRole("dialog", { name: t("chat:modelPicker.accessibilityLabel") });
+  expect(button.getAttribute("aria-controls")).toBe(dialog.id);
   const slider = screen.getByRole("slider");
   expect([document.activeElement, slider.getAttribute("aria-valuetext")]).toEqual([slider, "PRO"]);
   for (const key of ["ArrowRight", "Home", "a"]) fireEvent.keyDown(slider, { key });
