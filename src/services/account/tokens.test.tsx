@@ -54,6 +54,13 @@ test("what was dictated is written although the cloud has ended the token before
   expect([text, asked()]).toEqual([expect.stringContaining("milk"), [hear, REFRESH, hear]]);
 });
 
+test("an hour of dictation is written", async () => {
+  await signedIn();
+  const body = JSON.stringify({ text: "words ".repeat(12_000) });
+  globalThis.desktop = { ...globalThis.desktop, netFetch: async () => ({ status: 200, headers: {}, body }) } as never;
+  expect((await transcribeChatAudio({ blob: new Blob(["?"]) })).text).toHaveLength(71_999);
+});
+
 test.each([
   ['{"text":" "}', true],
   ["<html>Please sign in to this network</html>", false],

@@ -10,7 +10,8 @@ const STT_TIMEOUT_MS = 60_000;
 export type Recording = { blob: Blob; filename?: string; language?: string; signal?: AbortSignal };
 
 const transcript = record({
-  text: text(),
+  // An hour of fast speech fits into a recording.
+  text: text(1_000_000),
   language: optional(text(100)),
   duration_ms: optional(finite),
   provider: optional(text(200)),
