@@ -122,6 +122,18 @@ function begin(rows: AppActivity[], row: AppActivity): void {
   insertRow(rows, asLive(row));
 }
 
+/**
+ * Some devices open and close their texts as items and name none in between: the words belong to the one that is open.
+ * Undefined for words that an item has already taken in.
+ */
+export function withOpenItem(rows: readonly AppActivity[], delta: ActivityDelta): ActivityDelta | undefined {
+  if (delta.kind !== "text" || delta.itemId) return delta;
+  const texts = rows.filter((row): row is TextActivity => row.kind === "text" && row.itemId !== undefined);
+  if (texts.some((row) => isRepetition(row, delta.lastFanoutSeq))) return undefined;
+  const { itemId, turnId } = texts.findLast(({ status }) => status === "streaming") ?? {};
+  return itemId === undefined ? delta : { ...delta, itemId, ...(turnId !== undefined && { turnId }) };
+}
+
 function rowOfDelta(delta: ActivityDelta): Streamed {
   const row: Streamed = { kind: delta.kind ?? "thinking", id: "", text: delta.text, status: "streaming" };
   if (delta.turnId !== undefined) row.turnId = delta.turnId;

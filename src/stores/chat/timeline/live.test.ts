@@ -91,6 +91,19 @@ test("increments go to their row, in any order of rows, and a repetition to none
   expect(after(ended, { deltas: [said("i1", 1, "late", 9)] })).toBe(ended);
 });
 
+test("words that name no item go into the text that is open, once", () => {
+  const said = (word: string, lastFanoutSeq: number) => ({ kind: "text", turnId, text: word, lastFanoutSeq }) as const;
+  const open = (itemId: string, lastFanoutSeq: number) => ({ started: text(itemId, "", { lastFanoutSeq }) });
+  const close = (itemId: string, lastFanoutSeq: number) => ({
+    completed: { startRow: text(itemId, ""), patch: { canonicalOmitted: true, lastFanoutSeq } },
+  });
+  const first = [open("i1", 1), { deltas: [said("Hel", 2), said("lo", 3)] }, close("i1", 4)];
+  const told = [...first, open("i2", 5), { deltas: [said("Bye", 6)] }].reduce(after, host);
+  expect(told.activities).toMatchObject([{ text: "Hello", status: "done" }, { text: "Bye" }]);
+  expect(told.streamingContent).toBeUndefined();
+  expect(after(told, { source: "resume", deltas: [said("lo", 3), said("Bye", 6)] })).toBe(told);
+});
+
 test("what is thought after a text stands behind it, also where thinking names no item", () => {
   const thinks = (said: string) => ({ kind: "thinking", turnId, text: said }) as const;
   const says = { kind: "text", turnId, itemId: "i1", text: "Hm." } as const;

@@ -12,6 +12,7 @@ import {
   applyWithdrawal,
   endOpenThinking,
   upsertLiveItem,
+  withOpenItem,
 } from "./live-rows.ts";
 import { reduceHistory } from "./pages.ts";
 import type { ActivityDelta, LiveBatch, TimelineBatch } from "./batches.ts";
@@ -85,7 +86,9 @@ function changeText(host: Message, batch: LiveBatch, messages: Message[]): Messa
   for (const item of items) changed = upsertLiveItem(rows, item) || changed;
   if (started) changed = applyStarted(rows, started) || changed;
   if (completed) changed = applyCompleted(rows, completed) || changed;
-  for (const delta of deltas) {
+  for (const given of deltas) {
+    const delta = withOpenItem(rows, given);
+    if (!delta) continue;
     const told = delta.kind === "text" && !delta.itemId ? withBodyText(body, delta) : body;
     if (told !== body) changed = endOpenThinking(rows, delta) || changed;
     else changed = applyDelta(rows, delta, host.id) || changed;
