@@ -22,7 +22,7 @@ export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undef
   const uiHint = browserTakeoverActionFromToolResult(data["output"]);
   return {
     turn: { willRetry: undefined, ...(uiHint && { uiHint }) },
-    items: [{ ...place, ...row, ...reach, tool: finishedTool(row.tool, data, at) }],
+    items: [{ ...row, ...reach, tool: finishedTool(row.tool, data, at) }],
   };
 }
 

@@ -24,9 +24,12 @@ export function insertRow(rows: AppActivity[], row: AppActivity): void {
   rows.splice(at, 0, row);
 }
 
-/** Puts the row in place of the one that stands there; a row that got its place only now moves to it. */
+/** Puts the row in place of the one that stands there. A row that got its place only now moves, if others are beyond. */
 export function replaceRow(rows: AppActivity[], at: number, row: AppActivity): void {
-  if (rows[at]?.index === row.index) {
+  const { index } = row;
+  const isBeyond = ({ index: other = index }: AppActivity, place: number) =>
+    index !== undefined && other !== undefined && (place < at ? other > index : other < index);
+  if (rows[at]?.index === index || !rows.some(isBeyond)) {
     rows[at] = row;
     return;
   }

@@ -30,15 +30,16 @@ export function mergeRows(
 
 function findCopy(rows: readonly AppActivity[], copy: AppActivity): number {
   const at = findRow(rows, copy);
-  if (at >= 0 || copy.kind !== "thinking" || copy.itemId) return at;
-  // Older devices name no item for their thinking; there the text itself tells the live row of a stored one.
-  return rows.findIndex(
-    (row) =>
-      row.kind === "thinking" &&
-      !row.itemId &&
-      row.activityId === undefined &&
-      (row.text.startsWith(copy.text) || copy.text.startsWith(row.text)),
-  );
+  if (at >= 0 || copy.kind !== "thinking") return at;
+  // Some devices name the item of a thought only live, only stored, or never; there the text itself tells.
+  const findText = (isSame: (text: string) => boolean) =>
+    rows.findIndex(
+      (row) =>
+        row.kind === "thinking" && !(row.itemId && copy.itemId) && row.activityId === undefined && isSame(row.text),
+    );
+  const same = findText((text) => text === copy.text);
+  if (same >= 0) return same;
+  return findText((text) => text !== "" && (text.startsWith(copy.text) || copy.text.startsWith(text)));
 }
 
 /** Rows as plain fields; spreading several of the row kinds at once would make the compiler try every combination. */

@@ -32,9 +32,12 @@ const host: Message = {
   agentStatus: "thinking",
 };
 
-function live(steps: Step[], ids: ScriptedTurn): Message[] {
+type Frame = ReturnType<typeof framesOf>[number]["frame"];
+
+function live(steps: Step[], ids: ScriptedTurn, asSent = (frame: Frame) => frame): Message[] {
   let messages = [question, host];
-  for (const { socket, frame } of framesOf(steps, ids)) {
+  for (const { socket, frame: told } of framesOf(steps, ids)) {
+    const frame = asSent(told);
     const current = messages.find(({ id }) => id === host.id);
     const batch = socket === "chat" && current ? liveBatch(frame, current, { now: frame.ts ?? 0 }) : undefined;
     if (batch) messages = reduce(messages, batch);
@@ -101,4 +104,37 @@ test.each(scripts)("live frames and stored rows give the same timeline: %s", (_,
   // What comes a second time changes nothing, so nothing is drawn again.
   expect(reduceDelta(merged, structuredClone(changes))).toBe(merged);
   expect(shown(reduceDelta([], changes))).toEqual(expected);
+});
+
+const unnamed = <T extends object>({
+  item_id: _,
+  index: __,
+  item_index: ___,
+  ...others
+}: T & Record<string, unknown>) => others as T;
+type StoredRow = ReturnType<typeof rowsOf>[number];
+
+test.each<[string, (frame: Frame) => Frame, (row: StoredRow) => StoredRow]>([
+  [
+    "its words",
+    (frame) => (frame.type.endsWith(".delta") ? { ...frame, data: unnamed(frame.data) } : frame),
+    (row) => row,
+  ],
+  ["stored thoughts", (frame) => frame, (row) => (row.kind === "reasoning" ? unnamed(row) : row)],
+  [
+    "running tools",
+    (frame) => (frame.type === "tool.start" ? { ...frame, data: unnamed(frame.data) } : frame),
+    (row) => row,
+  ],
+])("the timeline is the same for a device that names no items with %s", (_, asSent, asStored) => {
+  const nameless = (messages: Message[]): unknown =>
+    JSON.parse(
+      JSON.stringify(shown(messages), (name, value: unknown) => (/^(itemId|index)$/.test(name) ? undefined : value)),
+    );
+  const page = tailBatch({
+    messages: rowsOf(everything, turn)
+      .filter(({ status }) => status !== "superseded")
+      .map(asStored),
+  });
+  expect(nameless(reduce(live(everything, turn, asSent), page))).toEqual(nameless(reduce([], page)));
 });
