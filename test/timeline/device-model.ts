@@ -11,6 +11,8 @@ export type Traits = {
   storedEvery: number;
   /** An older device, whose text and thinking have no items. */
   plain: boolean;
+  /** Says of each word to which item it belongs, not only where an item begins and ends. */
+  namesWords: boolean;
 };
 
 type Item = { id: string; index: number; kind: "text" | "reasoning" | "tool" };
@@ -21,7 +23,7 @@ export type Turn = { id: string; at: number; question: string; told: Told[]; sen
 export type Answer = { kind: "tail" | "delta"; value: Record<string, unknown>; covers: string[] };
 type Row = Record<string, unknown>;
 
-export function planTurn(at: number, random: Random, plain: boolean): Turn {
+export function planTurn(at: number, random: Random, { plain, namesWords }: Traits): Turn {
   const id = `turn-${at}`;
   const turn: Turn = { id, at, question: `question ${at}`, told: [], sent: 0, said: new Map() };
   const tell = (type: ChatFrameType, data: Row = {}, item?: Item) => {
@@ -48,7 +50,7 @@ export function planTurn(at: number, random: Random, plain: boolean): Turn {
     }
     const words = Array.from({ length: 1 + random(9) }, (_, n) => `${at}.${index}.${n} `);
     if (!plain) tell("item.started", { ...place, kind }, item);
-    for (const text of words) tell(`${kind}.delta`, { text, ...(!plain && place) }, item);
+    for (const text of words) tell(`${kind}.delta`, { text, ...(!plain && namesWords && place) }, item);
     const whole = random(3) > 0 ? { text: words.join("") } : {};
     if (!plain) tell("item.completed", { item_id: item.id, kind, ...whole }, item);
     // After a reset the answer starts over, so a turn never ends with one.

@@ -13,7 +13,11 @@ type Log = (step: string, messages: readonly Message[]) => void;
  */
 export function playMix(seed: number, log?: Log): string | undefined {
   const random = randomFrom(seed);
-  const device = new DeviceModel({ storedEvery: [0, 1, 3, 4][random(4)] as number, plain: random(4) === 0 });
+  const device = new DeviceModel({
+    storedEvery: [0, 1, 3, 4][random(4)] as number,
+    plain: random(4) === 0,
+    namesWords: seed % 3 > 0,
+  });
   let page = new Page();
   const late: Answer[] = [];
 
@@ -38,7 +42,7 @@ export function playMix(seed: number, log?: Log): string | undefined {
       weight: 5,
       can: () => !device.running && device.turns.length < 4,
       act: () => {
-        const turn = planTurn(device.turns.length, random, device.traits.plain);
+        const turn = planTurn(device.turns.length, random, device.traits);
         device.turns.push(turn);
         page.client.send(turn);
         page.follows = true;

@@ -65,7 +65,7 @@ function upsertRow(rows: AppActivity[], row: AppActivity): boolean {
 }
 
 export function applyStarted(rows: AppActivity[], started: AppActivity): boolean {
-  const at = findRow(rows, started);
+  const at = findStreamed(rows, started, started.lastFanoutSeq);
   const stored = rows[at];
   if (!stored) {
     begin(rows, started);
@@ -81,7 +81,7 @@ export function applyStarted(rows: AppActivity[], started: AppActivity): boolean
 
 export function applyCompleted(rows: AppActivity[], { startRow, patch }: NonNullable<LiveBatch["completed"]>): boolean {
   if (!isStreamed(startRow)) return false;
-  const at = findRow(rows, startRow);
+  const at = findStreamed(rows, startRow, patch.lastFanoutSeq);
   const known = rows[at];
   const row = known ?? startRow;
   if (!isStreamed(row)) return false;
@@ -98,7 +98,7 @@ export function applyCompleted(rows: AppActivity[], { startRow, patch }: NonNull
 export function applyDelta(rows: AppActivity[], delta: ActivityDelta, hostId: string): boolean {
   if (delta.kind === "text" && !delta.itemId) return false;
   const fresh = rowOfDelta(delta);
-  const at = delta.itemId ? findRow(rows, fresh) : openThinking(rows);
+  const at = delta.itemId ? findStreamed(rows, fresh, delta.lastFanoutSeq) : openThinking(rows);
   const stored = rows[at];
   if (isStreamed(stored)) {
     if (stored.status !== "streaming" || isRepetition(stored, delta.lastFanoutSeq)) return false;
@@ -114,6 +114,15 @@ export function applyDelta(rows: AppActivity[], delta: ActivityDelta, hostId: st
   fresh.id = activityIdentity(fresh);
   begin(rows, fresh);
   return true;
+}
+
+/** A thought may be stored without the item that it has live: then its row is the one that has come as far, or is open. */
+function findStreamed(rows: readonly AppActivity[], row: AppActivity, fanoutSeq: number | undefined): number {
+  const at = findRow(rows, row);
+  if (at >= 0 || row.kind !== "thinking") return at;
+  const isUnnamed = (other: AppActivity): other is ThinkingActivity => other.kind === "thinking" && !other.itemId;
+  const reached = rows.findIndex((other) => isUnnamed(other) && isRepetition(other, fanoutSeq));
+  return reached >= 0 ? reached : rows.findLastIndex((other) => isUnnamed(other) && other.status === "streaming");
 }
 
 /** A text ends the thinking before it, as a tool does: what is thought afterwards stands behind it. */
@@ -159,7 +168,7 @@ export function endOpenThinking(rows: AppActivity[], next: { lastFanoutSeq?: num
 
 /** An earlier stretch of thinking comes again after the tools that followed it. */
 function isRepeatedThinking(rows: AppActivity[], delta: ActivityDelta): boolean {
-  return rows.some((row) => row.kind === "thinking" && !row.itemId && isRepetition(row, delta.lastFanoutSeq));
+  return rows.some((row) => row.kind === "thinking" && isRepetition(row, delta.lastFanoutSeq));
 }
 
 /** The only way back to a running state. */

@@ -1,6 +1,6 @@
 import { highest, withChanges } from "./changes.ts";
 import { findRow, insertRow, replaceRow } from "./host-rows.ts";
-import type { AppActivity, SteerActivity, ToolActivity, ToolRecord } from "./records.ts";
+import type { AppActivity, SteerActivity, ThinkingActivity, ToolActivity, ToolRecord } from "./records.ts";
 import { rankOfRow, timelineStatusRank } from "./status-rank.ts";
 
 /**
@@ -32,14 +32,17 @@ function findCopy(rows: readonly AppActivity[], copy: AppActivity): number {
   const at = findRow(rows, copy);
   if (at >= 0 || copy.kind !== "thinking") return at;
   // Some devices name the item of a thought only live, only stored, or never; there the text itself tells.
-  const findText = (isSame: (text: string) => boolean) =>
+  const find = (isSame: (row: ThinkingActivity) => boolean) =>
     rows.findIndex(
-      (row) =>
-        row.kind === "thinking" && !(row.itemId && copy.itemId) && row.activityId === undefined && isSame(row.text),
+      (row) => row.kind === "thinking" && !(row.itemId && copy.itemId) && row.activityId === undefined && isSame(row),
     );
-  const same = findText((text) => text === copy.text);
+  const same = find(({ text }) => text === copy.text);
   if (same >= 0) return same;
-  return findText((text) => text !== "" && (text.startsWith(copy.text) || copy.text.startsWith(text)));
+  const { lastFanoutSeq: reach = 0 } = copy;
+  return find(({ text, lastFanoutSeq = Infinity }) =>
+    // One that has only just begun.
+    text === "" ? reach >= lastFanoutSeq : text.startsWith(copy.text) || copy.text.startsWith(text),
+  );
 }
 
 /** Rows as plain fields; spreading several of the row kinds at once would make the compiler try every combination. */
