@@ -106,12 +106,8 @@ test.each(scripts)("live frames and stored rows give the same timeline: %s", (_,
   expect(shown(reduceDelta([], changes))).toEqual(expected);
 });
 
-const unnamed = <T extends object>({
-  item_id: _,
-  index: __,
-  item_index: ___,
-  ...others
-}: T & Record<string, unknown>) => others as T;
+const unnamed = <T extends object>(told: T): T =>
+  Object.fromEntries(Object.entries(told).filter(([name]) => !/^(item_id|(item_)?index)$/.test(name))) as T;
 type StoredRow = ReturnType<typeof rowsOf>[number];
 
 test.each<[string, (frame: Frame) => Frame, (row: StoredRow) => StoredRow]>([
