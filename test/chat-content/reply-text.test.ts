@@ -93,14 +93,15 @@ test.each([
 ])("a formula is copied as it was written, %s", async (_, content, expected) => {
   await draw({ content });
   await page.locator(".katex").last().waitFor();
-  await page.evaluate(() => {
-    const keep = (event: ClipboardEvent) =>
-      Object.assign(globalThis, { copied: event.clipboardData?.getData("text/plain") });
-    document.addEventListener("copy", keep, { once: true });
-    getSelection()?.selectAllChildren(document.querySelector("main")!);
+  const copied = await page.evaluate(() => {
+    const reply = document.querySelector("main .markdown")!;
+    getSelection()?.selectAllChildren(reply);
+    // Pressing the keys would write into the clipboard of all tests.
+    const clipboardData = new DataTransfer();
+    reply.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+    return clipboardData.getData("text/plain");
   });
-  await page.keyboard.press("ControlOrMeta+C");
-  expect(await page.evaluate("globalThis.copied")).toBe(expected);
+  expect(copied).toBe(expected);
 });
 
 test("a card is closed only by who sees its button", async () => {
