@@ -118,8 +118,10 @@ test("a page saves a device's file where the user wants it, and learns why when 
 
 const url = "http://10.0.0.2:9090/api/v1/file/view?path=%2Fa+b&token=t";
 const metadata = { baseUrl: "http://10.0.0.2:9090/", deviceSn: "MVT1", path: "/api/v1/file/view?path=%2Fa%20b" };
+const deep = `/api/v1/file/view?path=${encodeURIComponent(`/${"会议".repeat(40)}`.repeat(6))}`;
 test.each<[string, object, string, string?]>([
   ["the same file", {}, url],
+  ["a file deep in folders", { path: deep }, `http://10.0.0.2:9090${deep}`],
   ["another origin", { baseUrl: "http://10.0.0.3:9090" }, url, "device download origin mismatch"],
   ["no serial number", { deviceSn: "" }, url, "invalid device download metadata"],
   ["another endpoint", { path: "/api/v1/file/delete?path=%2Fa+b" }, url, "device download route mismatch"],

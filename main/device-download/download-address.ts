@@ -2,8 +2,11 @@ import { filledText, matching, record, text, type ReadBy } from "#shared/readers
 
 const VIEW_PATH = "/api/v1/file/view";
 
-/** What a page says about the device behind a download's address. It can only repeat what the address says already. */
-const downloadMetadata = record({ baseUrl: text(), deviceSn: filledText(), path: matching(/^\//) });
+/**
+ * What a page says about the device behind a download's address. It can only repeat what the address says already, where
+ * one letter may take nine characters.
+ */
+const downloadMetadata = record({ baseUrl: text(), deviceSn: filledText(), path: matching(/^\//, 65_536) });
 export type DownloadMetadata = ReadBy<typeof downloadMetadata>;
 
 /** A web address without a sign-in in it; undefined for anything else. */
