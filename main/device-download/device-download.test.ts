@@ -65,6 +65,14 @@ test("a download takes its file's place only when it is whole and still wanted",
   const broken = inPieces(["ab"], {}, new Error("broken off"));
   await expect(save(broken.response)).rejects.toThrow("broken off");
   await expect(save(new Response(null))).rejects.toThrow("response body is not streamable");
+  const homeless = inPieces(["ab"]);
+  const nowhere = writeResponseBodyToFile(
+    homeless.response,
+    join(folder, "gone/film.mp4"),
+    new AbortController().signal,
+  );
+  await expect(nowhere).rejects.toThrow("ENOENT");
+  expect(homeless.state.cancelled).toBe(true);
   let checks = 0;
   const unwanted = () => {
     if ((checks += 1) > 1) throw new Error("signed out");

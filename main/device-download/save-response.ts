@@ -19,9 +19,16 @@ export async function writeResponseBodyToFile(
     signal.throwIfAborted();
     checkCurrent();
   };
-  check();
   const temporary = siblingTemporaryPath(filePath, "download");
-  const file = await open(temporary, "wx");
+  const begin = async () => {
+    check();
+    return open(temporary, "wx");
+  };
+  const file = await begin().catch(async (error: unknown) => {
+    // Nobody reads the body, and it would hold its connection.
+    await response.body?.cancel();
+    throw error;
+  });
   const counted = new Transform({
     transform: (chunk, _, done) => {
       onProgress();
