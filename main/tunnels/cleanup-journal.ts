@@ -18,6 +18,8 @@ const SECOND = 1000;
 const CLEANUP_MS = 15 * SECOND;
 const REQUEST_MS = 3 * SECOND;
 const RETRY_MS = 250;
+/** How long an answer under way may keep everything else waiting when the application ends. */
+const LAST_WORD_MS = SECOND;
 const MOST_BYTES = 64 * 1024;
 /** Pauses before what a device out of reach still holds is tried again; then the device has let go by itself. */
 const LATER_MS = [5, 15, 30, 60, 120, 300].map((seconds) => seconds * SECOND);
@@ -195,10 +197,16 @@ export class CleanupJournals {
 
   /** Holds the end of the application until everything is given back, but no longer than this. */
   async end(withinMs: number): Promise<void> {
-    const deadlineAt = Date.now() + withinMs;
+    const begun = Date.now();
+    const deadlineAt = begun + withinMs;
     const cleaned = [...this.#journals.values()].map(async (journal) => {
-      while (journal.pending && Date.now() < deadlineAt) await after(25);
-      await journal.clean(deadlineAt);
+      for (const waitUntil of [begun + LAST_WORD_MS, deadlineAt]) {
+        while (journal.pending && Date.now() < waitUntil) await after(25);
+        // What is answered later may bring more to give back.
+        const isLast = !journal.pending;
+        await journal.clean(deadlineAt);
+        if (isLast) return;
+      }
     });
     await withTimeout(Promise.all(cleaned), withinMs, "cleaning up").catch(() => {});
   }

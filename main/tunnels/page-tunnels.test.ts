@@ -120,3 +120,17 @@ test.each([
   await host.quit.over;
   expect(asked()).toEqual(requests);
 });
+
+test("the end of the application gives back what is held, also while the device is slow to answer", async () => {
+  const { client, host, ask, asked, route } = await tunnelledPage();
+  const { baseUrl = "" } = route ?? {};
+  const started = await ask(baseUrl, "POST", `${ONBOARDING}/start`, {});
+  const { data } = JSON.parse(started?.ok ? started.body : "") as { data: object };
+  client.device.fail(`POST ${ONBOARDING}/poll`, { hold: "scan" });
+  void ask(baseUrl, "POST", `${ONBOARDING}/poll`, data);
+  await expect.poll(() => client.world.holds.names).toEqual(["scan"]);
+  expect(await host.quit.ask()).toBe(true);
+  await expect.poll(asked, { timeout: 3000 }).toContain("POST cancel 200");
+  client.world.holds.release("scan");
+  await host.quit.over;
+});
