@@ -6,6 +6,8 @@ import type { Scope } from "#shared/scope.ts";
 
 type OpenStream = {
   page: Page;
+  /** The operation that opened it. */
+  operationId: string;
   chunks: AsyncIterator<Buffer>;
   /** Read from the device, not yet taken by the page. */
   pending: Buffer;
@@ -29,13 +31,13 @@ export class EventStreams {
     page: Page,
     response: IncomingMessage,
     scope: Scope,
-    { maxBytes, silenceMs }: Pick<OpenStream, "maxBytes" | "silenceMs">,
+    limits: Pick<OpenStream, "operationId" | "maxBytes" | "silenceMs">,
   ): string {
     const id = randomUUID();
     const chunks = (response as AsyncIterable<Buffer>)[Symbol.asyncIterator]();
     const pending = Buffer.alloc(0);
     const state = { received: 0, reading: false, isLate: false };
-    this.#open.set(id, { page, chunks, pending, maxBytes, silenceMs, scope, ...state });
+    this.#open.set(id, { page, chunks, pending, scope, ...limits, ...state });
     scope.add(() => {
       this.#open.delete(id);
       response.destroy();
@@ -68,6 +70,13 @@ export class EventStreams {
   close(page: Page, id: string): void {
     const stream = this.#open.get(id);
     if (stream?.page === page) stream.scope.end();
+  }
+
+  /** False when the operation has opened none. */
+  closeOf(page: Page, operationId: string): boolean {
+    const stream = [...this.#open.values()].find((one) => one.page === page && one.operationId === operationId);
+    stream?.scope.end();
+    return stream !== undefined;
   }
 
   /** False at the end. */

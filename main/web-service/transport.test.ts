@@ -160,6 +160,10 @@ test("a page reads a stream at its own pace, one piece at a time, and alone", as
   const unavailable = { kind: "error", message: "stream unavailable" };
   expect([await readSse!(id), await readSse!("")]).toEqual([unavailable, { kind: "error", message: "invalid stream" }]);
 
+  const unwanted = await stream(long);
+  await desktop.webService!.cancelRequest!("s");
+  expect(await readSse!(unwanted)).toEqual(unavailable);
+
   const other = await stream(long);
   const elsewhere = await open();
   expect(await elsewhere.webService?.readSse?.(other)).toEqual(unavailable);

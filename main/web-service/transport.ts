@@ -85,7 +85,7 @@ export class WebServiceTransportController {
   }
 
   cancelRequest(id: string, { page }: Caller): void {
-    if (operationId(id)) this.#requests.cancel(page, id);
+    if (operationId(id) && !this.#streams.closeOf(page, id)) this.#requests.cancel(page, id);
   }
 
   /** The page reads the answer piece by piece. It ends with the page, with the device's binding, or by a cancel. */
@@ -130,7 +130,11 @@ export class WebServiceTransportController {
         scope.end();
         return UNAVAILABLE;
       }
-      const streamId = this.#streams.add(caller.page, response, scope, { maxBytes, silenceMs: timeoutMs });
+      const streamId = this.#streams.add(caller.page, response, scope, {
+        operationId: requestId,
+        maxBytes,
+        silenceMs: timeoutMs,
+      });
       const [status, headers] = [response.statusCode ?? 0, headersOf(response)];
       return {
         kind: "stream",
