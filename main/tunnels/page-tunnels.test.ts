@@ -61,6 +61,8 @@ test("a page's tunnels are its own, and go with it once nobody uses them", async
   expect([peerOf(first), peerOf(first, 18_828), peerOf(route?.baseUrl)]).toEqual(["peer-1", null, "peer-1"]);
   expect(ofPages.acquireOwnedLoopbackTunnelLease(caller, first, "peer-2")).toBeNull();
   expect(await desktop.peertun?.addTunnel?.({ peerId: "peer-1", remotePort: 22 })).toMatchObject({ code: -14 });
+  const nameless = await desktop.peertun?.start?.({} as { nodeId: string });
+  expect(nameless).toEqual({ code: -2, error: "nodeId required" });
 
   const release = ofPages.acquireOwnedLoopbackTunnelLease(caller, first, "peer-1");
   const remove = (url: string) => desktop.peertun?.removeTunnel?.(Number(new URL(url).port));

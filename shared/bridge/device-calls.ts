@@ -135,7 +135,7 @@ export const tunnelLibraryCalls = group("peertun", {
   getVersion: request({ answers: text(256), from: chatWindows }),
   /** A library that runs already keeps its configuration. */
   start: request({
-    accepts: record({ nodeId: text(256), server: optional(text(512)), relay: optional(text(512)) }),
+    accepts: record({ nodeId: or(text(256), ""), server: optional(text(512)), relay: optional(text(512)) }),
     answers: libraryAnswer,
     from: chatWindows,
   }),
