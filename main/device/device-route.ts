@@ -25,7 +25,7 @@ export function addressFor(
   { host, port }: Endpoint,
   loopbackToo = false,
 ): RouteAddress | undefined {
-  const fits = shape === "cloud" ? readCloudHost(host) === host : isLocalIpv4(host, loopbackToo);
+  const fits = shape === "cloud" ? readCloudHost(host) === host.toLowerCase() : isLocalIpv4(host, loopbackToo);
   if (!fits || readPort(port) === undefined) return undefined;
   const baseUrl = `http://${host}:${port}`;
   return { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl: async () => buildOtaBaseUrl(baseUrl) };

@@ -82,6 +82,7 @@ test("an address leads only to where its kind of device can be", () => {
   const base = (shape: "cloud" | "device", host: string, port = 9090) => addressFor(shape, { host, port })?.baseUrl;
   expect(base("device", "192.168.1.4")).toBe("http://192.168.1.4:9090");
   expect(base("cloud", "box.example.com", 80)).toBe("http://box.example.com:80");
+  expect(base("cloud", "Box.Example.com", 80)).toBe("http://Box.Example.com:80");
   const wrong = [
     base("device", "8.8.8.8"),
     base("cloud", "10.0.0.1"),
