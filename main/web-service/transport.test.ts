@@ -110,6 +110,7 @@ test("a package goes from the disk to the device, whichever way leads there and 
   await expect(send("lan")).rejects.toThrow(/socket hang up|ECONNRESET/);
   await expect(send("lan", { path: `${IMPORT}?token=x` })).rejects.toThrow("invalid app package upload");
   await expect(send("lan", { method: "PUT" })).rejects.toThrow("invalid app package upload");
+  await expect(send("lan", { baseUrl: "http://box.example.com" })).rejects.toThrow("invalid app package upload");
   await expect(send("lan", { headers: {} })).rejects.toThrow("invalid native request");
   await truncate(path, 5);
   await expect(send("lan")).rejects.toThrow("the app package has changed since it was chosen");

@@ -21,7 +21,13 @@ import { type Admission, PREFLIGHT_MS } from "./admission.ts";
 import { webServiceRouteEligible } from "./eligible-routes.ts";
 import { EventStreams } from "./event-streams.ts";
 import { type NativeOptions, NativeRequests } from "./native-requests.ts";
-import { normalizeOperation, operationId, type WebServiceOperation } from "./operation.ts";
+import {
+  normalizeLanTransferOrigin,
+  normalizeOperation,
+  normalizeOrigin,
+  operationId,
+  type WebServiceOperation,
+} from "./operation.ts";
 
 type Options = NativeOptions & { watchRequest: WatchRequest };
 
@@ -167,7 +173,8 @@ export class WebServiceTransportController {
     const timeoutMs = appPackageUploadTimeoutMs(Number(fileSize));
     const operation = normalizeOperation(rest, timeoutMs, MEGABYTE);
     const file = filledText(32_768)(filePath);
-    if (!operation || !file || typeof baseUrl !== "string" || Object.keys(others).length || !isImport(operation))
+    const origin = normalizeLanTransferOrigin(baseUrl, this.#options.loopbackToo) ?? normalizeOrigin(baseUrl);
+    if (!operation || !file || !origin || Object.keys(others).length || !isImport(operation))
       throw new Error("invalid app package upload");
     const { size } = await stat(file);
     if (size !== fileSize) throw new Error("the app package has changed since it was chosen");
@@ -180,7 +187,7 @@ export class WebServiceTransportController {
       const timer = setTimeout(tooLate, operation.timeoutMs);
       const { signal, release } = linkSignals([cancelled, timeUp.signal]);
       try {
-        return await this.#sendPackage({ ...asked, baseUrl }, { path: file, size }, caller, signal);
+        return await this.#sendPackage({ ...asked, baseUrl: origin }, { path: file, size }, caller, signal);
       } catch (error) {
         throw signal.aborted ? signal.reason : error;
       } finally {
