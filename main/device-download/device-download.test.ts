@@ -87,6 +87,7 @@ test("a download takes its file's place only when it is whole and still wanted",
 
 test("a page saves a device's file where the user wants it, and learns why when it can't", async () => {
   await writeFile(join(folder, "film.mp4"), "the film");
+  await writeFile(join(folder, "songs.m3u8"), "/music/song.mp3");
   const { device, token } = await deviceForTest({ files: folder });
   const { desktop, answers, host: application } = await devicePageForTest();
   const { sn, host, port } = device;
@@ -102,7 +103,8 @@ test("a page saves a device's file where the user wants it, and learns why when 
   // As long as a name can be.
   const name = `${"会".repeat(83)}.mp4`;
   const target = join(folder, name);
-  answers.save.push(target, undefined, join(folder, "gone.mp4"));
+  const copy = join(folder, "copy.m3u8");
+  answers.save.push(target, undefined, join(folder, "gone.mp4"), copy);
   expect(await save("film.mp4")).toEqual({ ok: true, canceled: false });
   expect(await readFile(target, "utf8")).toBe("the film");
   expect(await save("film.mp4")).toEqual({ ok: false, canceled: true });
@@ -111,16 +113,19 @@ test("a page saves a device's file where the user wants it, and learns why when 
     canceled: false,
     error: "server error code 65000: file not found",
   });
-  expect((await readdir(folder)).sort()).toEqual(["film.mp4", name]);
+  expect(await save("songs.m3u8")).toEqual({ ok: true, canceled: false });
+  expect(await readFile(copy, "utf8")).toBe("/music/song.mp3");
+  const saved = ["copy.m3u8", "film.mp4", "songs.m3u8", name];
+  expect((await readdir(folder)).sort()).toEqual(saved);
 
   // The application ends in the middle of a download, which leaves nothing behind.
   answers.save.push(join(folder, "half.mp4"));
   device.fail("GET /api/v1/file/view", { silentAfter: 4 });
   const half = save("film.mp4");
-  await expect.poll(() => readdir(folder)).toHaveLength(3);
+  await expect.poll(() => readdir(folder)).toHaveLength(5);
   await application.quit.ask();
   await application.quit.over;
-  expect((await readdir(folder)).sort()).toEqual(["film.mp4", name]);
+  expect((await readdir(folder)).sort()).toEqual(saved);
   expect(await half).toMatchObject({ ok: false });
 });
 

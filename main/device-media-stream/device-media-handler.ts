@@ -77,9 +77,8 @@ export function createDeviceMediaHandler({
       },
     });
     const response = new Response(streamOf(body), { status, headers: head });
-    return status === 200 && isPlaylist(head["content-type"])
-      ? playlistAnswer(response, new URL(url).pathname)
-      : response;
+    const { pathname } = new URL(url);
+    return status === 200 && isPlaylist(pathname, head["content-type"]) ? playlistAnswer(response, pathname) : response;
   };
 }
 

@@ -17,6 +17,7 @@ const TYPES: Record<string, string> = {
   ".mp3": "audio/mpeg",
   ".wav": "audio/wav",
   ".ogg": "audio/ogg",
+  ".m3u8": "application/vnd.apple.mpegurl",
   ".pdf": "application/pdf",
   ".html": "text/html; charset=utf-8",
   ".txt": "text/plain; charset=utf-8",
