@@ -73,7 +73,7 @@ export async function run<T>(core: LocalServerCore, described: DeviceCall<T>): P
   }
 }
 
-/** A device path whose filled-in parts are one segment each, whatever they hold. */
+/** A device path, with or without a query, whose filled-in parts stay one piece each, whatever they hold. */
 export function path(parts: TemplateStringsArray, ...segments: (string | number)[]): string {
   return String.raw({ raw: parts }, ...segments.map(segmentOf));
 }

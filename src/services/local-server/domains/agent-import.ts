@@ -1,7 +1,7 @@
 import { finite, list, nullable, openRecord, optional, or, text, type ReadBy, type Reader } from "#shared/readers.ts";
 import { SMALL_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
-import { call, domain, path, withQuery } from "../device-call.ts";
+import { call, domain, path } from "../device-call.ts";
 import { LocalServerError } from "../errors.ts";
 import { recordOrEmpty } from "./readers.ts";
 import { keyed } from "./keyed.ts";
@@ -23,7 +23,7 @@ const calls = domain({
     call("GET", "/api/v1/agent-import/capabilities", { maxBytes: SMALL_ANSWER, reads: capabilities }),
   getAgentImportRecipientKey: () => call("GET", "/api/v1/agent-import/recipient-key", { reads: open }),
   getAgentImportTransferFlow: (transferId: string) =>
-    call("GET", withQuery("/api/v1/agent-import/transfers", { transfer_id: transferId }), { reads: nullable(open) }),
+    call("GET", path`/api/v1/agent-import/transfers?transfer_id=${transferId}`, { reads: nullable(open) }),
   getAgentImportJob: (importId: string) => call("GET", JOBS + path`/${importId}`, { reads: job }),
   beginAgentImportUpload: (request: Record<string, unknown>) =>
     call("POST", UPLOADS, { body: request, acceptedHttpStatuses: [201], reads: open }),

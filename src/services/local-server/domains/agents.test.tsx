@@ -68,17 +68,19 @@ test("addresses hold ids as they are, each in its own segment, and nothing that 
   const outcomes = [
     () => client.getAgentConfig("a/../b", "soul.md"),
     () => client.getAgentModelState("a b"),
+    () => client.getLocalSkillFileContent("s", "my notes.md"),
     () => client.listProducedFiles("a b", { cursor: "", q: "", before: 0, category: "all" }),
     () => client.getAgent(".."),
     () => client.deleteAgent(""),
   ].map((ask) => ask().catch((error: Error) => error.message));
-  expect((await Promise.all(outcomes)).slice(3)).toEqual(
+  expect((await Promise.all(outcomes)).slice(4)).toEqual(
     Array(2).fill("an id is missing in the address of a device call"),
   );
   expect(asked().toSorted()).toEqual([
     "GET /api/v1/agent/agents/a%2F..%2Fb/configs/SOUL.MD",
     "GET /api/v1/agent/model-state?agent_id=a+b&scope=agent",
     "GET /api/v1/chat/agents/a%20b/produced-files?before=0",
+    "GET /api/v1/skills/s/file?path=my%20notes.md",
   ]);
 });
 

@@ -1,7 +1,7 @@
 import { openRecord, type ReadBy } from "#shared/readers.ts";
 import { RECORD_ANSWER } from "../answer-limits.ts";
 import type { LocalServerCore } from "../core.ts";
-import { call, type CallLimits, domain, path, run, withQuery } from "../device-call.ts";
+import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import {
   cameraRecordingHistoryPath,
   parseCameraRecordingHistory,
@@ -35,12 +35,11 @@ const calls = domain({
     }),
   stopHardwareCameraRecording: (id: string, sessionId: string, limits: CallLimits = {}) =>
     call("POST", `${cameraPath(id)}/recording/stop`, { ...one, ...limits, body: { session_id: sessionId } }),
-  listHardwareCameraSemanticEvents: (id: string, { eventId, ...limits }: CallLimits & { eventId?: string } = {}) =>
-    call("GET", withQuery(`${cameraPath(id)}/monitoring/events`, eventId ? { event_id: eventId } : { limit: 50 }), {
-      ...one,
-      ...limits,
-      reads: unwrapped(rowsOf("events", open, 1000)),
-    }),
+  listHardwareCameraSemanticEvents: (id: string, { eventId, ...limits }: CallLimits & { eventId?: string } = {}) => {
+    const asked = eventId ? path`event_id=${eventId}` : "limit=50";
+    const reads = unwrapped(rowsOf("events", open, 1000));
+    return call("GET", `${cameraPath(id)}/monitoring/events?${asked}`, { ...one, ...limits, reads });
+  },
   /** Answers what the device has noted, and when. */
   setHardwareCameraEventFeedback: (
     id: string,

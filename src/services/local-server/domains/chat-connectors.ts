@@ -1,7 +1,7 @@
 import { isRecord } from "#shared/readers.ts";
 import { getSessionEpoch, requireSameSession, type SessionEpoch } from "#src/utils/session/index.ts";
 import type { LocalServerCore } from "../core.ts";
-import { call, type CallLimits, domain, path, run, withQuery } from "../device-call.ts";
+import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import { httpStatusOf } from "../missing-route.ts";
 import { capabilityList } from "../probes.ts";
 import { type ConnectorGuideStatus, parseConnectorGuideStatus } from "./connector-guide.ts";
@@ -47,7 +47,8 @@ async function readCapabilities(
   { agentId, timeoutMs = CAPABILITIES_MS, signal }: CapabilityRequest,
 ): Promise<ChatConnectorCapabilitySnapshot | undefined> {
   requireLength(agentId ?? "", 256);
-  const asked = call("GET", withQuery("/api/v1/connectors/chat-capabilities", { agent_id: agentId }), {
+  const ofAgent = agentId ? path`?agent_id=${agentId}` : "";
+  const asked = call("GET", `/api/v1/connectors/chat-capabilities${ofAgent}`, {
     timeoutMs,
     signal,
     reads: (answer) => readSnapshot(answer, agentId),

@@ -1,6 +1,6 @@
 import { finite, flag, isRecord, list, mapped, openRecord, optional, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
-import { call, type CallLimits, domain, path, run, withQuery } from "../device-call.ts";
+import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import { keyed } from "./keyed.ts";
 import { numberOrName } from "./readers.ts";
 
@@ -46,7 +46,7 @@ const calls = domain({
   revokeDavCredential: (id: string | number, limits: CallLimits = {}) =>
     call("DELETE", DAV + path`/credentials/${id}`, limits),
   getAgentDataAccess: (agentId: string, source = "obsidian", limits: CallLimits = {}) =>
-    call("GET", withQuery(accessPath(agentId), { source }), { ...limits, reads: access }),
+    call("GET", accessPath(agentId) + path`?source=${source}`, { ...limits, reads: access }),
   setAgentDataAccess: (agentId: string, level: "read" | "off", source = "obsidian", limits: CallLimits = {}) =>
     call("PUT", accessPath(agentId), { ...limits, body: { source, level }, reads: access }),
   getTunnelState: (limits: CallLimits = {}) => call("GET", `${DAV}/tunnel`, { ...limits, reads: service }),

@@ -1,7 +1,7 @@
 import { list, openRecord, optional, or, text, type ReadBy } from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { cloudAuthorization } from "../auth/cloud-forward-token.ts";
-import { call, type CallLimits, domain, path, run, withQuery } from "../device-call.ts";
+import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import type { Dispatch } from "../request-path.ts";
 
 export const SKILL_INVENTORY_TIMEOUT_MS = 15_000;
@@ -22,7 +22,7 @@ const calls = domain({
   getLocalSkill: (skillId: string) => call("GET", skillPath(skillId), { reads: open }),
   getLocalSkillFiles: (skillId: string) => call("GET", `${skillPath(skillId)}/files`, { reads: open }),
   getLocalSkillFileContent: (skillId: string, file: string) =>
-    call("GET", withQuery(`${skillPath(skillId)}/file`, { path: file }), { reads: skillFile }),
+    call("GET", skillPath(skillId) + path`/file?path=${file}`, { reads: skillFile }),
   enableLocalSkill: (skillId: string, profiles: SkillProfiles = {}) =>
     call("POST", `${skillPath(skillId)}/enable`, { body: profiles, reads: or(open, {}) }),
   disableLocalSkill: (skillId: string, profiles: SkillProfiles = {}) =>
