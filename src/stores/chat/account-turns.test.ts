@@ -52,6 +52,7 @@ test("a snapshot speaks for all sessions, or only for those that it names", () =
   expect(running()).toEqual(["c:tc"]);
   expect(turns().turnPhaseBySession.get("c")).toEqual({ phase: "tool", toolName: "x" });
   turns().clearSession("c", "another turn");
+  turns().clearSession("", "tc");
   expect(running()).toEqual(["c:tc"]);
   turns().clearSession("c");
   expect(running()).toEqual([]);

@@ -157,6 +157,7 @@ export const useTurnStateStore = create<TurnStateStore>((set, get) => ({
   },
 
   clearSession(sessionId, turnId) {
+    if (!sessionId) return;
     const state = get();
     const draft = draftOf(state);
     const owner = turnId && state.turnIdToSession.get(turnId);
