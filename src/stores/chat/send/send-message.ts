@@ -2,6 +2,7 @@ import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { composerAttachmentsOf, composerHolding, isSameAttachment } from "../composer-attachments.ts";
+import { sessionBelongsToAgent } from "../converters/conversation.ts";
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
 import { chatFlows } from "../flows.ts";
 import { registerPendingTurnObserver } from "../observers.ts";
@@ -34,16 +35,15 @@ export async function sendMessage(
 ): Promise<SendResult | undefined> {
   if (isContractMismatchActive()) return undefined;
   const state = useChatStore.getState();
-  const { activeConversationId, pendingQuotesByConv } = state;
   const { preserveActiveConversation: preserveActive = false, sourceIsCurrent } = options;
-  const { targetConversationId: known = activeConversationId } = options;
+  const { targetConversationId: known = shownConversationOf(state, agentId) } = options;
   const chosen = options.includePendingAttachments || [];
   const message = composeMessage(
     {
       text,
       attachments: [...(given ?? []), ...heldFiles(state, chosen)],
       quotes: normalizeQuotedRefs(
-        options.quotes === undefined ? pendingQuotesByConv[known ?? ""] : (options.quotes ?? []),
+        options.quotes === undefined ? state.pendingQuotesByConv[known ?? ""] : (options.quotes ?? []),
       ),
     },
     options,
@@ -66,6 +66,13 @@ export async function sendMessage(
   else if (admitted.userStatus === "queued") chatFlows.drainNextQueued(convId);
   else await dispatch(convId, agentId, admitted);
   return result;
+}
+
+/** Another feature may speak to an agent while the user talks with another one. */
+function shownConversationOf({ activeConversationId, conversationsByAgent }: ChatState, agentId: string) {
+  return sessionBelongsToAgent(activeConversationId, agentId, conversationsByAgent[agentId])
+    ? activeConversationId
+    : null;
 }
 
 /** What is left of the files in their composer. The user may have taken some out since. */
