@@ -34,7 +34,7 @@ export const applyError: Apply = (event, origin) => {
     if (reply || isExpected) applyToReply(event, origin.sessionId, reply ?? newReply(turnId, event.ts));
     // Only the history knows whether there was such a turn.
     else void chatFlows.loadIncrementalHistory(origin.sessionId);
-    endTurn(event, origin, turnId);
+    endTurn(origin, turnId);
   }
 };
 

@@ -80,7 +80,7 @@ async function settleMissedEnd(sessionId: string, turnId: string): Promise<void>
   const end = { type: "turn.end", turn_id: turnId, data: { reason: "stop" } } as const;
   const reply = replyOfTurn(sessionId, turnId);
   if (reply && isRunning(reply)) applyToReply(end, sessionId, reply);
-  endTurn(end, { sessionId, by: "local" }, turnId);
+  endTurn({ sessionId, by: "local" }, turnId);
 }
 
 /** Notes whose message started a turn that this page didn't start itself, when that is certain. */

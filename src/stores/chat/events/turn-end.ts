@@ -1,4 +1,3 @@
-import { type ChatEvent } from "#shared/chat-protocol.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -14,7 +13,7 @@ import { replyOfTurn } from "./hosts.ts";
 import type { EventOrigin } from "./origin.ts";
 
 /** The turn is over and its reply settled. */
-export function endTurn({ type, data }: ChatEvent, { sessionId, by }: EventOrigin, turnId: string): void {
+export function endTurn({ sessionId, by }: EventOrigin, turnId: string): void {
   const reply = replyOfTurn(sessionId, turnId);
   const finalText = reply?.content ?? "";
   if (reply) chatFlows.clearStreamingFlush(reply.id);
@@ -23,15 +22,7 @@ export function endTurn({ type, data }: ChatEvent, { sessionId, by }: EventOrigi
   if (owner?.goesBack && by === "server") chatFlows.retractTurn(sessionId, turnId);
   turnToUserMsg.delete(turnId);
   chatFlows.markTurnEnded(turnId);
-  if (owner) {
-    const failed = type === "error" || data["reason"] === "error";
-    chatFlows.resolveAgentTurnByUserMsg(
-      owner.msgId,
-      failed
-        ? { ok: false, error: "send-failed" }
-        : { ok: true, ...(finalText.trim() && { summary: finalText.trim() }) },
-    );
-  }
+  if (owner) chatFlows.resolveAgentTurnWithReply(owner.msgId, reply);
   const agentId = agentIdForConversation(sessionId);
   chatFlows.markConversationActivity(agentId, sessionId, finalText);
   // The account's socket tells of titles, but it can be away.

@@ -73,7 +73,7 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   }
   applyToReply(event, sessionId, host);
   if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
-  if (isEnd && !hasEnded) endTurn(event, { sessionId, by }, turnId);
+  if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
   if (isEnd && (hasEnded || incomplete.has(turnId) || event.data["reason"] === "error"))
     void chatFlows.loadIncrementalHistory(sessionId);

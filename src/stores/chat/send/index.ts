@@ -2,7 +2,15 @@ import { clearUnsent, startKeepingUnsent } from "../kept/unsent.ts";
 import { askToStop, cancelCurrentTurn } from "./cancel.ts";
 import { dispatchQueuedTurn } from "./dispatch.ts";
 import { sendMessage } from "./send-message.ts";
-import { rejectAgentTurnWaiters, resolveAgentTurnByUserMsg, sendToAgent, sendToAgentAndWait } from "./to-agent.ts";
+import {
+  isAgentTurnAwaited,
+  rejectAgentTurnWaiters,
+  resolveAgentTurnByUserMsg,
+  resolveAgentTurnFromHistory,
+  resolveAgentTurnWithReply,
+  sendToAgent,
+  sendToAgentAndWait,
+} from "./to-agent.ts";
 import { dispatchTurnIntent, repeatUnprovenAnswers } from "./turn-intents.ts";
 
 export const sendFlows = {
@@ -12,7 +20,10 @@ export const sendFlows = {
   repeatUnprovenAnswers,
   sendToAgent,
   sendToAgentAndWait,
+  isAgentTurnAwaited,
   resolveAgentTurnByUserMsg,
+  resolveAgentTurnWithReply,
+  resolveAgentTurnFromHistory,
   rejectAgentTurnWaiters,
   cancelCurrentTurn,
   askToStop,

@@ -2,9 +2,11 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { sessionBelongsToAgent } from "../converters/conversation.ts";
+import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import type { MessageAttachment } from "../timeline/records.ts";
+import { isFailed } from "../timeline/body.ts";
+import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { isUserMessage } from "../turns.ts";
 import type {
   AgentMessage,
@@ -76,6 +78,22 @@ export function resolveAgentTurnByUserMsg(userMsgId: string, outcome: AgentTurnO
   waiters.delete(userMsgId);
   resolve?.(outcome);
 }
+
+/** Answers them with what the turn has said. */
+export function resolveAgentTurnWithReply(userMsgId: string, reply: Message | undefined): void {
+  const summary = reply?.content.trim();
+  const outcome: AgentTurnOutcome = { ok: true, ...(summary && { summary }) };
+  resolveAgentTurnByUserMsg(userMsgId, reply && isFailed(reply) ? failure("send-failed") : outcome);
+}
+
+/** The same for a turn that has ended unheard. What it said is in the device's history. */
+export async function resolveAgentTurnFromHistory(convId: string, turnId: string, userMsgId: string): Promise<void> {
+  if (!waiters.has(userMsgId)) return;
+  await chatFlows.loadIncrementalHistory(convId);
+  resolveAgentTurnWithReply(userMsgId, replyOfTurn(convId, turnId));
+}
+
+export const isAgentTurnAwaited = (userMsgId: string): boolean => waiters.has(userMsgId);
 
 export function rejectAgentTurnWaiters(): void {
   for (const userMsgId of waiters.keys()) resolveAgentTurnByUserMsg(userMsgId, failure("interrupted"));

@@ -10,7 +10,7 @@ import { useConnectionStore } from "../../connection/index.ts";
 import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
-import { agentIdForConversation, getTurnIdForConv, isPendingTurn } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 
 /** Sockets beside the focused one: for one operation in another session, or for a turn that runs out of sight. */
 
@@ -109,14 +109,16 @@ function followWinner(agentId: string, sessionId: string, turnId: string): void 
 }
 
 /**
- * Out of sight, somebody has to hear the end of each turn that messages wait for, and the proof of each message. The
- * account's events tell of ends, too, but they can be away.
+ * Out of sight, somebody has to hear the end of each turn that messages or another feature wait for, and the proof of
+ * each message. The account's events tell of ends, too, but they can be away.
  */
 function needsLine(sessionId: string): boolean {
   const turnId = getTurnIdForConv(sessionId);
   const isRunning = turnId !== null && !isPendingTurn(turnId);
   const isWaitedFor = useChatStore.getState().messageQueue[sessionId] !== undefined;
+  const owner = turnToUserMsg.get(turnId ?? "");
   return (
+    (isRunning && owner !== undefined && chatFlows.isAgentTurnAwaited(owner.msgId)) ||
     (isWaitedFor && (isRunning || chatFlows.isConcurrentTurnBlocked(sessionId))) ||
     (isRunning && getDeliveryReceiptForSession(sessionId) !== undefined)
   );
