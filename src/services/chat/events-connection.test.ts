@@ -11,6 +11,7 @@ test.each([
     "/ws/events?v=1&token=new&client=web&contract_version=4",
   ],
   ["/device/ws/chat", "/device/ws/events?v=1&contract_version=4&token=new"],
+  ["/device/ws/events", "/device/ws/events?v=1&contract_version=4&token=new"],
   ["/other", "/ws/events?v=1&contract_version=4&token=new"],
 ])("the account's socket for %s", (chat, events) => {
   expect(buildEventsUrl(`ws://device:9${chat}`, "new")).toBe(`ws://device:9${events}`);

@@ -9,7 +9,8 @@ const LONGEST_BACKOFF_MS = 60_000;
 /** The account's socket stands beside the chat's, on the same way to the device. */
 export function buildEventsUrl(wsUrl: string, token?: string): string {
   const url = new URL(wsUrl);
-  url.pathname = url.pathname.endsWith("/ws/chat") ? url.pathname.replace(/chat$/, "events") : "/ws/events";
+  const path = url.pathname.replace(/\/ws\/chat$/, "/ws/events");
+  url.pathname = path.endsWith("/ws/events") ? path : "/ws/events";
   url.searchParams.set("v", "1");
   url.searchParams.set(CHAT_UI_CONTRACT_VERSION_QUERY, String(CHAT_CONTRACT_VERSION));
   if (token) url.searchParams.set("token", token);
