@@ -313,7 +313,7 @@ test("Stop without any way to the device is told to it as soon as there is one",
   await device.settled();
   await chat().cancelCurrentTurn(A);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([isIdle(), frames("chat.cancel")]).toEqual([true, []]);
+  expect([isIdle(), frames("chat.cancel"), replyIn()?.turnFinishedAtSource]).toEqual([true, [], "estimated"]);
   device.lan = true;
   await device.settled();
   await vi.advanceTimersByTimeAsync(30_000);

@@ -34,6 +34,8 @@ export type Told = {
   host: Message;
   turnId: string | undefined;
   at: number;
+  /** Whether the device said when, or this computer reckons it. */
+  atSource: "server" | "estimated";
   /** The frame's fan-out number, when it has one. */
   reach: { lastFanoutSeq?: number };
 };
@@ -55,6 +57,7 @@ export function liveBatch(frame: ChatEvent, host: Message, clock: FrameClock): L
     host,
     turnId: frame.turn_id || undefined,
     at: validTime(frame.ts) ? frame.ts : deviceTime(host, clock.now),
+    atSource: validTime(frame.ts) ? "server" : "estimated",
     reach: seq === undefined ? {} : { lastFanoutSeq: seq },
   };
   const change = changes[frame.type]?.(told);

@@ -5,7 +5,8 @@ import { failedReply } from "./history-errors.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
 import { someText } from "./wire-items.ts";
 
-export function turnEnd({ data, host, at, reach }: Told): Change {
+export function turnEnd(told: Told): Change {
+  const { data, host, at } = told;
   const aborted = data["reason"] === "interrupt";
   const failed = data["reason"] === "error";
   const body = someText(data["final_text"]) ?? textSoFar(host);
@@ -15,25 +16,26 @@ export function turnEnd({ data, host, at, reach }: Told): Change {
     turn: {
       agentStatus: failed ? "error" : "done",
       ...(aborted && { aborted }),
-      ...ended(body, at, reach),
+      ...ended(body, told),
       ...(isUnexplained && failedReply(chatErrorPresentation(), body)),
     },
     seal: { at, aborted: aborted || failed, text: true, tools: true },
   };
 }
 
-export function turnFailure({ data, host, at, reach }: Told): Change {
+export function turnFailure(told: Told): Change {
+  const { data, host, at } = told;
   const recoverable = typeof data["recoverable"] === "boolean" ? data["recoverable"] : undefined;
   const [message, reason] = [data["message"], data["reason"]].map(someText);
   const presentation = chatErrorPresentation(data["code"], message, recoverable, reason);
   const body = textSoFar(host);
   return {
-    turn: { agentStatus: "error", ...ended(body, at, reach), ...failedReply(presentation, body, recoverable) },
+    turn: { agentStatus: "error", ...ended(body, told), ...failedReply(presentation, body, recoverable) },
     seal: { at, aborted: true, text: true, tools: true },
   };
 }
 
-function ended(content: string, at: number, reach: Told["reach"]): MessagePatch {
+function ended(content: string, { at, atSource, reach }: Told): MessagePatch {
   return {
     content,
     historyBodyAuthority: content === "" ? undefined : { source: "live", ...reach },
@@ -45,6 +47,6 @@ function ended(content: string, at: number, reach: Told["reach"]): MessagePatch 
     awaitingQuestionItemId: undefined,
     resumeQuestionTarget: undefined,
     turnFinishedAt: at,
-    turnFinishedAtSource: "server",
+    turnFinishedAtSource: atSource,
   };
 }

@@ -104,6 +104,13 @@ test("the device's clock is taken from the first frame that isn't a replay", () 
   expect(told(begun, { ...start, ts: 9000 })).toBe(begun);
 });
 
+test("an end that the device hasn't told is in its time all the same, and gives way to the one that it tells", () => {
+  const unheard: ChatEvent = { type: "turn.end", turn_id: "t", data: { reason: "interrupt" } };
+  const stopped = told(host, frame("turn.start", {}), unheard);
+  expect(stopped).toMatchObject({ aborted: true, turnStartedAt: 5000, turnFinishedAt: 5000 });
+  expect(told(stopped, { ...unheard, ts: 7000 })).toMatchObject({ turnFinishedAt: 7000 });
+});
+
 const asks = (id: string, state = "pending") => frame("approval", { approval_id: id, state });
 
 test("answers go to the question that was asked, also when it is asked again", () => {

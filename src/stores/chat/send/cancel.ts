@@ -48,10 +48,7 @@ function bailoutCancelledTurn(turnId: string, convId: string, agentId: string): 
   console.warn("[chat] cancel bailout: no turn.end after stop; sealing locally", turnId);
   noteUnheardStop(turnId);
   const data = { reason: "interrupt", session_id: convId, agent_id: agentId };
-  chatFlows.applyChatEvent(
-    { type: "turn.end", turn_id: turnId, ts: Date.now(), data },
-    { sessionId: convId, by: "local" },
-  );
+  chatFlows.applyChatEvent({ type: "turn.end", turn_id: turnId, data }, { sessionId: convId, by: "local" });
 }
 
 /** Stops a turn of a conversation that has no socket here: over one of its own, and over the device's API. */
