@@ -50,6 +50,22 @@ test("a message from long ago is found, and from there one reads on to the newes
   expect(texts()).toEqual(expected);
 });
 
+test.each([
+  [500, 0],
+  // More than the list takes: what is shown isn't given up for what came before it.
+  [700, 500],
+])("of a turn with %s steps the ones that its page had left out come when they are asked for", async (count, first) => {
+  const steps = Array.from({ length: count }, (_, at) => ({ say: `Step ${at}` }));
+  await chatForTest({ sessions: [{ agent: "main", id: SESSION, turns: [{ user: "Work", steps }] }] });
+  await load();
+  const turn = () => messages().at(-1);
+  const shown = () => turn()?.activities?.map((row) => (row.kind === "text" ? row.text : row.kind));
+  expect([shown()?.length, turn()?.activitiesTruncated]).toEqual([200, true]);
+  expect(await chat().loadTurnActivities(SESSION, turn()?.turnId ?? "")).toBe(first === 0);
+  expect(shown()).toEqual(steps.slice(first).map(({ say }) => say));
+  expect(turn()?.activitiesTruncated ?? false).toBe(first > 0);
+});
+
 test("after an absence one small delta makes the conversation right again", async () => {
   const { device, asked } = await long(30);
   await load();

@@ -1,8 +1,9 @@
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { ChatActivityPage, LocalServerClient } from "#src/services/local-server/index.ts";
 import { activitiesBatch, pageBatch } from "../converters/history.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
 import { reduce } from "../timeline/reduce.ts";
+import { MAX_TURN_ROWS } from "../timeline/turn-items.ts";
 import { windowGaps } from "../timeline/window.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { without } from "../without.ts";
@@ -11,7 +12,6 @@ import { isLoading, load } from "./loads.ts";
 import { loadTail, PAGE } from "./tail.ts";
 
 const ACTIVITIES = 200;
-const MOST_ACTIVITY_PAGES = 10;
 const MARKS = { older: "loadingOlderByConv", newer: "loadingNewerByConv" } as const;
 
 /** The page before the first message that is there. False when none came. */
@@ -56,24 +56,36 @@ const mark = (convId: string, page: "older" | "newer", isOn: boolean) =>
     return { [MARKS[page]]: isOn ? { ...marked, [convId]: true } : without(marked, convId) };
   });
 
-/** The steps of one turn that its page had left out. */
+/**
+ * The steps of one turn that its page had left out, from the first one on. True when they are there. A turn with more
+ * than the list takes stays as it is: its newest steps would have to go.
+ */
 export async function loadTurnActivities(convId: string, turnId: string): Promise<boolean> {
   const agentId = agentIdForConversation(convId);
   if (!agentId) return false;
-  let cursor: string | undefined;
-  for (let page = 0; page < MOST_ACTIVITY_PAGES; page++) {
+  const pages: ChatActivityPage[] = [];
+  for (;;) {
+    const cursor = pages.at(-1)?.next_cursor;
     const outcome = await load({
       kind: "activities",
       agentId,
       convId,
       turnId,
       ask: (client) => client.getChatSessionTurnActivities(agentId, convId, turnId, { cursor, limit: ACTIVITIES }),
-      take: (answer) => {
-        foldHistory(convId, (messages, window) => reduce(messages, activitiesBatch(answer, window)));
-        cursor = answer.next_cursor;
+      take: (page) => {
+        pages.push(page);
+        if (isLast(page) && fit(pages))
+          foldHistory(convId, (messages, window) =>
+            pages.reduce((all, one) => reduce(all, activitiesBatch(one, window)), messages),
+          );
       },
     });
-    if (outcome !== "loaded" || !cursor) return outcome === "loaded";
+    if (outcome !== "loaded" || !fit(pages)) return false;
+    if (pages.some(isLast)) return true;
   }
-  return true;
 }
+
+const isLast = ({ activities, next_cursor }: ChatActivityPage): boolean => activities.length === 0 || !next_cursor;
+
+const fit = (pages: readonly ChatActivityPage[]): boolean =>
+  pages.reduce((rows, { activities }) => rows + activities.length, 0) <= MAX_TURN_ROWS;

@@ -8,7 +8,7 @@ import { sameActivityRow } from "./row-identity.ts";
 import { rankOfRow } from "./status-rank.ts";
 
 /** How many rows a turn keeps over all its hosts. */
-const MAX_TURN_ROWS = 600;
+export const MAX_TURN_ROWS = 600;
 
 type PageFacts = {
   /** The rows come from a page that was read before another one. */

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useMemo } from "react";
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useId, useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
@@ -74,6 +74,11 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
     () => ({ terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal, renderReply, renderMedia }),
     [terminal, messageId, turnKey, scope, turnId, sessionId, agentId, softReveal, renderMedia],
   );
+
+  const lacksSteps = terminal && disclosure.expanded && message.activitiesTruncated === true;
+  useEffect(() => {
+    if (lacksSteps && sessionId && turnId) void useChatStore.getState().loadTurnActivities(sessionId, turnId);
+  }, [lacksSteps, sessionId, turnId]);
 
   const region = useId();
   const isPublic = hostBody || model.rows.length > 0 || messageHasPublicTurnSurface(message);

@@ -51,6 +51,17 @@ async function open(
   return { ...home, sent, view: render(<Conversation />) };
 }
 
+test("who opens the steps of a long turn finds all of them", async () => {
+  const steps = Array.from({ length: 230 }, () => ({ tool: "read_file" }));
+  const { view } = await open([], async ({ client, device }) => {
+    device.startTurn(CONV, [...steps, { say: "Done." }]);
+    const last = async () => (await client.getChatSessionHistory("main", CONV)).messages.at(-1)?.["content"];
+    await until(async () => (await last()) === "Done.");
+  });
+  await userEvent.click(await view.findByRole("button", { name: /Took|Worked/ }));
+  await until(() => view.queryAllByText("Read a file").length === 230);
+});
+
 test("an approval is given once, however often its button is pressed, and stands in its turn", async () => {
   const { view, sent } = await open([
     { steps: [{ approve: "Delete 3 files?", on: { approve: [{ say: "Deleted." }], else: [{ say: "Kept." }] } }] },
