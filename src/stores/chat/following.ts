@@ -6,6 +6,7 @@ import { chatFlows } from "./flows.ts";
 import { followDevice } from "./follow-device.ts";
 import { keepComposers } from "./kept/composers.ts";
 import { keepTexts } from "./kept/texts.ts";
+import { prepareNextChats } from "./sessions/next-chat.ts";
 import { followOtherWindows } from "./sessions/other-windows.ts";
 import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
 
@@ -21,6 +22,7 @@ export function startFollowing(): void {
   keepTexts();
   chatFlows.startBackgroundLines();
   chatFlows.sendQueuesOnConnection();
+  prepareNextChats();
   startEventsConnection();
   startStreamLivenessSupervisor();
 }

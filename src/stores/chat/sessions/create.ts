@@ -10,7 +10,7 @@ import { currentChatResourceKey } from "../principal.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import { isChatSessionUnavailable } from "./availability.ts";
-import { takePooledNewSession } from "./new-session-pool.ts";
+import { sessionOnItsWay, takePooledNewSession } from "./new-session-pool.ts";
 import { sessionConnectorOverrideAuthorityKey } from "./route-receipt.ts";
 
 const MOST_AWAITING = 64;
@@ -37,6 +37,7 @@ export async function createSession(agentId: string, options: CreateSessionOptio
   assertCurrentAuthority();
   if (activate) useChatStore.setState({ creatingNewSession: true });
   try {
+    await sessionOnItsWay(agentId);
     const sessionId = takePooledNewSession(agentId) ?? (await client.createChatSession(agentId)).id;
     assertCurrentAuthority(sessionId);
     if (options.consumeProvisionalConnectorOverrides) {

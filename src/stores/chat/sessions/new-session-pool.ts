@@ -21,7 +21,7 @@ type PooledSession = {
 
 const pooled = new BoundedMap<string, PooledSession>(MAX_POOLED_AGENTS, (_, agentId) => wantedModels.delete(agentId));
 const wantedModels = new Map<string, string>();
-const underWay = new Map<string, Owner>();
+const underWay = new Map<string, Promise<void>>();
 /** What was asked for before a sign-out must not arrive after it. */
 let generation = 0;
 
@@ -52,12 +52,11 @@ export function prefetchNewSession(
   const model = modelId?.trim();
   if (model) wantedModels.set(agentId, model);
   if (pooled.has(agentId)) void warm(agentId);
-  else if (!isUnderWay) void make(agentId, context);
+  else if (!isUnderWay) underWay.set(agentId, make(agentId, context));
 }
 
 async function make(agentId: string, { client, owner }: Context): Promise<void> {
   const own = generation;
-  underWay.set(agentId, owner);
   try {
     const { id: sessionId } = await client.createChatSession(agentId);
     if (own !== generation || !isOwner(owner)) return;
@@ -66,7 +65,7 @@ async function make(agentId: string, { client, owner }: Context): Promise<void> 
   } catch {
     // The first message makes the session itself, and tells when that fails.
   } finally {
-    if (underWay.get(agentId) === owner) underWay.delete(agentId);
+    if (own === generation) underWay.delete(agentId);
     if (own === generation && !pooled.has(agentId)) wantedModels.delete(agentId);
   }
 }
@@ -90,6 +89,9 @@ function forget(agentId: string): void {
   pooled.delete(agentId);
   wantedModels.delete(agentId);
 }
+
+/** Settles when the agent's next session has come, or won't. */
+export const sessionOnItsWay = (agentId: string): Promise<void> | undefined => underWay.get(agentId);
 
 /** The session that was made ahead, once; null when there is none for this account and device. */
 export function takePooledNewSession(agentId: string): string | null {

@@ -1,11 +1,15 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { LocalServerError } from "#src/services/local-server/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
+import { useWorkspaceStore } from "../../workspace/index.ts";
+import { newAgentDraftKey } from "../composer-keys.ts";
+import { useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { isSessionGoneError, markConversationUnavailable } from "./availability.ts";
+import { prepareNextChats } from "./next-chat.ts";
 
 const LIST = "/api/v1/chat/agents/main/sessions";
 const id = (name: string) => `morvane:u1:main:${name}`;
@@ -138,6 +142,26 @@ test("a session is made ahead, and given only to the account and device that it 
   await chat().createSession("main", { activate: false, title: "Guide" });
   expect([created(), chat().activeConversationId]).toEqual([3, null]);
   await until(() => titles().includes("Guide"));
+});
+
+test("a chat's session is there before its first message is written to the end", async () => {
+  const { asked, world, device } = await chatForTest({ sessions: [stored("a")] });
+  onTestFinished(prepareNextChats());
+  useWorkspaceStore.setState({ currentAgentId: "main" });
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  await chat().fetchSessions("main");
+  const created = () => asked().filter((request) => request === `POST ${LIST}`).length;
+  const composer = newAgentDraftKey("u1", device.sn, "main");
+  expect(created()).toBe(0);
+  device.fail(`POST ${LIST}`, { hold: "session" });
+  for (const text of ["H", "Hello"]) useDraftStore.getState().setDraft(composer, text);
+  await world.holds.held("session");
+  // Who is quicker than the device gets the same one.
+  const first = chat().createSession("main");
+  world.holds.release("session");
+  const sessionId = await first;
+  expect([chat().activeConversationId, created()]).toEqual([sessionId, 1]);
+  useDraftStore.getState().clearAll();
 });
 
 test("200 conversations that vanished harm nothing", async () => {
