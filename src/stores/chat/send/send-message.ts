@@ -2,7 +2,6 @@ import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { composerAttachmentsOf, composerHolding, isSameAttachment } from "../composer-attachments.ts";
-import { sessionBelongsToAgent } from "../converters/conversation.ts";
 import { normalizeQuotedRefs } from "../converters/quotes.ts";
 import { chatFlows } from "../flows.ts";
 import { registerPendingTurnObserver } from "../observers.ts";
@@ -10,7 +9,7 @@ import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { turnFeedback } from "../turn-feedback.ts";
-import { getTurnIdForConv, pendingTurnId, turnToUserMsg } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv, pendingTurnId, turnToUserMsg } from "../turns.ts";
 import { admitMessage, consumePendingQuotes } from "./admission.ts";
 import { dispatchMessage } from "./dispatch.ts";
 import { composeMessage } from "./message.ts";
@@ -36,7 +35,7 @@ export async function sendMessage(
   if (isContractMismatchActive()) return undefined;
   const state = useChatStore.getState();
   const { preserveActiveConversation: preserveActive = false, sourceIsCurrent } = options;
-  const { targetConversationId: known = shownConversationOf(state, agentId) } = options;
+  const { targetConversationId: known = shownConversationOf(agentId) } = options;
   const chosen = options.includePendingAttachments || [];
   const message = composeMessage(
     {
@@ -69,10 +68,10 @@ export async function sendMessage(
 }
 
 /** Another feature may speak to an agent while the user talks with another one. */
-function shownConversationOf({ activeConversationId, conversationsByAgent }: ChatState, agentId: string) {
-  return sessionBelongsToAgent(activeConversationId, agentId, conversationsByAgent[agentId])
-    ? activeConversationId
-    : null;
+function shownConversationOf(agentId: string): string | null {
+  const { activeConversationId: shown } = useChatStore.getState();
+  const owner = shown && agentIdForConversation(shown);
+  return owner && owner !== agentId ? null : shown;
 }
 
 /** What is left of the files in their composer. The user may have taken some out since. */
