@@ -56,12 +56,17 @@ test.each([
   [700, 500],
 ])("of a turn with %s steps the ones that its page had left out come when they are asked for", async (count, first) => {
   const steps = Array.from({ length: count }, (_, at) => ({ say: `Step ${at}` }));
-  await chatForTest({ sessions: [{ agent: "main", id: SESSION, turns: [{ user: "Work", steps }] }] });
+  const { device } = await chatForTest({
+    sessions: [{ agent: "main", id: SESSION, turns: [{ user: "Work", steps }] }],
+  });
   await load();
   const turn = () => messages().at(-1);
   const shown = () => turn()?.activities?.map((row) => (row.kind === "text" ? row.text : row.kind));
   expect([shown()?.length, turn()?.activitiesTruncated]).toEqual([200, true]);
-  expect(await chat().loadTurnActivities(SESSION, turn()?.turnId ?? "")).toBe(first === 0);
+  const rest = () => chat().loadTurnActivities(SESSION, turn()?.turnId ?? "");
+  const activities = `${HISTORY.replace(/history$/, "turns")}/${turn()?.turnId}/activities`;
+  device.fail(activities, { status: 404, json: { code: 404, msg: "turn not found in session" } });
+  expect([await rest(), chat().historyLoadFailureByConv, await rest()]).toEqual([false, {}, first === 0]);
   expect(shown()).toEqual(steps.slice(first).map(({ say }) => say));
   expect(turn()?.activitiesTruncated ?? false).toBe(first > 0);
 });

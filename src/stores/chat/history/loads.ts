@@ -77,7 +77,8 @@ export async function load<Answer>({
   } catch (error) {
     if (!isCurrent() || request.isStale()) return "dropped";
     if (isSessionOwnershipMismatchError(error)) clearRouteAfterOwnershipMismatch(convId);
-    else if (isSessionGoneError(error)) {
+    // A device says much the same of a turn that only it has forgotten.
+    else if (kind !== "activities" && isSessionGoneError(error)) {
       takeUnsentAlong(convId);
       markConversationUnavailable(convId);
       void chatFlows.fetchSessions(agentId);
