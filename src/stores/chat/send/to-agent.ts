@@ -7,6 +7,7 @@ import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "../timeline/body.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
+import { isTerminal } from "../timeline/status-rank.ts";
 import { isUserMessage } from "../turns.ts";
 import type {
   AgentMessage,
@@ -90,7 +91,8 @@ export function resolveAgentTurnWithReply(userMsgId: string, reply: Message | un
 export async function resolveAgentTurnFromHistory(convId: string, turnId: string, userMsgId: string): Promise<void> {
   if (!waiters.has(userMsgId)) return;
   await chatFlows.loadIncrementalHistory(convId);
-  resolveAgentTurnWithReply(userMsgId, replyOfTurn(convId, turnId));
+  const reply = replyOfTurn(convId, turnId);
+  if (reply && isTerminal(reply)) resolveAgentTurnWithReply(userMsgId, reply);
 }
 
 export const isAgentTurnAwaited = (userMsgId: string): boolean => waiters.has(userMsgId);
