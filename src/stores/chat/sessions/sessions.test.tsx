@@ -4,7 +4,7 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { newAgentDraftKey } from "../composer-keys.ts";
-import { useDraftStore } from "../drafts/index.ts";
+import { syncDraftScope, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -150,6 +150,7 @@ test("a chat's session is there before its first message is written to the end",
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
   await chat().fetchSessions("main");
+  syncDraftScope();
   const created = () => asked().filter((request) => request === `POST ${LIST}`).length;
   const composer = newAgentDraftKey("u1", device.sn, "main");
   expect(created()).toBe(0);
