@@ -6,7 +6,10 @@ import { mapOutsideCode, protectedRanges } from "./code-ranges.ts";
  */
 type Formula = { start: number; end: number; body: string; display: boolean; dollars: boolean };
 
-const OPENER = /\\[([]|\$+/g;
+const ADDRESS = String.raw`https?:\/\/[!-;=-~]*`;
+/** What may open a formula, and the addresses of links, in which the same characters open none. */
+const OPENER = new RegExp(String.raw`\\[([]|\$+|(?<!\\)\]\((?:\\.|[^\s\\)])*|${ADDRESS}`, "g");
+const DOLLAR = new RegExp(String.raw`\$|${ADDRESS}`, "g");
 const MAY_HOLD_MATH = /\$|\\[([]/;
 
 /** Whether the backslash or dollar sign at the offset is itself escaped. */
@@ -38,6 +41,7 @@ function findFormulas(text: string): Formula[] {
   const missing = new Set<string>();
   for (let match = opener.exec(text); match; match = opener.exec(text)) {
     const [mark] = match;
+    if (!/^[\\$]/.test(mark)) continue;
     const dollars = mark[0] === "$";
     const escaped = isEscaped(text, match.index);
     if (mark.length > 2 || (dollars && escaped)) continue;
@@ -62,7 +66,7 @@ function findFormulas(text: string): Formula[] {
 function protectCurrencySegment(text: string): string {
   if (!text.includes("$")) return text;
   const escapeDollars = (between: string) =>
-    between.replace(/\$/g, (sign, at: number) => (isEscaped(between, at) ? sign : `\\${sign}`));
+    between.replace(DOLLAR, (sign, at: number) => (sign !== "$" || isEscaped(between, at) ? sign : `\\${sign}`));
   let result = "";
   let from = 0;
   for (const { start, end, dollars } of findFormulas(text)) {

@@ -34,6 +34,8 @@ test.each([
   ["共$5（约$3），$a+b$", "共\\$5（约\\$3），$a+b$"],
   ["$5 ($x$ each)", "\\$5 ($x$ each)"],
   ["`\\(a\\) $5` and \\$5", "`\\(a\\) $5` and \\$5"],
+  [String.raw`[a](https://x.test/b_\(c\)) \(d\)`, String.raw`[a](https://x.test/b_\(c\)) $d$`],
+  ["https://x.test/?$a=1&$b=2, $5 or $x$", "https://x.test/?$a=1&$b=2, \\$5 or $x$"],
 ])("formulas of %j", (source, normal) => {
   expect(normalizeMathDelimiters(source)).toBe(normal);
 });
