@@ -50,6 +50,7 @@ test.each([
   ["a tab in a variable", [{ ...template, variables: { a: "b\tc" } }], undefined],
   ["a variable for a key", [{ ...template, variables: { apiKey: "" } }], undefined],
   ["a template", [template], 2],
+  ["a template that needs nothing", [{ ...template, variables: null }], 2],
 ])("%s", (_, values, version) => {
   expect(read(...values)?.version).toBe(version);
 });

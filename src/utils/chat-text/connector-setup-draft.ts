@@ -110,7 +110,7 @@ export function hasForbiddenCredentialFields(value: unknown): boolean {
 
 /** All variables or, if a single one is doubtful, none. */
 export function safeTemplateVariables(value: unknown): Record<string, string> | undefined {
-  if (value === undefined) return {};
+  if (value === undefined || value === null) return {};
   if (!isRecord(value)) return undefined;
   const entries = Object.entries(value);
   const isSafe = ([key, member]: [string, unknown]) =>
