@@ -50,6 +50,7 @@ test.each([
   ["a newer version", { version: 2 }],
   ["a control character", { reason: "a\u0007" }],
   ["past its time", { expires_at: 1 }],
+  ["a source that is no text", { source_turn_id: 7 }],
 ])("%s shows the text for other readers", (_, change) => {
   expect(parseCreationRecommendationEnvelope(`Done.\n${envelope(change)}`)).toEqual({
     body: "Done.\n\nShall I remind you?",

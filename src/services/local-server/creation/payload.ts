@@ -5,6 +5,7 @@ import {
   flag,
   list,
   mapped,
+  nullable,
   oneOf,
   optional,
   or,
@@ -12,6 +13,7 @@ import {
   type Reader,
   readJson,
   record,
+  sound,
   text,
 } from "#shared/readers.ts";
 
@@ -22,20 +24,23 @@ const id = safeText(160);
 const fraction = mapped(finite, (value) => (value >= 0 && value <= 1 ? value : undefined));
 
 const recommendation = mapped(
-  record({
-    version: constant(1),
-    type: constant("creation_recommendation"),
-    creation_type: oneOf("agent", "skill", "task"),
-    title: id,
-    reason: safeText(500),
-    dedup_key: safeText(240),
-    proposal_id: id,
-    expires_at: finite,
-    confidence: fraction,
-    action_receipts: or(flag, false),
-    evidence_turn_ids: or(list(id, 8), []),
-    source_turn_id: optional(id),
-  }),
+  sound(
+    record({
+      version: constant(1),
+      type: constant("creation_recommendation"),
+      creation_type: oneOf("agent", "skill", "task"),
+      title: id,
+      reason: safeText(500),
+      dedup_key: safeText(240),
+      proposal_id: id,
+      expires_at: finite,
+      confidence: fraction,
+      action_receipts: or(flag, false),
+      evidence_turn_ids: or(list(id, 8), []),
+      source_turn_id: optional(id),
+    }),
+    { action_receipts: nullable(flag), source_turn_id: nullable(id) },
+  ),
   (read) => ({
     version: read.version,
     type: read.type,
