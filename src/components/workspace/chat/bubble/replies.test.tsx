@@ -5,6 +5,7 @@ import { isRecord } from "#shared/readers.ts";
 import type { Scenario } from "#sim/device/scenario/steps.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
@@ -288,4 +289,17 @@ test("what is only a card has no words to copy", async () => {
 test("the user's own words are copied as they are", () => {
   const words = "  <think> is no answer\n";
   expect([buildMessageActionText(words, false), buildMessageActionText(words, true)]).toEqual([words, ""]);
+});
+
+test("a stored answer that broke off says so once", () => {
+  const content = "The answer broke off. Try again to get all of it.";
+  const payload = { code: "stream_read", cta: "retry", reason: "", recoverable: true, will_retry: false };
+  const chatAttachments = [{ id: "n", kind: "interactive.notice", v: 1, state: "active", payload }];
+  const message: Message = { id: "a", role: "agent", agentStatus: "error", content, createdAt: "", chatAttachments };
+  const { container } = render(
+    <MessageContext value={surroundings}>
+      <MessageBubble message={message} />
+    </MessageContext>,
+  );
+  expect(container.textContent.split(content)).toHaveLength(2);
 });
