@@ -63,12 +63,15 @@ export function stripTrailingProducedMediaReferences(
 /** From the first mark of a line to its last: of "`a` and `b`" nothing goes, for "`a` and" would say nothing. */
 const ENDS_IN_CODE = /^([^`]*)(`+)(?!`)(.*[^`])\2[ \t]*$/;
 
+/** A list's item that only named the picture goes as a whole. */
+const withoutBareMark = (line: string): string => line.trimEnd().replace(/^\s*(?:[-*+]|\d{1,9}[.)])$/, "");
+
 function withoutTrailingReference(line: string, references: string[]): string {
   const [, before = "", , code = ""] = ENDS_IN_CODE.exec(line) ?? [];
-  if (references.includes(code.trim())) return before.trimEnd();
+  if (references.includes(code.trim())) return withoutBareMark(before);
   const text = line.trimEnd();
   const reference = references.find(
     (candidate) => text.endsWith(candidate) && !/\S$/.test(text.slice(0, -candidate.length)),
   );
-  return reference ? text.slice(0, -reference.length).trimEnd() : line;
+  return reference ? withoutBareMark(text.slice(0, -reference.length)) : line;
 }

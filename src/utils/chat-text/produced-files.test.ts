@@ -107,6 +107,7 @@ test.each([
   ["Look 📷 here: chart.png\n\n\n\nDone.", "Look 📷 here:\n\nDone."],
   ["```\nchart.png\n```\nsee chart.png", "```\nchart.png\n```\nsee"],
   ["`notes.md` and `chart.png`", "`notes.md` and `chart.png`"],
+  ["It shows:\n\n- `chart.png`\n- the rest", "It shows:\n\n- the rest"],
   ["nothing 📷", "nothing 📷"],
   ["heatchart.png", "heatchart.png"],
   ["sheet.pdf", "sheet.pdf"],

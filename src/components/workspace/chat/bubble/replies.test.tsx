@@ -291,15 +291,29 @@ test("the user's own words are copied as they are", () => {
   expect([buildMessageActionText(words, false), buildMessageActionText(words, true)]).toEqual([words, ""]);
 });
 
-test("a stored answer that broke off says so once", () => {
-  const content = "The answer broke off. Try again to get all of it.";
-  const payload = { code: "stream_read", cta: "retry", reason: "", recoverable: true, will_retry: false };
-  const chatAttachments = [{ id: "n", kind: "interactive.notice", v: 1, state: "active", payload }];
-  const message: Message = { id: "a", role: "agent", agentStatus: "error", content, createdAt: "", chatAttachments };
+const brokeOff = "The answer broke off. Try again to get all of it.";
+const picture = { path: "/data/agents/main/output/Chart.png", name: "Chart.png", size: 9, mtime: 1, type: "image" };
+test.each<[string, Partial<Message>, string, Record<string, unknown>]>([
+  [
+    "a stored answer that broke off",
+    { agentStatus: "error", content: brokeOff },
+    brokeOff,
+    { code: "stream_read", cta: "retry", reason: "", recoverable: true, will_retry: false },
+  ],
+  [
+    "an answer whose picture stands below it",
+    { agentStatus: "done", content: "Here it is:\n`Chart.png`" },
+    "Chart.png",
+    { source: "produced", items: [picture] },
+  ],
+])("%s says so once", (_, answer, words, payload) => {
+  const kind = "cta" in payload ? "interactive.notice" : "content.media";
+  const chatAttachments = [{ id: "n", kind, v: 1, state: "active", payload }];
+  const message: Message = { id: "a", role: "agent", content: "", createdAt: "", chatAttachments, ...answer };
   const { container } = render(
     <MessageContext value={surroundings}>
       <MessageBubble message={message} />
     </MessageContext>,
   );
-  expect(container.textContent.split(content)).toHaveLength(2);
+  expect(container.textContent.split(words)).toHaveLength(2);
 });

@@ -1,6 +1,8 @@
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useContext, useMemo } from "react";
+import { stripTrailingProducedMediaReferences } from "#src/utils/chat-text/agent-output.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { MarkdownContent } from "../../chat-content/markdown/markdown-content.tsx";
+import { ProducedLinksContext } from "../../chat-content/markdown/surroundings.ts";
 
 type ReplyTextProps = {
   raw: string;
@@ -21,7 +23,12 @@ type ReplyTextProps = {
 /** What an agent says, without what isn't for reading. */
 export function ReplyText({ raw, streaming, agentId, suppressTables = false, softReveal, ...rest }: ReplyTextProps) {
   const { resets, isItem, anchor, paintMarker } = rest;
-  const text = useMemo(() => cleanTimelineText(raw, streaming), [raw, streaming]);
+  const files = useContext(ProducedLinksContext);
+  const text = useMemo(() => {
+    const cleaned = cleanTimelineText(raw, streaming);
+    // A single picture is shown below with its name. Of several the text may tell which is which.
+    return streaming || files.length !== 1 ? cleaned : stripTrailingProducedMediaReferences(cleaned, files, agentId);
+  }, [raw, streaming, files, agentId]);
   if (!text.trim()) return null;
   return (
     <div
