@@ -145,7 +145,11 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
       </HostMessage>
       <MessageCards message={message} inside={replies} files={files} placedIds={placedIds} />
       {terminal &&
-        (isEmptyAnswer(message, model) ? <EmptyAnswer message={message} /> : <AnswerActions message={message} />)}
+        (isEmptyAnswer(message, model, sessionId ?? "") ? (
+          <EmptyAnswer message={message} />
+        ) : (
+          <AnswerActions message={message} />
+        ))}
     </article>
   );
 }

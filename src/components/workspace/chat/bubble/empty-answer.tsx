@@ -7,6 +7,9 @@ import {
   type TimelineRow,
 } from "#src/stores/chat/timeline/views/rows.ts";
 import { extractThinkBlock } from "#src/utils/chat-text/clean-timeline-text.ts";
+import { producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import { isAttachmentHidden } from "../attachments/dismissal.ts";
+import { rendersAttachmentInSlot } from "../attachments/registry.ts";
 import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { messageHasPublicTurnSurface } from "./turn-status/turn-surface.ts";
 import { hasHostBody } from "./turn-body.ts";
@@ -18,8 +21,13 @@ const isOnlyThought = (text: string): boolean => {
   return thinking !== "" && !body.trim();
 };
 
+/** Whether there is a card to see, or was until the user put it away. */
+const hasCard = ({ chatAttachments = [] }: Message, convId: string): boolean =>
+  producedFilesView(chatAttachments).length > 0 ||
+  chatAttachments.some((card) => isAttachmentHidden(card, convId) || rendersAttachmentInSlot(card, false, convId));
+
 /** Whether an ended turn has left nothing at all to see. */
-export function isEmptyAnswer(message: Message, { rows, activities }: TimelineModel): boolean {
+export function isEmptyAnswer(message: Message, { rows, activities }: TimelineModel, convId: string): boolean {
   const { content } = message;
   const isSeen = (row: TimelineRow) => {
     const activity = isTimelineItemRow(row) ? activities.get(row.itemId) : undefined;
@@ -28,7 +36,8 @@ export function isEmptyAnswer(message: Message, { rows, activities }: TimelineMo
   };
   if (message.activitiesTruncated || rows.some(isSeen)) return false;
   const isSaidInStep = !hasHostBody(message) && isOnlyThought(content);
-  return !messageHasPublicTurnSurface({ ...message, activities: [], ...(isSaidInStep && { content: "" }) });
+  const seen = { ...message, activities: [], ...(isSaidInStep && { content: "" }) };
+  return !messageHasPublicTurnSurface(hasCard(message, convId) ? seen : { ...seen, chatAttachments: [] });
 }
 
 /** Whoever has asked something isn't left before a blank space. */

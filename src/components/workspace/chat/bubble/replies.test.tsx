@@ -2,7 +2,7 @@ import { act, cleanup, render, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { isRecord } from "#shared/readers.ts";
-import type { Scenario } from "#sim/device/scenario/steps.ts";
+import type { Scenario, Step } from "#sim/device/scenario/steps.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
@@ -213,17 +213,19 @@ test.each([
   expect(sent("chat.send")).toHaveLength(2);
 });
 
-test.each([{ say: "" }, { say: "<think>What boiler?</think>" }, { say: "<think>What boiler?</think>\n", omit: true }])(
-  "an answer without a word isn't a blank space: %j",
-  async (step) => {
-    const { view, sent } = await open([{ steps: [step] }, { steps: [{ say: "Fine." }] }]);
-    void chat().sendMessage("How is the boiler?", "main");
-    await view.findByText("The answer came back empty. Try again.");
-    await userEvent.click(view.getByRole("button", { name: "Try again" }));
-    await view.findByText("Fine.");
-    expect(sent("chat.send")).toHaveLength(2);
-  },
-);
+test.each<Step>([
+  { say: "" },
+  { say: "<think>What boiler?</think>" },
+  { say: "<think>What boiler?</think>\n", omit: true },
+  { card: { kind: "content.newer", payload: {} } },
+])("an answer without a word isn't a blank space: %j", async (step) => {
+  const { view, sent } = await open([{ steps: [step] }, { steps: [{ say: "Fine." }] }]);
+  void chat().sendMessage("How is the boiler?", "main");
+  await view.findByText("The answer came back empty. Try again.");
+  await userEvent.click(view.getByRole("button", { name: "Try again" }));
+  await view.findByText("Fine.");
+  expect(sent("chat.send")).toHaveLength(2);
+});
 
 test("an answer can be asked for again as soon as the page with its question is there", async () => {
   const { view } = await open([{ steps: [{ say: "Fine." }] }]);
