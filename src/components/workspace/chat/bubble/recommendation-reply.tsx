@@ -14,17 +14,19 @@ import { bodyText } from "./turn-body.ts";
 export function RecommendationReply({ message, replies }: { message: Message; replies: ReplyPath }) {
   const { t } = useTranslation("chat");
   const { conversationId } = useMessageContext();
-  const recommendation = useMemo(
-    () => parseCreationRecommendationEnvelope(bodyText(message), { allowExpired: true }).recommendation,
-    [message],
-  );
+  const { recommendation, isTimely } = useMemo(() => {
+    const text = bodyText(message);
+    const { recommendation } = parseCreationRecommendationEnvelope(text, { allowExpired: true });
+    return { recommendation, isTimely: parseCreationRecommendationEnvelope(text).recommendation !== undefined };
+  }, [message]);
   const attempt = useChatStore(({ messagesByConv }) => {
     const messages = recommendation && messagesByConv[conversationId ?? ""];
     if (!messages) return undefined;
     const attempts = cachedActionAttempts(messages, windowGaps(messages).newerAfter !== undefined);
     return attempts.findLast(({ proposalId }) => proposalId === recommendation.proposalId);
   });
-  if (!recommendation) return null;
+  // An answer stays to be read; a proposal whose time has passed can't be taken up any more.
+  if (!recommendation || !(attempt ?? isTimely)) return null;
   const { proposalId, title: name } = recommendation;
   return (
     <CreationRecommendationCard

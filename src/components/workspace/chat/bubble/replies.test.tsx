@@ -319,3 +319,24 @@ test.each<[string, Partial<Message>, string, Record<string, unknown>]>([
   );
   expect(container.textContent.split(words)).toHaveLength(2);
 });
+
+test.each([
+  [4_000_000_000, 1],
+  [1, 0],
+])("a proposal can be taken up until its time has passed: %i", (expires_at, cards) => {
+  const proposal = {
+    version: 1,
+    type: "creation_recommendation",
+    creation_type: "task",
+    title: "Report",
+    reason: "Why",
+  };
+  const payload = btoa(JSON.stringify({ ...proposal, dedup_key: "d", proposal_id: "p", expires_at, confidence: 1 }));
+  const content = `Hello.\n<!-- morvane-creation:${payload} -->Shall I?<!-- /morvane-creation-suggest -->`;
+  const view = render(
+    <MessageContext value={surroundings}>
+      <MessageBubble message={{ id: "a", role: "agent", agentStatus: "done", createdAt: "", content }} />
+    </MessageContext>,
+  );
+  expect(view.queryAllByTestId("creation-recommendation")).toHaveLength(cards);
+});
