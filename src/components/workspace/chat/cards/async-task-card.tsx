@@ -32,7 +32,7 @@ export function AsyncTaskCard({ data }: { data: AsyncTask }) {
             )}
           >
             {stage === "completed" && <CircleCheck aria-hidden />}
-            {stage === "in-progress" && <LoaderCircle aria-hidden className="motion-turn" />}
+            {stage === "in-progress" && <LoaderCircle aria-hidden className={isRunning ? "motion-turn" : undefined} />}
             {stage === "pending" && <Circle aria-hidden />}
             {label}
           </li>
