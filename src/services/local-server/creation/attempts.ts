@@ -113,5 +113,6 @@ export function resolutionFromActionState(state: ActionState | undefined): CardR
   if (!state) return undefined;
   const { action, status } = state;
   if (status === "failed") return action === "unmute_session" ? "muted" : "idle";
-  return status === "pending" || status === "done" ? RESOLUTIONS[action][status] : status;
+  if (status === "unconfirmed" || status === "uncertain" || status === "reconcile") return status;
+  return RESOLUTIONS[action][status === "pending" ? "pending" : "done"];
 }

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { actionAttempts, cachedActionAttempts, recommendationAction, resolutionFromActionState } from "./attempts.ts";
 import {
+  codeSpans,
   hidePartialCreationRecommendationEnvelope,
   parseCreationRecommendationActionResult,
   parseCreationRecommendationEnvelope,
@@ -66,6 +67,11 @@ test.each([
 ])("%s", (_, text, isTaken) => {
   const { body, recommendation } = parseCreationRecommendationEnvelope(text, { allowExpired: true });
   expect([recommendation !== undefined, body === text]).toEqual([isTaken, !isTaken]);
+});
+
+test("code ends with its marks", () => {
+  const text = "```\na\n```\n`b` and ` alone";
+  expect(codeSpans(text).map(({ start, end }) => text.slice(start, end))).toEqual(["```\na\n```", "`b`"]);
 });
 
 test("half an envelope is hidden while it streams and stays in a settled text", () => {
