@@ -53,6 +53,7 @@ test.each([
     { ok: true, bodyBase64: bytes("0123456789"), truncated: true },
   ],
   ["a redirect is followed", {}, "/away", { status: 200, body: "GET  " }],
+  ["no limit that anybody would reach", { timeoutMs: 2 ** 31 }, "/echo", { status: 200 }],
 ] as const)("a page's request: %s", async (_, request, path, expected) => {
   expect(await new NetFetch(() => false).netFetch({ url: base + path, ...request }, main)).toMatchObject(expected);
 });

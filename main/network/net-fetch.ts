@@ -4,6 +4,8 @@ import type { ReadBy } from "#shared/readers.ts";
 import { NetFetchResponseTooLargeError, readResponseBuffer } from "./read-response.ts";
 
 const DEFAULT_TIMEOUT = 60_000;
+/** Beyond it a timer fires at once. */
+const LONGEST_TIMER = 2_147_483_647;
 /** Texts are read whole; nothing that a page shows as text comes near this. */
 const LONGEST_TEXT = 64 * 1024 * 1024;
 const LONGEST_BYTES = 180 * 1024 * 1024;
@@ -29,7 +31,7 @@ export class NetFetch {
     const abort = new AbortController();
     const limit = request.timeoutMs ?? DEFAULT_TIMEOUT;
     const timeout = new Error(`net:fetch timed out after ${limit}ms`);
-    const timer = setTimeout(() => abort.abort(timeout), limit);
+    const timer = setTimeout(() => abort.abort(timeout), Math.min(limit, LONGEST_TIMER));
     const active = { window, abort };
     if (request.requestId) this.#active.set(request.requestId, active);
     try {

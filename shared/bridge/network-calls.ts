@@ -1,4 +1,4 @@
-import { count, dictionary, flag, oneOf, optional, record, text, whole } from "../readers.ts";
+import { count, dictionary, finite, flag, oneOf, optional, record, text, whole } from "../readers.ts";
 import { everyWindow, fixed, group, oneWay, request } from "./kinds.ts";
 
 const LONGEST_BODY = 256 * 1024 * 1024;
@@ -11,7 +11,7 @@ export const netFetchRequest = record({
   body: optional(text(LONGEST_BODY)),
   bodyBase64: optional(text(LONGEST_BODY)),
   requestId: optional(text(128)),
-  timeoutMs: optional(count),
+  timeoutMs: optional(finite),
   /** "base64" asks for the body's bytes; else it is answered as text. */
   responseType: optional(oneOf("base64", "text")),
   maxBytes: optional(count),
