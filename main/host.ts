@@ -108,7 +108,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
   const menus = serveSystemMenus(serve, { shell, main, quit, log, locale, settings });
-  const launches = new Launches(() => main.focus(), log);
+  const launches = new Launches(main, log);
 
   quit.addStep("page requests", endDevices);
   quit.addStep("window transition", () => main.transition.cancel());

@@ -1,17 +1,18 @@
 import type { ApplicationLaunch } from "#platform/instance.ts";
 import type { Log } from "#platform/shell.ts";
+import type { MainWindow } from "../windows/main-window.ts";
 
-/** True when this launch was meant for the feature, so that no window has to come forward. */
+/** True when this launch was meant for the feature, so that the window needn't come forward. */
 type Takes = (launch: ApplicationLaunch) => boolean | Promise<boolean>;
 
 /** What happens when the user starts the application while it runs. */
 export class Launches {
-  readonly #focusMain: () => void;
+  readonly #main: Pick<MainWindow, "current" | "focus">;
   readonly #log: Log;
   readonly #takers: Takes[] = [];
 
-  constructor(focusMain: () => void, log: Log) {
-    this.#focusMain = focusMain;
+  constructor(main: Pick<MainWindow, "current" | "focus">, log: Log) {
+    this.#main = main;
     this.#log = log;
   }
 
@@ -31,6 +32,7 @@ export class Launches {
         }
       }),
     );
-    if (!answers.includes(true)) this.#focusMain();
+    // What was taken is shown in the window, too, so there has to be one.
+    if (!answers.includes(true) || !this.#main.current) this.#main.focus();
   }
 }

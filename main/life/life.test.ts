@@ -123,7 +123,7 @@ test("a further launch brings the window forward, unless a feature takes it", as
   const before = focused();
 
   const seen: unknown[] = [];
-  launches.offer((arrived) => seen.push(arrived) === 1);
+  launches.offer((arrived) => seen.push(arrived) !== 2);
   launches.offer(() => {
     throw new Error("broken");
   });
