@@ -1,7 +1,7 @@
 import { agentNavigationTarget } from "../agent-session.ts";
 import { group, local, mainWindow as to, subscription } from "./kinds.ts";
 
-const no = local({ make: () => async () => false, to });
+const no = local({ make: () => async (_wish?: boolean) => false, to });
 const nothing = local({ make: () => () => {}, to });
 
 /** Gone from the host, but pages of an older bundle may still start it. All but the navigation then stands still. */

@@ -77,7 +77,12 @@ export function startAgentSessionNavigation(
 ): () => void {
   stopListening?.();
   let isStopped = false;
-  const unsubscribe = desktop()?.agentNavigation?.onNavigate?.((target) => {
+  const { agentNavigation, agentWorkbench } = desktop() ?? {};
+  // In an older host the wishes come from a workbench, of which nothing else may start any more.
+  agentWorkbench
+    ?.setEnabled?.(false)
+    .catch((error: unknown) => console.warn("[agent-navigation] retired island shutdown failed", error));
+  const unsubscribe = (agentNavigation ?? agentWorkbench)?.onNavigate?.((target) => {
     const resource = resourceKey();
     const show = async () => {
       await Promise.resolve();

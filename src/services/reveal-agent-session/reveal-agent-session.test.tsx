@@ -159,13 +159,17 @@ test.each<[string, (world: World) => void, string]>([
   ]);
 });
 
-test("a wish that was meant for another account is dropped", async () => {
+test.each([
+  ["today's host", "agentNavigation"],
+  ["a host of before", "agentWorkbench"],
+])("%s: a wish that was meant for another account is dropped", async (_, group) => {
   let tell: (value: typeof target) => void = () => {};
   const onNavigate = (listener: typeof tell) => {
     tell = listener;
     return () => {};
   };
-  globalThis.desktop = { agentNavigation: { onNavigate } } as never;
+  const setEnabled = vi.fn(async () => false);
+  globalThis.desktop = { [group]: { onNavigate }, agentWorkbench: { onNavigate, setEnabled } } as never;
   let account = 1;
   const shown: string[] = [];
   const stop = startAgentSessionNavigation(
@@ -180,5 +184,5 @@ test("a wish that was meant for another account is dropped", async () => {
   tell({ ...target, turnId: "stopped" });
   stop();
   await vi.advanceTimersByTimeAsync(0);
-  expect(shown).toEqual(["t"]);
+  expect([shown, setEnabled.mock.calls]).toEqual([["t"], [[false]]]);
 });
