@@ -49,6 +49,7 @@ export type Permission =
   | "clipboard-write"
   | "display-capture"
   | "geolocation"
+  | "idle-detection"
   | "local-fonts"
   | "microphone"
   | "midi"

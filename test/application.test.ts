@@ -15,6 +15,14 @@ const launch = (settings: Record<string, string>, ...more: string[]) =>
 
 const processesOf = (folder: string) => processes().filter(({ command }) => command.includes(folder));
 
+/** What the page may use of the computer, without a question of the browser for the rest. */
+const permissionsOf = (page: Page) =>
+  page.evaluate(async () => {
+    const names = ["microphone", "notifications", "clipboard-write", "camera", "geolocation", "idle-detection"];
+    const asked = names.map((name) => navigator.permissions.query({ name: name as PermissionName }));
+    return (await Promise.all(asked)).map(({ state }, at) => `${names[at]} ${state}`);
+  });
+
 /** A frame, a foreign page and another window of the browser get no way to the host. */
 async function expectNoWayAround(application: Application, page: Page): Promise<void> {
   const address = page.url();
@@ -52,6 +60,14 @@ test("the application opens its window on the welcome page, keeps others out, ru
     version: await globalThis.desktop?.getVersion?.(),
   }));
   expect(facts).toEqual({ role: "main", version: manifest.version });
+  expect(await permissionsOf(page)).toEqual([
+    "microphone granted",
+    "notifications granted",
+    "clipboard-write granted",
+    "camera denied",
+    "geolocation denied",
+    "idle-detection denied",
+  ]);
 
   await expectNoWayAround(application, page);
 

@@ -7,6 +7,7 @@ const permissions: readonly Permission[] = [
   "clipboard-write",
   "display-capture",
   "geolocation",
+  "idle-detection",
   "local-fonts",
   "microphone",
   "midi",
