@@ -8,7 +8,7 @@ import {
   verifyForgotPassword,
 } from "#src/services/account/index.ts";
 import { runWithAuthChallenge } from "#src/stores/auth/index.ts";
-import { isCnPhone, isEmail, normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
+import { CODE_LENGTH, isCnPhone, isEmail, normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
 import type { Fault } from "../sign-in/failure-texts.ts";
 import { useCodeSendState } from "../sign-in/use-code-send-state.ts";
 import { isQuiet } from "../sign-in/use-sign-in.ts";
@@ -87,7 +87,9 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
   const verifyCode = (entered: string) =>
     run("code", async () => {
       if (!flow.id) return setStep("identifier");
-      if (!entered.trim()) return setFault({ at: "code", text: t("auth:forgotPasswordPage.errors.codeRequired") });
+      // A guess that can't be right would count as one.
+      if (entered.trim().length < CODE_LENGTH)
+        return setFault({ at: "code", text: t("auth:forgotPasswordPage.errors.codeRequired") });
       await runWithAuthChallenge({
         action: "forgot_password_verify_code",
         flow_id: flow.id,

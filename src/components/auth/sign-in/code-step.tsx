@@ -1,7 +1,6 @@
 import { type ReactNode, useId } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import { CODE_LENGTH } from "#src/utils/account-identifiers.ts";
 import { CodeField } from "./code-field.tsx";
 import { DemoCodeHint } from "./demo-hint.tsx";
 import type { Fault } from "./failure-texts.ts";
@@ -63,7 +62,7 @@ export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps
           )}
         </div>
         <StepFault fault={fault} cooldown={cooldown} />
-        <Button type="submit" size="lg" busy={busy === "verifying"} disabled={code.length < CODE_LENGTH}>
+        <Button type="submit" size="lg" busy={busy === "verifying"}>
           {step.submit}
         </Button>
         <StepLinks>

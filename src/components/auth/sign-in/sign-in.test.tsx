@@ -13,7 +13,7 @@ import { type LoginConsent, useDesktopLoginConsent } from "../consent/use-login-
 import { ProviderButton } from "../social/provider-button.tsx";
 import { CodeField } from "./code-field.tsx";
 import { CodeStep } from "./code-step.tsx";
-import { failureText, sendFault, type SignInPlace } from "./failure-texts.ts";
+import { type Fault, failureText, sendFault, type SignInPlace } from "./failure-texts.ts";
 import { StepFault } from "./step.tsx";
 import { useSignIn } from "./use-sign-in.ts";
 
@@ -56,6 +56,23 @@ test("a code that is sent again can be typed at once", () => {
   again.focus();
   fireEvent.click(again);
   expect(document.activeElement).toBe(screen.getByRole("textbox", { name: "Code" }));
+});
+
+test("whoever sends a code too early hears what it lacks, and types on", () => {
+  function Early() {
+    const [fault, setFault] = useState<Fault>();
+    const texts = { identifier: "", text: "We sent it to you", submit: "Sign in", other: null };
+    const sent = (code: string) => setFault({ at: "code", text: `${code} is too short` });
+    const asked = { code: "12345", cooldown: 0, busy: undefined, fault };
+    return <CodeStep {...texts} {...asked} onCode={nothing} onVerify={sent} onResend={nothing} />;
+  }
+  render(<Early />);
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Code" });
+  field.setSelectionRange(5, 5);
+  field.blur();
+  fireEvent.click(screen.getByRole("button", { name: "Sign in" }));
+  screen.getByText("12345 is too short");
+  expect([document.activeElement, field.selectionStart]).toEqual([field, 5]);
 });
 
 test("a double click on a provider starts, and only a further click gives up", () => {

@@ -1,13 +1,15 @@
 import { type RefObject, useEffect, useRef } from "react";
 import type { Fault } from "./failure-texts.ts";
 
-/** Leads to the field that is at fault, with its text chosen so that typing replaces it. */
+/** Leads to the field that is at fault. Typing replaces its text, or goes on where only the end is missing. */
 export function useFaultFocus(fault: Fault | undefined, at: Fault["at"]): RefObject<HTMLInputElement | null> {
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (fault?.at !== at) return;
-    field.current?.focus();
-    field.current?.select();
+    const input = field.current;
+    if (fault?.at !== at || !input) return;
+    input.focus();
+    // A field without a limit has -1.
+    if (input.value.length >= input.maxLength) input.select();
   }, [fault, at]);
   return field;
 }
