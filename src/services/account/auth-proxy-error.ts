@@ -7,22 +7,27 @@ export class AuthProxyError extends GatewayFailure {
   /** Milliseconds since 1970, for a rate limit that is remembered. */
   retryAt?: number;
 
-  constructor(status: number, envelope: Omit<Envelope, "data">) {
-    super(status, envelope, `auth-proxy error: ${envelope.code ?? ""}/${envelope.reason ?? ""}`);
+  /** `message` is for logs, where the cloud itself says nothing. */
+  constructor(
+    status: number,
+    envelope: Omit<Envelope, "data">,
+    message = `auth-proxy error: ${envelope.code ?? ""}/${envelope.reason ?? ""}`,
+  ) {
+    super(status, envelope, message);
   }
 }
 
 /** The same refusal as callers of the account service know it; other failures stay as they are. */
 export function asAuthProxyError(error: unknown): unknown {
   if (!(error instanceof QcapEnvelopeError)) return error;
-  const refusal = new AuthProxyError(error.status, error as Envelope);
+  const refusal = new AuthProxyError(error.status, { ...(error as Envelope), message: error.said }, error.message);
   refusal.mayHaveRun = error.mayHaveRun;
   return refusal;
 }
 
 /** An answer that says something else than it should. */
 export const badAnswer = (reason: string, message: string, status = 200): AuthProxyError =>
-  new AuthProxyError(status, { code: "bad_response", reason, message });
+  new AuthProxyError(status, { code: "bad_response", reason }, message);
 
 const hasReason = (error: unknown, ...reasons: string[]): boolean =>
   error instanceof AuthProxyError && reasons.includes(error.reason.toUpperCase());

@@ -22,6 +22,8 @@ export class GatewayFailure extends Error {
   readonly code: string;
   /** In upper case, for instance "AUTH_TOKEN_INVALID"; may be empty. */
   readonly reason: string;
+  /** What the cloud itself says of it, which people can read; may be empty. */
+  readonly said: string;
   readonly requestId: string;
   readonly meta: Record<string, unknown> | undefined;
   readonly fields: Record<string, unknown> | undefined;
@@ -33,6 +35,7 @@ export class GatewayFailure extends Error {
     this.status = status;
     this.code = envelope.code ?? "";
     this.reason = envelope.reason ?? "";
+    this.said = envelope.message ?? "";
     this.requestId = envelope.requestId ?? "";
     this.meta = envelope.meta;
     this.fields = envelope.fields;

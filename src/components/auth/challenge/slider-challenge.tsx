@@ -29,9 +29,9 @@ const reasons = {
 
 export function formatSliderError(error: unknown): string {
   if (isAuthChallengeRequiredError(error)) return translate("auth:loginPage.challenge.description");
-  const reason = error instanceof AuthProxyError ? error.reason : "";
+  const { reason, said } = error instanceof AuthProxyError ? error : { reason: "", said: "" };
   const known = Object.entries(reasons).find(([name]) => name === reason)?.[1];
-  return translate(known ?? "auth:loginPage.challenge.errors.failed");
+  return known ? translate(known) : said || translate("auth:loginPage.challenge.errors.failed");
 }
 
 /** A piece that belongs into the gap of a picture. Mouse, finger and arrow keys move it; letting go is the answer. */

@@ -69,6 +69,7 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
 
 export function formatTotpError(error: unknown): string {
   if (isRateLimitedError(error)) return translate("auth:loginPage.totpChallenge.errors.rateLimited");
-  const isWrong = error instanceof AuthProxyError && error.reason.toUpperCase() === "CHALLENGE_INVALID";
-  return translate(`auth:loginPage.totpChallenge.errors.${isWrong ? "invalid" : "failed"}`);
+  const { reason, said } = error instanceof AuthProxyError ? error : { reason: "", said: "" };
+  if (reason.toUpperCase() === "CHALLENGE_INVALID") return translate("auth:loginPage.totpChallenge.errors.invalid");
+  return said || translate("auth:loginPage.totpChallenge.errors.failed");
 }

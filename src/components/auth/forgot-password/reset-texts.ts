@@ -27,7 +27,7 @@ export function formatForgotPasswordError(error: unknown, isCN: boolean): string
   if (!(error instanceof AuthProxyError)) return t("auth:errors.cloudUnreachable");
   if (error.reason === "INVALID_IDENTIFIER") return invalidIdentifier(isCN);
   const known = Object.entries(reasons).find(([reason]) => reason === error.reason)?.[1];
-  return t(`auth:forgotPasswordPage.errors.${known ?? "passwordResetFailed"}`);
+  return (!known && error.said) || t(`auth:forgotPasswordPage.errors.${known ?? "passwordResetFailed"}`);
 }
 
 export const invalidIdentifier = (isCN: boolean): string =>

@@ -111,7 +111,7 @@ export type SignInPlace = keyof typeof places;
 
 export const mistakeText = (place: SignInPlace, mistake: Mistake): string => t(places[place].mistakes[mistake]);
 
-/** What went wrong and what to do about it. No text of the cloud comes through: it knows no languages. */
+/** What went wrong and what to do about it. The cloud speaks for itself only where nothing here fits. */
 export function failureText(place: SignInPlace, error: unknown): string {
   const texts = places[place];
   if (isStepUpTxnNotFoundError(error)) return t(texts.stepUpExpired);
@@ -121,6 +121,7 @@ export function failureText(place: SignInPlace, error: unknown): string {
   const known = Object.entries(texts.reasons).find(([reason]) => reason === error.reason)?.[1];
   if (known) return t(known);
   if (isRateLimitedError(error)) return t(texts.reasons.RATE_LIMIT_EXCEEDED);
+  if (error.said) return error.said;
   // What stands in front of the cloud answers without a reason.
   const reason = error.reason || error.code;
   return error.status >= 500 || !reason ? t("auth:errors.authUnavailable") : t(texts.otherReason, { reason });

@@ -119,7 +119,8 @@ test.each<[SignInPlace, unknown, string]>([
   ["welcomePhone", refused("AUTH_TOKEN_INVALID", 401), "The account or the password isn’t right"],
   ["email", refused("STEP_UP_NOT_FOUND", 404), "This took too long. Please sign in again."],
   ["phone", refused("ANYTHING", 426), "This version is too old to sign in. Update the application, then try again."],
-  ["phone", refused("NEW_REASON"), "Couldn’t sign you in (NEW_REASON). Please try again."],
+  ["phone", refused("NEW_REASON"), "words of the cloud"],
+  ["phone", new AuthProxyError(400, { reason: "NEW_REASON" }), "Couldn’t sign you in (NEW_REASON). Please try again."],
   ["welcomeEmail", new AuthProxyError(429, { code: "" }), "Too many tries. Please wait a few minutes."],
   [
     "welcomeEmail",
@@ -127,14 +128,16 @@ test.each<[SignInPlace, unknown, string]>([
     "Signing in isn’t possible right now. Please try again in a few minutes.",
   ],
   ["email", new TypeError("fetch failed"), "Couldn’t reach the cloud. Check your internet connection, then try again."],
-])("in %s, %s is told in the user's words", (place, error, text) => {
+])("in %s, %s is told in words that help", (place, error, text) => {
   expect(failureText(place, error)).toBe(text);
 });
 
 test.each([
   [formatSliderError, refused("CHALLENGE_REQUIRED", 403), "Move the piece into the gap."],
-  [formatSliderError, refused("challenge_invalid"), "Couldn’t check this. Please try again."],
+  [formatSliderError, refused("challenge_invalid"), "words of the cloud"],
+  [formatSliderError, new AuthProxyError(400, {}), "Couldn’t check this. Please try again."],
   [formatTotpError, refused("challenge_invalid"), "This code isn’t right. Try the one that shows now."],
+  [formatTotpError, refused("NEW_REASON"), "words of the cloud"],
   [formatTotpError, new TypeError("fetch failed"), "Couldn’t check the code. Please try again."],
 ])("%o says of %s: %s", (format, error, text) => {
   expect(format(error)).toBe(text);

@@ -89,7 +89,7 @@ function normalizeSocialTokenError(cause: unknown): Error {
     case "SOCIAL_LINK_IDENTITY_MISMATCH":
       return new SocialAuthError("LINK_IDENTITY_MISMATCH", t("auth:errors.linkIdentityMismatch"), {}, { cause });
     default:
-      return new SocialAuthError("INVALID_TOKEN", t("auth:errors.googleSignInFailed"), {}, { cause });
+      return new SocialAuthError("INVALID_TOKEN", cause.said || t("auth:errors.googleSignInFailed"), {}, { cause });
   }
 }
 
