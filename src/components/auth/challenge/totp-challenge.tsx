@@ -25,7 +25,11 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
   const errorId = useId();
 
   const verify = async (entered: string) => {
-    if (busy || entered.length < CODE_LENGTH) return;
+    if (busy) return;
+    if (entered.length < CODE_LENGTH) {
+      field.current?.focus();
+      return setError(t("errors.codeRequired"));
+    }
     setBusy(true);
     setError("");
     try {
@@ -60,7 +64,7 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
       <p id={errorId} role="alert" className="min-h-5 text-footnote text-error">
         {error}
       </p>
-      <Button type="submit" busy={busy} disabled={code.length < CODE_LENGTH}>
+      <Button type="submit" busy={busy}>
         {t("loginPage.totpChallenge.confirm")}
       </Button>
     </form>
