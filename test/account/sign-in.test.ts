@@ -22,7 +22,8 @@ test("a stranger gets into the workspace by code with the keyboard alone, over a
 test("a new account waits for its device, which shows as soon as it is set up", async () => {
   const { home, page } = await welcomePage();
   const { Global: cloud } = home.clouds;
-  await page.keyboard.type("new@example.com");
+  await page.goto("/#/onboarding/welcome?identifier=new@example.com");
+  await expect.poll(() => page.getByRole("textbox", { name: "E-mail" }).inputValue()).toBe("new@example.com");
   await page.keyboard.press("Enter");
   await agree(page);
   await expect.poll(() => cloud.outbox.length).toBe(1);

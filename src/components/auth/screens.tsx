@@ -12,6 +12,7 @@ export function SignInScreen() {
   const { redirectTo, identifier, loginMode } = useSearch({ from: "/signin" });
   return (
     <SignInPage
+      key={`${identifier} ${loginMode}`}
       region="Global"
       place="email"
       start={{ identifier: identifierOf(identifier, "Global"), mode: loginMode === "password" ? "password" : "code" }}
@@ -26,6 +27,7 @@ export function CNLoginScreen() {
   const { redirectTo, identifier, loginMode } = useSearch({ from: "/signin-cn" });
   return (
     <SignInPage
+      key={`${identifier} ${loginMode}`}
       region="CN"
       place="phone"
       start={{ identifier: identifierOf(identifier, "CN"), mode: loginMode === "password" ? "password" : "code" }}

@@ -9,8 +9,11 @@ import { rememberedAuthIdentifier } from "#src/stores/auth/index.ts";
 import { useOnboardingPresentation } from "../presentation/use-onboarding-presentation.ts";
 import { startOf, type WelcomeSearch } from "./welcome-search.ts";
 
-/** Where the application begins for whoever isn't signed in. */
-export const WelcomeRoute = () => <DesktopWelcomeOnboarding search={useSearch({ from: "/onboarding/welcome" })} />;
+/** Where the application begins for whoever isn't signed in. Another address begins anew with what it names. */
+export function WelcomeRoute() {
+  const search = useSearch({ from: "/onboarding/welcome" });
+  return <DesktopWelcomeOnboarding key={JSON.stringify(search)} search={search} />;
+}
 
 function DesktopWelcomeOnboarding({ search }: { search: WelcomeSearch }) {
   useOnboardingPresentation("intro");
