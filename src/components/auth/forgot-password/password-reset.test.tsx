@@ -4,6 +4,27 @@ import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { usePasswordReset } from "./use-password-reset.ts";
 
+test("what is typed and chosen while the cloud answers doesn't change whose password it is, nor where the code went", async () => {
+  const { cloud, world } = await cloudForTest();
+  onTestFinished(cleanup);
+  onTestFinished(resetQcapSession);
+  const { result } = renderHook(() => usePasswordReset(false, "demo@example.com"));
+  const during = async (step: string, begin: () => Promise<void>, change: () => void) => {
+    cloud.fail(`POST /api/vorn/v1/auth/forgot-password/${step}`, { hold: step });
+    await act(async () => {
+      const ended = begin();
+      await world.holds.held(step);
+      change();
+      world.holds.release(step);
+      await ended;
+    });
+  };
+  await during("init", result.current.startFlow, () => result.current.setIdentifier("other@example.com"));
+  const { channelId } = result.current;
+  await during("send-code", result.current.sendSelectedChannel, () => result.current.setChannelId("another"));
+  expect(result.current).toMatchObject({ step: "code", identifier: "demo@example.com", channelId });
+});
+
 test("a code can go to an address of a kind that this version doesn't know, once the user has chosen it", async () => {
   const { cloud } = await cloudForTest();
   onTestFinished(cleanup);

@@ -56,6 +56,8 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
       if (!(isCN ? isCnPhone : isEmail)(typed)) return setFault({ at: "identifier", text: invalidIdentifier(isCN) });
       const { flow_id, channels } = await initForgotPassword(isCN ? normalizeCnPhone(typed) : normalizeEmail(typed));
       setFlow({ id: flow_id, channels });
+      // What was typed or chosen while the cloud was asked isn't what its answer is about.
+      setIdentifier(typed);
       setChannelId((channels.find(isPrimary) ?? channels.find(isRecovery))?.id ?? "");
       setCode("");
       setPassword("");
@@ -74,6 +76,7 @@ export function usePasswordReset(isCN: boolean, startIdentifier: string) {
           operation: (pass) => sendForgotPasswordCode(flow.id, channelId, pass),
         });
         codes.sent(to, Math.ceil(sent.cooldown));
+        setChannelId(channelId);
         setCode("");
         setStep("code");
       } catch (error) {

@@ -195,6 +195,25 @@ test("a full storage keeps nobody from agreeing", async () => {
   expect([answer, result.current.termsChecked, result.current.dialogOpen]).toEqual([true, true, false]);
 });
 
+test("a code for the address before isn't entered for the one that was typed while it was sent", async () => {
+  const { cloud, world } = await cloudForTest();
+  const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
+  const start = { identifier: "first@example.com", mode: "code" as const };
+  const card = { region: "Global", place: "welcomeEmail", consent, start, onSignedIn: async () => {} } as const;
+  const { result } = renderHook(() => useSignIn(card));
+  cloud.fail("POST /api/vorn/v1/auth/sign-in-or-up/send", { hold: "send" });
+  await act(async () => {
+    const sent = result.current.sendCode();
+    await world.holds.held("send");
+    result.current.setIdentifier("second@example.com");
+    world.holds.release("send");
+    await sent;
+  });
+  expect([result.current.identifier, result.current.sentTo]).toEqual(["second@example.com", undefined]);
+  await act(() => result.current.sendCode());
+  expect([result.current.sentTo, cloud.outbox.at(-1)?.to]).toEqual(["second@example.com", "second@example.com"]);
+});
+
 test("a code that was guessed at too often isn't offered after a reload", async () => {
   const { cloud } = await cloudForTest();
   const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;

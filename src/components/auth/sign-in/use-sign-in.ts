@@ -179,8 +179,8 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     identifier,
     password,
     code,
-    /** Where the code went that is to be entered now, as it was typed. */
-    sentTo: mode === "code" && entersCode && flow ? typed : undefined,
+    /** Where the code went that is to be entered now, as it was typed. Another address may stand here since it was sent. */
+    sentTo: mode === "code" && entersCode && flow?.identifier === normalized ? typed : undefined,
     /** It isn't the first code that went there. */
     isResent,
     work,
@@ -188,7 +188,10 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
     cooldown: codes.cooldownFor(normalized),
     hasCode: codes.hasCode(normalized),
     isPhone,
-    setIdentifier: change(setIdentifier),
+    setIdentifier: change((text: string) => {
+      setIdentifier(text);
+      setEntersCode(false);
+    }),
     setPassword: change(setPassword),
     setCode: change(setCode),
     setMode: change(setMode),
