@@ -26,8 +26,15 @@ test("a new account waits for its device, which shows as soon as it is set up", 
   await expect.poll(() => page.getByRole("textbox", { name: "E-mail" }).inputValue()).toBe("new@example.com");
   await page.keyboard.press("Enter");
   await agree(page);
-  await expect.poll(() => cloud.outbox.length).toBe(1);
-  await page.getByRole("textbox", { name: "Code" }).fill(cloud.outbox[0]?.code ?? "");
+  const code = page.getByRole("textbox", { name: "Code" });
+  cloud.fail("POST /api/vorn/v1/auth/sign-in-or-up/verify", { hold: "check" });
+  await code.fill("000000");
+  await home.world.holds.held("check");
+  await page.keyboard.press("Backspace");
+  home.world.holds.release("check");
+  await page.getByText("This code isn’t right").waitFor();
+  expect(await code.inputValue()).toBe("000000");
+  await code.fill(cloud.outbox[0]?.code ?? "");
   await page.getByText("Set it up with new@example.com").waitFor();
 
   const [{ sn } = { sn: "" }] = home.devices;

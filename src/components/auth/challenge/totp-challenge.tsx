@@ -57,6 +57,7 @@ export function TotpChallenge({ proof, onPassed }: TotpChallengeProps) {
         aria-label={t("signIn.code")}
         aria-invalid={error ? true : undefined}
         aria-describedby={errorId}
+        readOnly={busy}
         value={code}
         onChange={setCode}
         onComplete={(entered) => void verify(entered)}

@@ -51,6 +51,8 @@ export function CodeStep({ code, cooldown, busy, fault, ...step }: CodeStepProps
             aria-label={t("signIn.code")}
             aria-invalid={atCode || undefined}
             aria-describedby={atCode ? id : undefined}
+            // The answer would be taken for one about the code that stands here by then.
+            readOnly={busy === "verifying"}
             value={code}
             onChange={step.onCode}
             onComplete={step.onVerify}
