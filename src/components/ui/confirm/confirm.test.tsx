@@ -1,6 +1,7 @@
 import { act, cleanup, render, renderHook, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
+import { followFocus, lastFocusOutsideTransientOverlays } from "../overlay/focus.ts";
 import { type Confirm, ConfirmProvider, useConfirm, useOptionalConfirm } from "./confirm.tsx";
 
 afterEach(cleanup);
@@ -50,6 +51,17 @@ test("questions come one after the other, each with focus on the harmless answer
   }
   expect(await Promise.all(answers)).toEqual([true, false, false]);
   await waitFor(() => expect(document.activeElement?.textContent).toBe("asker"));
+});
+
+test("an answered question is no place to go back to from the next one", async () => {
+  onTestFinished(followFocus());
+  const { user, ask } = await start();
+  screen.getByText("asker").focus();
+  const answer = ask("Sure?");
+  await waitFor(() => expect(document.activeElement?.textContent).toBe("No"));
+  expect(lastFocusOutsideTransientOverlays()?.textContent).toBe("asker");
+  await user.keyboard("{Enter}");
+  await answer;
 });
 
 test("when the answer removes what asked, the focus goes where the page begins", async () => {

@@ -15,7 +15,7 @@ export const FOCUSABLE_SELECTOR = [
 export const DIALOG_SELECTOR = "[role='dialog'],[role='alertdialog']";
 
 /** What comes and goes above a page without being a place of its own. */
-const TRANSIENT_SELECTOR = "[data-dropdown-popup],[role='tooltip'],[data-sonner-toaster]";
+const TRANSIENT_SELECTOR = "[data-dropdown-popup],[role='tooltip'],[role='alertdialog'],[data-sonner-toaster]";
 
 function isHidden(element: Element): boolean {
   if (element.hasAttribute("hidden") || element.hasAttribute("inert")) return true;
