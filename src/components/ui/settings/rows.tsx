@@ -30,7 +30,7 @@ type InfoRowProps = {
 
 export const InfoRow = ({ label, value, last = false, labelClassName, valueClassName }: InfoRowProps) => (
   <div className={cn("flex min-h-12 items-center gap-6 py-2.5 text-small", !last && divided)}>
-    <span className={cn("shrink-0 text-secondary", labelClassName)}>{label}</span>
+    <span className={cn("max-w-3/5 shrink-0 wrap-anywhere text-secondary", labelClassName)}>{label}</span>
     <span className={cn("ml-auto min-w-0 text-right wrap-anywhere", valueClassName)}>{value}</span>
   </div>
 );
