@@ -21,6 +21,7 @@ test("the limit holds, and says so", () => {
   expect(sanitizeCrashText("x".repeat(12), 10)).toBe(`${"x".repeat(10)}…`);
   expect(sanitizeCrashText(`token=${"x".repeat(40)}`, 20)).toBe("token=<removed>…");
   expect(sanitizeCrashText("pin_token=1", 11)).toBe("pin_token=<…");
+  expect(sanitizeCrashText("ask ada@example.com", 6)).toBe("ask <r…");
 });
 
 test("no text makes it slow", () => {

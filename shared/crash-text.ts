@@ -46,9 +46,10 @@ export function redactSecretAssignments(value: string): string {
 
 /** The text without credentials, addresses and home folders, at most `limit` characters and "…" long. */
 export function sanitizeCrashText(value: string, limit = defaultLimit): string {
+  // A cut through a mail address would leave its name.
+  const restOfName = /^[\w.+%-]{0,64}@/.exec(value.slice(limit, limit + 65))?.[0] ?? "";
   const clean = redactSecretAssignments(
-    value
-      .slice(0, limit)
+    (value.slice(0, limit) + restOfName)
       .replace(bearer, `Bearer ${marker}`)
       .replace(webToken, marker)
       .replace(querySecret, `$1${marker}`)
