@@ -38,7 +38,7 @@ export function NoticeList() {
             "data-[x-position=center]:left-1/2 data-[x-position=center]:w-max data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
           ),
           icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
-          content: "min-w-0 flex-1 wrap-anywhere",
+          content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere",
           title: "font-semibold text-primary",
           description: "text-secondary!",
           actionButton:
