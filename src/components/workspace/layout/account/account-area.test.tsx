@@ -49,13 +49,18 @@ afterEach(() => {
 test("the application menu's commands work while the account area is there", async () => {
   const router = await renderInRouter(<RailUser expanded />);
   const isReady = [useApplicationMenuStore.getState().ready];
+  fireEvent.click(screen.getByRole("button", { name: "Robin" }));
   act(() => choose("check-for-updates"));
   await screen.findByRole("dialog");
+  await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
   act(() => choose("settings"));
   await waitFor(() => expect(router.latestLocation.search).toEqual({ settings: "settings" }));
   expect(screen.queryByRole("dialog")).toBeNull();
   act(() => choose("logout"));
   await screen.findByText("Sign out?");
+  act(() => choose("logout"));
+  act(() => choose("check-for-updates"));
+  await waitFor(() => expect(screen.queryByText("Sign out?")).toBeNull());
   cleanup();
   isReady.push(useApplicationMenuStore.getState().ready);
   expect(isReady).toEqual([true, false]);

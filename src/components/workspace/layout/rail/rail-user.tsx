@@ -1,5 +1,5 @@
 import { LogOut, RefreshCw, Settings } from "lucide-react";
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { ApplicationMenuAction } from "#shared/bridge/menu-calls.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { useAccountDisplay } from "#src/components/profile/account/account-display.ts";
@@ -22,11 +22,14 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const { t } = useTranslation(["profile", "auth"]);
   const { name, avatar } = useAccountDisplay();
   const flow = useUpdateFlow();
-  const act = useAccountActions(flow);
-  if (!name) return <div className="h-3 shrink-0" />;
+  const { act, commands, isSigningOut, endSignOut } = useAccountActions(flow);
+  const question = isSigningOut && <SignOutQuestion onEnd={endSignOut} />;
+  if (!name) return <div className="h-3 shrink-0">{question}</div>;
   return (
     <div className="relative flex h-14 shrink-0 items-center gap-1">
       <Dropdown
+        // What is chosen in the system's menu closes this one.
+        key={commands}
         placement="topLeft"
         className="flex-1 items-center"
         items={[
@@ -57,6 +60,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
       </Dropdown>
       <UpdateButton flow={flow} expanded={expanded} />
       {flow.isDialogOpen && <UpdateDialog flow={flow} />}
+      {question}
     </div>
   );
 }
@@ -64,17 +68,21 @@ export function RailUser({ expanded }: { expanded: boolean }) {
 /** The account menu and the system's application menu do the same three things. */
 function useAccountActions({ updates, checkForUpdates, closeDialog }: UpdateFlow) {
   const { openSettings } = useSettingsNav();
-  const signOut = useSignOut();
+  const [commands, setCommands] = useState(0);
+  const [isSigningOut, setSigningOut] = useState(false);
   const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
   const act = (action: ApplicationMenuAction) => {
     if (!isLoggedIn || updates.app.phase === "restarting") return;
+    // The system's menu can be used while a dialog is open.
+    setSigningOut(action === "logout");
     if (action === "check-for-updates") return checkForUpdates();
-    // The system's menu can be used while the dialog is open.
     closeDialog();
     if (action === "settings") openSettings("settings");
-    else void signOut();
   };
-  const fromMenu = useEffectEvent(act);
+  const fromMenu = useEffectEvent((action: ApplicationMenuAction) => {
+    setCommands(commands + 1);
+    act(action);
+  });
   useEffect(() => {
     const end = desktop()?.applicationMenu?.onAction?.((action) => fromMenu(action));
     useApplicationMenuStore.setState({ ready: end !== undefined });
@@ -83,5 +91,13 @@ function useAccountActions({ updates, checkForUpdates, closeDialog }: UpdateFlow
       useApplicationMenuStore.setState({ ready: false });
     };
   }, []);
-  return act;
+  return { act, commands, isSigningOut, endSignOut: () => setSigningOut(false) };
+}
+
+/** Asks for as long as it is there. */
+function SignOutQuestion({ onEnd }: { onEnd: () => void }): null {
+  const signOut = useSignOut();
+  const ask = useEffectEvent(() => void signOut().then(onEnd));
+  useEffect(() => ask(), []);
+  return null;
 }
