@@ -2,11 +2,9 @@ import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { Button } from "#src/components/ui/button.tsx";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
-import { notify } from "#src/components/ui/notify.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { Radio, RadioGroup } from "#src/components/ui/radio-group.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
-import { InfoRow } from "#src/components/ui/settings/rows.tsx";
 import { Switch } from "#src/components/ui/switch.tsx";
 import "#src/styles.css";
 
@@ -28,8 +26,6 @@ const controls: Record<string, (on: boolean) => ReactNode> = {
   progress: (on) => <Progress ariaLabel="Same" value={on ? 0.9 : 0.1} />,
 };
 
-const long = "as long as a file name can be ".repeat(30);
-
 createRoot(document.getElementById("root")!).render(
   <KitProvider>
     {Object.entries(controls).map(([name, control]) => (
@@ -41,9 +37,5 @@ createRoot(document.getElementById("root")!).render(
         ))}
       </section>
     ))}
-    <div data-testid="row">
-      <InfoRow label={long} value={long} />
-    </div>
-    <Button onClick={() => notify.info(long, { description: long })}>Tell</Button>
   </KitProvider>,
 );

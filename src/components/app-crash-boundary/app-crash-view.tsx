@@ -43,7 +43,7 @@ export function AppCrashView({ verbose = VERBOSE_DETAILS, ...crash }: Crash & { 
         </div>
         <section className="mt-10 border-t border-line pt-4">
           <h2 className="text-footnote font-medium text-secondary">{t("crash.details")}</h2>
-          <pre className="mt-2 max-h-48 overflow-auto font-mono text-caption whitespace-pre-wrap text-tertiary select-text">
+          <pre className="mt-2 max-h-48 overflow-auto font-mono text-caption wrap-anywhere whitespace-pre-wrap text-tertiary select-text">
             {verbose ? buildCrashReport(crash) : buildCrashSummary(crash)}
           </pre>
           {crash.eventId && (
