@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { componentPage, openProfile } from "#test/support/pages.ts";
 
-test("a long name leaves its value room, a long notice the page, and a crash's long address is all there", async () => {
+test("long texts leave room for what is beside them, and can be read whole", async () => {
   const page = await (await openProfile({ viewport: { width: 1024, height: 700 } })).newPage();
   await page.goto(componentPage("test/kit/long-texts-page.tsx"));
   await page.getByRole("button", { name: "Tell" }).click();
@@ -10,4 +10,9 @@ test("a long name leaves its value room, a long notice the page, and a crash's l
     expect((await part.boundingBox())?.height).toBeLessThan(350);
   }
   expect(await page.locator("pre").evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0);
+
+  await page.getByRole("button", { name: "Ask" }).click();
+  const text = await page.getByRole("dialog", { name: "Question" }).getByText("as long as").boundingBox();
+  const answer = await page.getByRole("button", { name: "Yes" }).boundingBox();
+  expect(answer!.y - text!.y - text!.height).toBeGreaterThan(8);
 });

@@ -127,7 +127,9 @@ export function Modal({
             <div
               className={cn(
                 "min-h-0 flex-1 overflow-y-auto",
-                standard && "px-6 pb-6 text-small text-secondary",
+                standard && "px-6 text-small text-secondary",
+                // A long text ends above the buttons, not at them.
+                standard && (footer ? "mb-4 pb-2" : "pb-6"),
                 standard && (title ? "pt-1.5" : "pt-6"),
                 classes.bodyClassName,
               )}

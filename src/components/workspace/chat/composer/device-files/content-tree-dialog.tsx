@@ -118,7 +118,7 @@ export function ContentTreeDialog({ open, client, deviceSn, onClose, onAdded }: 
       title={t("deviceFiles.title")}
       width="max-w-140"
       className="h-[min(560px,85vh)]"
-      bodyClassName="flex flex-col overflow-hidden px-4 pt-4 pb-4"
+      bodyClassName="mb-0 flex flex-col overflow-hidden px-4 pt-4 pb-4"
       footer={
         <>
           <p role="status" className="flex-1 self-center text-small text-secondary">
