@@ -1,4 +1,5 @@
 import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { publicAsset } from "#src/utils/public-asset.ts";
 import type { Theme } from "#src/utils/theme/index.ts";
 
@@ -22,23 +23,24 @@ const Picture = ({ theme, className }: { theme: "dark" | "light"; className?: st
 type AppearanceOptionProps = { value: Theme; label: string; selected: boolean; onSelect: (value: Theme) => void };
 
 export const AppearanceOption = ({ value, label, selected, onSelect }: AppearanceOptionProps) => (
-  <button
-    type="button"
-    aria-label={label}
-    title={label}
-    aria-pressed={selected}
-    className="group/theme w-20 cursor-pointer rounded-card"
-    onClick={() => onSelect(value)}
-  >
-    <span
-      className={cn(
-        "block rounded-card border-2 p-0.5 transition-colors",
-        selected ? "border-brand" : "border-transparent group-hover/theme:border-line-strong",
-      )}
+  <IconTooltip label={label}>
+    <button
+      type="button"
+      aria-label={label}
+      aria-pressed={selected}
+      className="group/theme w-20 cursor-pointer rounded-card"
+      onClick={() => onSelect(value)}
     >
-      <span className="block overflow-hidden rounded-control shadow-sheet">
-        <AppearancePreview value={value} />
+      <span
+        className={cn(
+          "block rounded-card border-2 p-0.5 transition-colors",
+          selected ? "border-brand" : "border-transparent group-hover/theme:border-line-strong",
+        )}
+      >
+        <span className="block overflow-hidden rounded-control shadow-sheet">
+          <AppearancePreview value={value} />
+        </span>
       </span>
-    </span>
-  </button>
+    </button>
+  </IconTooltip>
 );
