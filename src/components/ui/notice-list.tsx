@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from "lucide-react";
-import type { CSSProperties } from "react";
+import type { CSSProperties, FocusEvent } from "react";
 import { Toaster } from "sonner";
 import { useTranslation } from "#src/i18n/index.ts";
 import { buttonVariants } from "./button.tsx";
@@ -17,41 +17,49 @@ const icons = {
   close: <X />,
 };
 
+/** Who leaves a notice for another place is taken back by the library, and would write into the wrong field. */
+function goOn({ currentTarget, relatedTarget }: FocusEvent): void {
+  if (relatedTarget instanceof HTMLElement && !currentTarget.contains(relatedTarget))
+    relatedTarget.focus({ preventScroll: true });
+}
+
 /** How notices look. `AppToaster` loads it, since the first screen does without. */
 export function NoticeList() {
   const { t } = useTranslation();
   return (
-    <Toaster
-      position="top-center"
-      visibleToasts={3}
-      expand
-      gap={12}
-      icons={icons}
-      containerAriaLabel={t("status.notices")}
-      style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
-      toastOptions={{
-        unstyled: true,
-        closeButtonAriaLabel: t("close"),
-        classNames: {
-          toast: cn(
-            "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
-            "data-[x-position=center]:left-1/2 data-[x-position=center]:w-max data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
-          ),
-          icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
-          content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere",
-          title: "font-semibold text-primary",
-          description: "text-secondary!",
-          actionButton:
-            "-my-1.5 -mr-1 h-8 shrink-0 cursor-pointer self-center rounded-control bg-primary px-3 text-caption font-semibold text-elevated",
-          cancelButton:
-            "-my-1.5 h-8 shrink-0 cursor-pointer self-center rounded-control bg-fill-hover px-3 text-caption font-semibold",
-          closeButton: buttonVariants({
-            variant: "ghost",
-            size: "toolbar-icon",
-            className: "order-last -my-1.5 -mr-2",
-          }),
-        },
-      }}
-    />
+    <div onBlur={goOn}>
+      <Toaster
+        position="top-center"
+        visibleToasts={3}
+        expand
+        gap={12}
+        icons={icons}
+        containerAriaLabel={t("status.notices")}
+        style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
+        toastOptions={{
+          unstyled: true,
+          closeButtonAriaLabel: t("close"),
+          classNames: {
+            toast: cn(
+              "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
+              "data-[x-position=center]:left-1/2 data-[x-position=center]:w-max data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
+            ),
+            icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
+            content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere",
+            title: "font-semibold text-primary",
+            description: "text-secondary!",
+            actionButton:
+              "-my-1.5 -mr-1 h-8 shrink-0 cursor-pointer self-center rounded-control bg-primary px-3 text-caption font-semibold text-elevated",
+            cancelButton:
+              "-my-1.5 h-8 shrink-0 cursor-pointer self-center rounded-control bg-fill-hover px-3 text-caption font-semibold",
+            closeButton: buttonVariants({
+              variant: "ghost",
+              size: "toolbar-icon",
+              className: "order-last -my-1.5 -mr-2",
+            }),
+          },
+        }}
+      />
+    </div>
   );
 }
