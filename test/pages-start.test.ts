@@ -39,3 +39,17 @@ test("a signed-out user gets back to the address after signing in", async () => 
   const search = new URLSearchParams(new URL(page.url()).hash.split("?")[1]);
   expect(search.get("redirectTo")).toBe("/workspace/files?path=%2Fa");
 });
+
+test("a browser that may keep nothing shows the application all the same", async () => {
+  const page = await (await openProfile()).newPage();
+  await page.addInitScript(() => {
+    const get = () => {
+      throw new DOMException("Access is denied for this document.", "SecurityError");
+    };
+    for (const name of ["localStorage", "sessionStorage"])
+      Object.defineProperty(window, name, { get, configurable: true });
+  });
+  await page.goto("/");
+  await page.getByRole("textbox").first().fill("demo@example.com");
+  expect(await page.evaluate(() => Object.keys(localStorage))).toContain("morvane_theme");
+});
