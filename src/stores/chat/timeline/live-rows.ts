@@ -3,7 +3,7 @@ import { findRow, insertRow, replaceRow } from "./host-rows.ts";
 import { mergeRow } from "./merge-rows.ts";
 import type { ActivityDelta, LiveBatch } from "./batches.ts";
 import type { AppActivity, TextActivity, ThinkingActivity } from "./records.ts";
-import { activityIdentity } from "./row-identity.ts";
+import { activityIdentity, sameActivityRow } from "./row-identity.ts";
 import { rankOfRow } from "./status-rank.ts";
 
 /*
@@ -43,7 +43,7 @@ export function upsertLiveItem(rows: AppActivity[], row: AppActivity): boolean {
 }
 
 function upsertRow(rows: AppActivity[], row: AppActivity): boolean {
-  const at = findRow(rows, row, { strictItemIdentity: true });
+  const at = findLive(rows, row);
   const stored = rows[at];
   if (!stored) {
     insertRow(rows, asLive(row));
@@ -62,6 +62,13 @@ function upsertRow(rows: AppActivity[], row: AppActivity): boolean {
   if (sameData(merged, stored)) return false;
   replaceRow(rows, at, merged);
   return true;
+}
+
+/** A call may be stored without the item that it has live, or the other way round: then a replay brings it again. */
+function findLive(rows: readonly AppActivity[], row: AppActivity): number {
+  const at = findRow(rows, row, { strictItemIdentity: true });
+  if (at >= 0 || row.kind !== "tool") return at;
+  return rows.findIndex((other) => isRepetition(other, row.lastFanoutSeq) && sameActivityRow(other, row));
 }
 
 export function applyStarted(rows: AppActivity[], started: AppActivity): boolean {

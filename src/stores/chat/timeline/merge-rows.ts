@@ -38,8 +38,8 @@ function findCopy(rows: readonly AppActivity[], copy: AppActivity): number {
     );
   const same = find(({ text }) => text === copy.text);
   if (same >= 0) return same;
-  const { lastFanoutSeq: reach = 0 } = copy;
-  return find(({ text, lastFanoutSeq = Infinity }) =>
+  const { lastFanoutSeq: reach = Infinity } = copy;
+  return find(({ text, lastFanoutSeq = 0 }) =>
     // One that has only just begun.
     text === "" ? reach >= lastFanoutSeq : text.startsWith(copy.text) || copy.text.startsWith(text),
   );

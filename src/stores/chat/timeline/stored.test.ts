@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { HistoryBatch, LiveKnowledge, TurnItem } from "./batches.ts";
-import type { AppActivity, Message, TextActivity, TodoActivity } from "./records.ts";
+import type { AppActivity, Message, TextActivity, ThinkingActivity, TodoActivity } from "./records.ts";
 import { reduce } from "./reduce.ts";
 
 const turnId = "t";
@@ -82,6 +82,15 @@ test.each<[string, Partial<Message>, Partial<Message>, string]>([
 ])("whose text a reply shows: %s", (_, known, copy, expected) => {
   const messages = [host({ content: "old", ...known })];
   expect(delta(messages, { messages: [host({ id: "hist-1", content: "new", ...copy })] })[0]?.content).toBe(expected);
+});
+
+test("a thought that has only just begun is the stored one, also where neither is numbered", () => {
+  const thought = (fields: Partial<ThinkingActivity>): ThinkingActivity => {
+    return { kind: "thinking", id: "", turnId, text: "", status: "done", ...fields };
+  };
+  const begun = host({ agentStatus: "streaming", activities: [thought({ itemId: "i0", status: "streaming" })] });
+  const [ended] = tail([begun], [host({ activities: [thought({ activityId: 4, text: "Hm." })] })]);
+  expect(ended?.activities).toMatchObject([{ text: "Hm.", status: "done" }]);
 });
 
 test("text that was taken back never stays in a body", () => {
