@@ -102,6 +102,7 @@ test.each([
 test.each([
   ["Error: upstream said status 503", true, "provider_overloaded"],
   ["rate_limit_exceeded", true, "provider_rate_limit"],
+  ["provider_rate_limit", true, "provider_rate_limit"],
   ["What does rate_limit_exceeded mean to you?", true, undefined],
   ["Set provider_rate_limit to 5 in the file.", true, undefined],
   ["provider failed: provider_error_code=x provider_timeout", false, "provider_timeout"],

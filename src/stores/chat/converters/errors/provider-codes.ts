@@ -67,11 +67,13 @@ export function hasProviderErrorTextContext(text: string, strict = false): boole
 /** The chat error that free text reports. `strict` is for text that may as well be an ordinary answer. */
 export function providerErrorCodeFromText(source: string | undefined, strict = false): ChatErrorCode | undefined {
   const text = source?.slice(0, MAX_ERROR_SCAN).toLowerCase() ?? "";
-  if (text.trim() === "") return undefined;
+  const word = text.trim();
+  if (word === "") return undefined;
+  if (isProviderErrorCode(word)) return word;
   const reports = hasProviderErrorTextContext(text, strict);
 
   const known = PROVIDER_TEXT_CODE_TO_CHAT_CODE.find(([words]) => words.test(text));
-  if (known && (!strict || reports || /^[a-z0-9_.-]+$/.test(text.trim()))) return known[1];
+  if (known && (!strict || reports || /^[a-z0-9_.-]+$/.test(word))) return known[1];
   if (!reports) return undefined;
 
   const status = /\b(?:http|status|status_code|error code)[:=\s-]*(\d{3})\b/.exec(text)?.[1];
