@@ -1,7 +1,7 @@
 import { isEditable } from "#src/utils/editable.ts";
 
 const UPWARD_KEYS = new Set(["PageUp", "ArrowUp", "Home"]);
-const DOWNWARD_KEYS = new Set(["PageDown", "ArrowDown", "End", " "]);
+const DOWNWARD_KEYS = new Set(["PageDown", "ArrowDown", "End"]);
 
 /** Whether the reader is about to scroll back, told before anything moves. `touchedAt` is the finger's last height. */
 export function isUpwardScrollIntent(event: Event, scroller: Element, touchedAt?: number): boolean {
@@ -15,10 +15,12 @@ export function isUpwardScrollIntent(event: Event, scroller: Element, touchedAt?
 }
 
 /** Whether the reader may be about to go on. */
-export const isDownwardScrollIntent = (event: Event): boolean =>
-  event instanceof WheelEvent
-    ? event.deltaY > 0
-    : event.type === "touchmove" || (event instanceof KeyboardEvent && DOWNWARD_KEYS.has(event.key));
+export function isDownwardScrollIntent(event: Event, touchedAt = Infinity): boolean {
+  if (event instanceof WheelEvent) return event.deltaY > 0 && !event.ctrlKey;
+  if (event instanceof KeyboardEvent)
+    return !isEditable(event.target) && (event.key === " " ? !event.shiftKey : DOWNWARD_KEYS.has(event.key));
+  return event.type === "touchmove" && touchHeight(event) < touchedAt;
+}
 
 export const touchHeight = (event: Event): number => (event as TouchEvent).touches[0]?.clientY ?? 0;
 
