@@ -15,7 +15,9 @@ import { someText, todoItemsFromWire } from "./wire-items.ts";
 
 /** One reply out of the rows of its turn: those that speak for the whole turn, and those of its steps. */
 export function replyFromRows(rows: readonly PlacedRow[]): Message {
-  const speaking = rows.filter(({ row }) => !isItemRow(row));
+  const told = rows.filter(({ row }) => !isItemRow(row));
+  const shown = told.filter(({ row }) => row.visible !== false);
+  const speaking = shown.length > 0 ? shown : told;
   // Pieces of text that name no item are the reply only where no row has the whole of it.
   const whole = speaking.filter(({ row }) => row.kind !== "text");
   const owners = whole.some(({ row }) => row.content) ? whole : speaking;

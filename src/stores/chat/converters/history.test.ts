@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { ensureLocaleLoaded, i18n } from "#src/i18n/index.ts";
+import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
 import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
@@ -65,6 +66,27 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     ["hist-row-105", "?", ""],
     ["hist-row-106", "", "thinking"],
   ]);
+});
+
+test("a turn's rows that nobody sees don't take its reply away, whenever they come", () => {
+  const question = { id: 1, role: "user", turn_id: "t", content: "?" };
+  const answer = { ...reply, id: 3 };
+  const shown = (messages: Message[]) =>
+    messages.filter(({ visible }) => visible !== false).map(({ content }) => content);
+  const live: Message = { id: "a", role: "agent", turnId: "t", content: "High tide.", createdAt: "" };
+  const known = reduce([], tailBatch({ messages: [question, answer] }));
+  for (const id of [2, 4]) {
+    const unseen = { ...reply, id, content: "For the model.", visible: false };
+    const page = [question, answer, unseen].toSorted((a, b) => a.id - b.id);
+    expect(shown(reduce([], tailBatch({ messages: page })))).toEqual(["?", "High tide."]);
+    expect(shown(reduce(known, tailBatch({ messages: page })))).toEqual(["?", "High tide."]);
+    expect(shown(reduceDelta(known, { messages: [unseen] }))).toEqual(["?", "High tide."]);
+    expect(shown(reduceDelta(reduceDelta([live], { messages: [unseen] }), { messages: [answer] }))).toEqual([
+      "High tide.",
+    ]);
+  }
+  const gone = reduceDelta(known, { messages: [{ ...answer, visible: false }] });
+  expect([shown(gone), shown(reduceDelta(gone, { messages: [answer] }))]).toEqual([["?"], ["?", "High tide."]]);
 });
 
 test("a question keeps its moment, whatever language the page speaks", async () => {

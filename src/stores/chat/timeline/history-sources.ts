@@ -7,6 +7,12 @@ export function historySourcesOf(message: Message): readonly string[] {
   return message.historySources?.messageId === message.id ? message.historySources.rowIds : [];
 }
 
+/** The stored row that the message has its own facts from. What was live before took that row up first. */
+export function speakingRowOf(message: Message): string | undefined {
+  const sources = historySourcesOf(message);
+  return sources.includes(message.id) ? message.id : sources[0];
+}
+
 export function historyMessageIncludesSourceId(message: Message, rowId: string, singleSourceOnly = false): boolean {
   const sources = historySourcesOf(message);
   if (singleSourceOnly && sources.length !== 1) return false;

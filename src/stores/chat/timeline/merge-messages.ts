@@ -2,7 +2,7 @@ import { acceptedBody, isFailed } from "./body.ts";
 import { upsertChatAttachment } from "./cards.ts";
 import { highest, withChanges } from "./changes.ts";
 import { inConversationOrder } from "./conversation-order.ts";
-import { historySourcesOf, isLatePage, withSources } from "./history-sources.ts";
+import { historySourcesOf, isLatePage, speakingRowOf, withSources } from "./history-sources.ts";
 import { settleTurnMeta } from "./host.ts";
 import { findRow, rowsOf } from "./host-rows.ts";
 import { mergeLiveToolMetadata, mergeRows } from "./merge-rows.ts";
@@ -49,15 +49,16 @@ function mergeCopies(messages: readonly Message[], page: readonly Message[]) {
 
 /**
  * Finds the message in the list that a stored copy is a copy of: by its rows, a question by the id that the client
- * gave it, a reply by its turn. Each message serves one copy.
+ * gave it, a reply by its turn. Each message serves one copy. Besides its reply a turn can have rows that nobody sees;
+ * those never stand for the reply.
  */
 function findCounterparts(messages: readonly Message[]): (copy: Message) => number | undefined {
   const byId = new Map<string, number>();
   const questions = new Map<string, number>();
   const replies = new Map<string, number[]>();
   for (const [at, message] of messages.entries()) {
-    for (const id of historySourcesOf(message)) byId.set(id, at);
-    byId.set(message.id, at);
+    for (const id of [...historySourcesOf(message), message.id])
+      if (message.visible !== false || !byId.has(id)) byId.set(id, at);
     if (message.role === "user") questions.set(message.clientMsgId ?? message.id, at);
     else if (message.turnId !== undefined) {
       const known = replies.get(message.turnId);
@@ -66,18 +67,22 @@ function findCounterparts(messages: readonly Message[]): (copy: Message) => numb
     }
   }
   const taken = new Set<number>();
-  const free = (at: number | undefined) => at !== undefined && !taken.has(at);
   return (copy) => {
-    const sameRole = (at: number | undefined) => free(at) && messages[at as number]?.role === copy.role;
-    const candidates = [
-      ...[copy.id, ...historySourcesOf(copy)].map((id) => byId.get(id)),
-      copy.role === "user" && copy.clientMsgId !== undefined ? questions.get(copy.clientMsgId) : undefined,
-    ];
-    let found = candidates.find(sameRole);
-    if (found === undefined && copy.role === "agent" && copy.turnId !== undefined) {
-      const hosts = (replies.get(copy.turnId) ?? []).filter(free);
-      found = hosts.find((at) => messages[at]?.visible !== false) ?? hosts[0];
-    }
+    const find = (places: readonly (number | undefined)[], fits: (message: Message) => boolean) =>
+      places.find((at): at is number => {
+        const message = at === undefined || taken.has(at) ? undefined : messages[at];
+        return message?.role === copy.role && fits(message);
+      });
+    const sameRows = [copy.id, ...historySourcesOf(copy)].map((id) => byId.get(id));
+    const isHidden = copy.visible === false;
+    const isAlike = ({ visible }: Message) => (visible === false) === isHidden;
+    const own = () => find([byId.get(copy.id)], (message) => speakingRowOf(message) === copy.id);
+    const found =
+      copy.role === "user"
+        ? find([...sameRows, questions.get(copy.clientMsgId ?? "")], () => true)
+        : ((isHidden ? own() : undefined) ??
+          find([...sameRows, ...(replies.get(copy.turnId ?? "") ?? [])], isAlike) ??
+          own());
     if (found !== undefined) taken.add(found);
     return found;
   };
@@ -130,6 +135,7 @@ function mergeHost(stored: Message, copy: Message, late: boolean): Message {
     createdAt: stored.createdAt || copy.createdAt,
     lastFanoutSeq: highest(stored.lastFanoutSeq, copy.lastFanoutSeq),
     updatedSeq: highest(stored.updatedSeq, copy.updatedSeq),
+    visible: behind ? stored.visible : copy.visible,
     attachments: stored.attachments ?? copy.attachments,
     chatAttachments: mergeCards(stored.chatAttachments, copy.chatAttachments, behind),
     // A whole page of the turn's rows says whether any are missing.
