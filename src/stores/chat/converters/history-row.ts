@@ -89,9 +89,15 @@ export const historyRow: Reader<StoredRow> = (value) => {
   return Object.assign(row, ofMessage(value), { cards: replyCardsFrom(value) });
 };
 
-/** The id of the message or row that a stored row becomes. Rows without one go by their place. */
+/**
+ * The id of the message or row that a stored row becomes. One without a number goes by what names it in its turn, or
+ * else by its place, which is another row's on the next page.
+ */
 export function historyIdOf(row: StoredRow, index: number): string {
-  return row.id === undefined ? `hist-row-${index}` : `hist-${row.id}`;
+  const { id, turn_id, client_msg_id, activity_id, item_id } = row;
+  if (id !== undefined) return `hist-${id}`;
+  if (turn_id === undefined) return `hist-row-${index}`;
+  return `hist-row-${turn_id}-${client_msg_id ?? activity_id ?? item_id ?? index}`;
 }
 
 /** Whether a message of this kind is the report of a scheduled task. */

@@ -4,7 +4,7 @@ import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
 import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
-import { reduceDelta, tailBatch } from "./history.ts";
+import { pageBatch, reduceDelta, tailBatch } from "./history.ts";
 import { toAppMessages } from "./history-messages.ts";
 
 const reply = { id: 2, role: "assistant", turn_id: "t", status: "done", content: "High tide." };
@@ -65,6 +65,21 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     ["hist-row-101", "One.\n\nTwo.", "tool"],
     ["hist-row-105", "?", ""],
     ["hist-row-106", "", "thinking"],
+  ]);
+});
+
+test("steps that have no number of their own stay with their turn, whichever page brings them", () => {
+  const turn = (id: number) => [
+    { id, role: "user", turn_id: `t${id}`, content: `${id}?` },
+    { ...step, id: undefined, activity_id: id, turn_id: `t${id}`, content: `${id}.` },
+    { ...reply, id: id + 1, turn_id: `t${id}`, content: `${id}.` },
+  ];
+  const messages = reduce(reduce([], tailBatch({ messages: turn(5) })), pageBatch({ messages: turn(1) }, "older"));
+  expect(messages.map(({ content, activities = [] }) => [content, activities.length])).toEqual([
+    ["1?", 0],
+    ["1.", 1],
+    ["5?", 0],
+    ["5.", 1],
   ]);
 });
 
