@@ -49,22 +49,21 @@ function mergeCopies(messages: readonly Message[], page: readonly Message[]) {
 
 /**
  * Finds the message in the list that a stored copy is a copy of: by its rows, a question by the id that the client
- * gave it, a reply by its turn. Each message serves one copy. Besides its reply a turn can have rows that nobody sees;
+ * gave it, or else by its words, a reply by its turn. Each message serves one copy. Besides its reply a turn can have rows that nobody sees;
  * those never stand for the reply.
  */
 function findCounterparts(messages: readonly Message[]): (copy: Message) => number | undefined {
   const byId = new Map<string, number>();
   const questions = new Map<string, number>();
-  const replies = new Map<string, number[]>();
+  const turns = new Map<string, number[]>();
   for (const [at, message] of messages.entries()) {
     for (const id of [...historySourcesOf(message), message.id])
       if (message.visible !== false || !byId.has(id)) byId.set(id, at);
     if (message.role === "user") questions.set(message.clientMsgId ?? message.id, at);
-    else if (message.turnId !== undefined) {
-      const known = replies.get(message.turnId);
-      if (known) known.push(at);
-      else replies.set(message.turnId, [at]);
-    }
+    if (message.turnId === undefined) continue;
+    const known = turns.get(message.turnId);
+    if (known) known.push(at);
+    else turns.set(message.turnId, [at]);
   }
   const taken = new Set<number>();
   return (copy) => {
@@ -74,15 +73,16 @@ function findCounterparts(messages: readonly Message[]): (copy: Message) => numb
         return message?.role === copy.role && fits(message);
       });
     const sameRows = [copy.id, ...historySourcesOf(copy)].map((id) => byId.get(id));
+    const sameTurn = turns.get(copy.turnId ?? "") ?? [];
     const isHidden = copy.visible === false;
     const isAlike = ({ visible }: Message) => (visible === false) === isHidden;
     const own = () => find([byId.get(copy.id)], (message) => speakingRowOf(message) === copy.id);
+    const isSaidHere = (message: Message) =>
+      copy.clientMsgId === undefined && message.content === copy.content && speakingRowOf(message) === undefined;
     const found =
       copy.role === "user"
-        ? find([...sameRows, questions.get(copy.clientMsgId ?? "")], () => true)
-        : ((isHidden ? own() : undefined) ??
-          find([...sameRows, ...(replies.get(copy.turnId ?? "") ?? [])], isAlike) ??
-          own());
+        ? (find([...sameRows, questions.get(copy.clientMsgId ?? "")], () => true) ?? find(sameTurn, isSaidHere))
+        : ((isHidden ? own() : undefined) ?? find([...sameRows, ...sameTurn], isAlike) ?? own());
     if (found !== undefined) taken.add(found);
     return found;
   };

@@ -134,6 +134,14 @@ test("a late snapshot neither brings a question back nor takes the next one away
   });
 });
 
+test("a question stands once, also where the device doesn't keep the id that it was sent with", () => {
+  const asked = (id: string, content: string): Message => ({ id, role: "user", content, createdAt: "", turnId });
+  const [first, second] = [asked("m-1", "High tide?"), asked("m-2", "At Sylt")];
+  const stored = [asked("hist-1", "High tide?"), host({ id: "hist-2" }), asked("hist-3", "At Sylt")];
+  expect(ids(tail([first, host(), second], stored))).toBe("m-1 a m-2");
+  expect(ids(tail([first, host()], stored))).toBe("m-1 a hist-3");
+});
+
 test("a jump keeps the running turn and unsent text, and drops the rest", () => {
   const messages = [
     host({ id: "old", turnId: "u" }),
