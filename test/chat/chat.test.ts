@@ -4,8 +4,12 @@ import { chatPage } from "#test/support/chat-page.ts";
 import { scrolled, view } from "./view.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 
-test("an address that leads nowhere leads on: an unknown agent, a conversation that is gone", async () => {
+test("an address that leads nowhere leads on: an unknown agent, a conversation that is gone or not the agent's", async () => {
   const { page, composer } = await chatPage({
+    agents: [
+      { id: "main", name: "Tolv", isMain: true },
+      { id: "cook", name: "Cook" },
+    ],
     sessions: [{ agent: "main", id: "morvane:u1:main:boiler", title: "The boiler", filler: 30 }],
   });
   await page.goto("/#/workspace/chat/nobody");
@@ -24,6 +28,12 @@ test("an address that leads nowhere leads on: an unknown agent, a conversation t
     await page.getByRole("heading", { name: "The boiler" }).waitFor();
     await composer.waitFor();
   }
+
+  await page.goto("/#/workspace/chat/cook?conversationId=morvane%3Au1%3Amain%3Aboiler");
+  await page.getByRole("heading", { name: "New chat" }).waitFor();
+  // There it is still to be had.
+  await page.getByRole("button", { name: "The boiler", exact: true }).click();
+  await page.locator("[data-chat-message-row]").first().waitFor();
   expect(await page.locator("[data-failed]").count()).toBe(0);
 });
 

@@ -1,10 +1,11 @@
 import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
+import { agentOfSessionId } from "#shared/chat-protocol.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { recoverConversationAfterGone } from "#src/stores/chat/view-state/conversation-choice.ts";
 import { useChatNavigation } from "./navigation.ts";
 
-/** Leads away from a conversation that is gone: to the one before it, or to a new chat. */
+/** Leads away from a conversation that is gone, or another agent's: to the one before it, or to a new chat. */
 export function useConversationRecovery(agentId = "", conversationId: string | null): void {
   const { openConversation } = useChatNavigation();
   const asked = useRef<string>(null);
@@ -12,7 +13,8 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     useShallow((state) => {
       const isGone =
         conversationId !== null &&
-        (state.historyFailureWindowOverflow ||
+        ((agentOfSessionId(conversationId) ?? agentId) !== agentId ||
+          state.historyFailureWindowOverflow ||
           state.locallyDeletedSessionIds.includes(conversationId) ||
           state.sessionRouteRecoveryIds.includes(conversationId));
       return {

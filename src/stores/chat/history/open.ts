@@ -1,3 +1,4 @@
+import { agentOfSessionId } from "#shared/chat-protocol.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { chatFlows } from "../flows.ts";
 import { isChatSessionUnavailable, leadAwayFrom } from "../sessions/availability.ts";
@@ -14,6 +15,8 @@ export async function loadChatSessionHistory(
   convId: string,
   options: LoadOptions = {},
 ): Promise<boolean> {
+  // The device would say of another agent's conversation that it doesn't exist, and that would be remembered.
+  if ((agentOfSessionId(convId) ?? agentId) !== agentId) return false;
   if (isChatSessionUnavailable(convId)) {
     leadAwayFrom(convId);
     return false;
