@@ -70,6 +70,20 @@ test("one message is sent once, and its answer streams in as the device tells it
   expect(messages()[0]).toMatchObject({ id: sent?.userMsgId, content: "When is high tide?", userStatus: "read" });
 });
 
+test("what stood in a conversation and couldn't be loaded comes with the next answer", async () => {
+  const { device } = await open({
+    sessions: [
+      { agent: "main", id: A },
+      { agent: "main", id: B, turns: [{ user: "Any rain?", steps: [{ say: "None." }] }] },
+    ],
+  });
+  device.fail(`GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(B)}/history`, { status: 500 });
+  expect(await chat().loadChatSessionHistory("main", B)).toBe(false);
+  await chat().sendMessage("And wind?", "main");
+  await until(() => messages(B).length === 4);
+  expect(messages(B).map(({ content }) => content)).toEqual(["Any rain?", "None.", "And wind?", expect.any(String)]);
+});
+
 const mid = { say: TIDES, holdAfter: 3, hold: "mid" };
 
 test.each<[how: string, drop: { how: "cut" | "close" }, endsAway: boolean]>([

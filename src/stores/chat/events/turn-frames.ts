@@ -75,7 +75,11 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
   if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
-  if (isEnd && (hasEnded || incomplete.has(turnId) || event.data["reason"] === "error"))
+  const isPartial = isEnd && (hasEnded || incomplete.has(turnId) || event.data["reason"] === "error");
+  // What stood there before the turn couldn't be loaded. Beside the new words it would seem to be gone.
+  const failure = useChatStore.getState().historyLoadFailureByConv[sessionId];
+  const standsAlone = failure !== undefined && !failure.unavailable;
+  if (isPartial || (standsAlone && (isEnd || event.type === "turn.start")))
     void chatFlows.loadIncrementalHistory(sessionId);
 };
 
