@@ -10,7 +10,7 @@ import { mergeRows } from "./merge-rows.ts";
 import { sameActivityRow } from "./row-identity.ts";
 import { isRunning } from "./status-rank.ts";
 import { markTurnsTruncated, mergeTurnItems } from "./turn-items.ts";
-import { evictTurns, isUnsent } from "./window.ts";
+import { evictTurns, isUnsent, windowGaps } from "./window.ts";
 
 /**
  * The newest stored page takes the list's place, but nothing that the screen shows and the device hasn't stored yet
@@ -20,6 +20,8 @@ export function reduceTailSnapshot(messages: Message[], batch: TailBatch): Messa
   const { turnItems = [], truncated = false, activeTurn, context, live = {} } = batch;
   const snapshot = markUnpersistedLiveSegments(batch.snapshot, messages, live.recentlyEndedTurnIds);
   let next = messages.length === 0 ? snapshot : replaceByPage(messages, snapshot, outlives(messages, batch));
+  // Behind the newest page nothing is missing, and what stood before a gap has left.
+  next = mapChanged(next, (message) => withChanges(message, { newerMissing: undefined }));
   next = withEdge(next, messages, batch);
   next = mergeTurnItems(next, turnItems);
   next = markTurnsTruncated(next, new Set(turnItems.map(({ turnId }) => turnId)), truncated, activeTurn?.turnId);
@@ -63,12 +65,15 @@ function outlives(messages: Message[], batch: TailBatch): (message: Message, has
   ]);
   liveTurns.delete(undefined);
   const unheard = endedUnheard(messages, batch);
+  const { newerAfter } = windowGaps(messages);
+  const gap = newerAfter && placeInHistory(newerAfter);
   return (message, hasFirst) => {
     if (unheard.has(message)) return isUnsent(message);
     if (isUnsent(message) || isRunning(message) || liveTurns.has(message.turnId)) return true;
     // Otherwise the device has messages between the list and the page.
     const goesOn = hasFirst || reach >= first;
     const place = placeInHistory(message);
+    if (place !== undefined && gap !== undefined && place <= gap && gap < first) return false;
     // Between its first and its last row the snapshot is the truth: what it lacks there is gone.
     return place === undefined ? goesOn : place > last || (goesOn && place < first);
   };

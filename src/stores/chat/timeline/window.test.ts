@@ -85,6 +85,19 @@ test("a full window moves through the whole conversation and back, and keeps wha
   expect(windowGaps(messages).older).toBe(true);
 });
 
+test.each([
+  ["reaches", STORED - 80],
+  ["doesn't reach", 0],
+])("the newest page closes the gap behind an older part of the conversation that it %s", (_, from) => {
+  const past = rows(from, from + PAGE);
+  const edge = { ...stored(from + PAGE - 1), newerMissing: true };
+  const answered = [stored(STORED), stored(STORED + 1)];
+  const snapshot = [...rows(STORED - PAGE, STORED), ...answered];
+  const next = reduce([...past.with(-1, edge), ...answered], { source: "tail", snapshot, more: { older: true } });
+  expect(windowGaps(next).newerAfter).toBeUndefined();
+  expect(next.map(({ id }) => id)).toEqual(rows(from || STORED - PAGE, STORED + 2).map(({ id }) => id));
+});
+
 test("a new turn shows in a full window, and the oldest leaves", () => {
   const delta = { source: "delta", messages: rows(MAX, MAX + 2), context: { maxRows: MAX } } as const;
   const messages = reduce(rows(0, MAX), delta);
