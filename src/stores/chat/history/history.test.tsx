@@ -153,3 +153,16 @@ test("a failure is told once to who still looks at the conversation, with anothe
   chat().setActiveConversation();
   expect([await left, notices.length]).toEqual([false, 1]);
 });
+
+test("who reads back is told when the page before couldn't be loaded, with another try", async () => {
+  const { device } = await long(30);
+  useWorkspaceStore.setState({ currentAgentId: "main" });
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  const notices: Notice[] = [];
+  onTestFinished(showNoticesWith({ info: () => {}, warning: () => {}, error: (_, notice = {}) => notices.push(notice) }));
+  await load();
+  device.fail(HISTORY, { status: 500 });
+  expect([await chat().loadOlderHistory(SESSION), notices.length, texts()[0]]).toEqual([false, 1, "Question 5"]);
+  notices[0]?.action?.onClick();
+  await until(() => texts()[0] === "Question 0");
+});

@@ -84,8 +84,9 @@ export async function load<Answer>({
       void chatFlows.fetchSessions(agentId);
     } else {
       console.warn(`[chat] loading history failed (${kind}):`, error);
-      if (kind !== "window") return "failed";
-      if (!recordFailure(convId, error)) tellUser(error);
+      if (kind === "delta" || kind === "activities") return "failed";
+      // Where a further page is missing, the conversation would seem to begin or to end.
+      if (kind !== "window" || !recordFailure(convId, error)) tellUser(error);
     }
     return "failed";
   } finally {

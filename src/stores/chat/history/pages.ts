@@ -42,6 +42,10 @@ async function loadPage(
     kind: page,
     agentId,
     convId,
+    options: {
+      feedbackIsCurrent: () => true,
+      feedbackRetry: () => void (page === "older" ? loadOlderHistory : loadNewerHistory)(convId),
+    },
     ask: (client) => client.getChatSessionHistory(agentId, convId, { limit: PAGE, ...placeAt(edge) }),
     take: (answer) => foldHistory(convId, (messages, window) => reduce(messages, pageBatch(answer, page, window))),
   });
