@@ -154,7 +154,7 @@ test("a failure is told once to who still looks at the conversation, with anothe
   expect([await left, notices.length]).toEqual([false, 1]);
 });
 
-test("who reads back is told when the page before couldn't be loaded, with another try", async () => {
+test("who waits for further messages is told when they couldn't be loaded, with another try", async () => {
   const { device } = await long(30);
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
@@ -165,4 +165,15 @@ test("who reads back is told when the page before couldn't be loaded, with anoth
   expect([await chat().loadOlderHistory(SESSION), notices.length, texts()[0]]).toEqual([false, 1, "Question 5"]);
   notices[0]?.action?.onClick();
   await until(() => texts()[0] === "Question 0");
+
+  device.append(SESSION, { role: "assistant", content: "News" });
+  device.fail(HISTORY, { status: 500 });
+  const open = (): Promise<boolean> =>
+    chat().loadChatSessionHistory("main", SESSION, {
+      feedbackIsCurrent: () => true,
+      feedbackRetry: () => void open(),
+    });
+  expect([await open(), notices.length]).toEqual([false, 2]);
+  notices[1]?.action?.onClick();
+  await until(() => texts().at(-1) === "News");
 });

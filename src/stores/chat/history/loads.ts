@@ -84,8 +84,8 @@ export async function load<Answer>({
       void chatFlows.fetchSessions(agentId);
     } else {
       console.warn(`[chat] loading history failed (${kind}):`, error);
-      if (kind === "delta" || kind === "activities") return "failed";
-      // Where a further page is missing, the conversation would seem to begin or to end.
+      // What somebody waits for must not be missing without a word: the conversation would seem to begin or end there.
+      if (kind !== "window" && !options.feedbackIsCurrent) return "failed";
       if (kind !== "window" || !recordFailure(convId, error)) tellUser(error);
     }
     return "failed";
