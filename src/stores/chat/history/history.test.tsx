@@ -159,7 +159,9 @@ test("who waits for further messages is told when they couldn't be loaded, with 
   useWorkspaceStore.setState({ currentAgentId: "main" });
   onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
   const notices: Notice[] = [];
-  onTestFinished(showNoticesWith({ info: () => {}, warning: () => {}, error: (_, notice = {}) => notices.push(notice) }));
+  onTestFinished(
+    showNoticesWith({ info: () => {}, warning: () => {}, error: (_, notice = {}) => notices.push(notice) }),
+  );
   await load();
   device.fail(HISTORY, { status: 500 });
   expect([await chat().loadOlderHistory(SESSION), notices.length, texts()[0]]).toEqual([false, 1, "Question 5"]);

@@ -77,10 +77,13 @@ test("a row keeps its place and never goes back", () => {
 test.each([
   ["live", {}, { itemId: "i1" }],
   ["stored", { itemId: "i1" }, {}],
-])("a call that a replay brings again is the stored one, also where only its %s copy names the item", (_, kept, live) => {
-  const stored = { ...host, activities: [tool({ activityId: 4, lastFanoutSeq: 6, ...kept }, "success")] };
-  expect(after(stored, { source: "resume", items: [tool({ lastFanoutSeq: 5, ...live })] })).toBe(stored);
-});
+])(
+  "a call that a replay brings again is the stored one, also where only its %s copy names the item",
+  (_, kept, live) => {
+    const stored = { ...host, activities: [tool({ activityId: 4, lastFanoutSeq: 6, ...kept }, "success")] };
+    expect(after(stored, { source: "resume", items: [tool({ lastFanoutSeq: 5, ...live })] })).toBe(stored);
+  },
+);
 
 test("increments go to their row, in any order of rows, and a repetition to none", () => {
   const said = (itemId: string, index: number, word: string, lastFanoutSeq: number) =>

@@ -93,7 +93,7 @@ test.each([
   const edge = { ...stored(from + PAGE - 1), newerMissing: true };
   const answered = [stored(STORED), stored(STORED + 1)];
   const snapshot = [...rows(STORED - PAGE, STORED), ...answered];
-  const next = reduce([...past.with(-1, edge), ...answered], { source: "tail", snapshot, more: { older: true } });
+  const next = reduce([...past.slice(0, -1), edge, ...answered], { source: "tail", snapshot, more: { older: true } });
   expect(windowGaps(next).newerAfter).toBeUndefined();
   expect(next.map(({ id }) => id)).toEqual(rows(from || STORED - PAGE, STORED + 2).map(({ id }) => id));
 });

@@ -148,7 +148,8 @@ export class ReadingPlace {
       this.#isHeld = (event as PointerEvent).pointerType === "mouse";
       return;
     }
-    if (isDownwardScrollIntent(event, before)) this.#seenEnd = this.#scroller.scrollHeight - this.#scroller.clientHeight;
+    if (isDownwardScrollIntent(event, before))
+      this.#seenEnd = this.#scroller.scrollHeight - this.#scroller.clientHeight;
     if (!isUpwardScrollIntent(event, this.#scroller, before)) return;
     if (innerScrollableCanScroll(event.target, this.#scroller, "up")) return;
     this.#hold();
