@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
+import { type Notice, showNoticesWith } from "#src/utils/notices.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { toAgentFromLocal, useWorkspaceStore } from "../../workspace/index.ts";
@@ -55,6 +56,19 @@ test("what another client does shows at once", async () => {
 
   device.startTurn(id("a"), [{ say: "Here, too." }]);
   await until(() => texts("a")?.at(-1) === "Here, too.");
+});
+
+test("who looks at a conversation is told that its news couldn't be loaded, with another try", async () => {
+  const { device } = await windowOn("a");
+  useWorkspaceStore.setState({ currentAgentId: "main" });
+  onTestFinished(() => useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true));
+  const told = Promise.withResolvers<Notice>();
+  const error = (_: string, notice: Notice = {}) => told.resolve(notice);
+  onTestFinished(showNoticesWith({ info: () => {}, warning: () => {}, error }));
+  device.fail(`GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(id("a"))}/history`, { status: 500 });
+  device.startTurn(id("a"), [{ say: "News." }]);
+  (await told.promise).action?.onClick();
+  await until(() => texts("a")?.at(-1) === "News.");
 });
 
 test("an answer is unread until its conversation is seen", async () => {

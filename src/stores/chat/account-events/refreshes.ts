@@ -35,7 +35,11 @@ export function refreshUnlisted(agentId: string, sessionId: string): void {
 export const refreshOpenHistory = oneAtATime(async (sessionId) => {
   const agentId = agentIdForConversation(sessionId);
   if (agentId && useChatStore.getState().activeConversationId === sessionId)
-    await chatFlows.loadChatSessionHistory(agentId, sessionId, { preserveActiveConversation: true });
+    await chatFlows.loadChatSessionHistory(agentId, sessionId, {
+      preserveActiveConversation: true,
+      feedbackIsCurrent: () => true,
+      feedbackRetry: () => refreshOpenHistory(sessionId),
+    });
 });
 
 let agentsTimer: ReturnType<typeof setTimeout> | undefined;
