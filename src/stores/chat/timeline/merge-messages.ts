@@ -49,8 +49,8 @@ function mergeCopies(messages: readonly Message[], page: readonly Message[]) {
 
 /**
  * Finds the message in the list that a stored copy is a copy of: by its rows, a question by the id that the client
- * gave it, or else by its words, a reply by its turn. Each message serves one copy. Besides its reply a turn can have rows that nobody sees;
- * those never stand for the reply.
+ * gave it, or else by its words, a reply by its turn. Each message serves one copy. Besides its reply a turn can have
+ * rows that nobody sees; those never stand for the reply.
  */
 function findCounterparts(messages: readonly Message[]): (copy: Message) => number | undefined {
   const byId = new Map<string, number>();
