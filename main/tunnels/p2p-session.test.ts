@@ -9,13 +9,14 @@ function sessionForTest(openTunnel: (port: number) => Promise<number> = async (p
   const library = { online: true, answers: true, verifies: true, isOnline: async () => library.online };
   const closed: number[] = [];
   let ports = 0;
-  let [changed, deleted] = [() => {}, (_port: number) => {}];
+  let changed = () => {};
+  const deletions = new Set<(port: number) => void>();
   let peerEvent = (_peer: string, _event: "up" | "down") => {};
   const node: TunnelNode = {
     getState: () => ({ ...state }),
     start: async () => {},
     subscribe: (listener) => ((changed = listener), () => {}),
-    onTunnelDeleted: (listener) => ((deleted = listener), () => {}),
+    onTunnelDeleted: (listener) => (deletions.add(listener), () => deletions.delete(listener)),
     onPeerEvent: (listener) => ((peerEvent = listener), () => {}),
     openTunnel: () => openTunnel(++ports),
     closeTunnel: (port) => void closed.push(port),
@@ -43,7 +44,12 @@ function sessionForTest(openTunnel: (port: number) => Promise<number> = async (p
     return session.sync();
   };
   const shown = () => pool.selected?.baseUrl.replace("http://127.0.0.1:", "");
-  const told = { deleted: (port: number) => deleted(port), peer: (event: "up" | "down") => peerEvent("peer", event) };
+  const told = {
+    deleted: (port: number) => {
+      for (const hear of deletions) hear(port);
+    },
+    peer: (event: "up" | "down") => peerEvent("peer", event),
+  };
   return { session, pool, library, closed, change, shown, told };
 }
 
@@ -61,6 +67,15 @@ test("both tunnels stand or none, and a device that can't be asked for its name 
   await session.sync();
   expect([shown(), closed]).toEqual(["3", [1]]);
   expect(() => session.start()).toThrow("P2P session can only be started once");
+});
+
+test("a tunnel that is lost while its partner is being built isn't offered", async () => {
+  const home: ReturnType<typeof sessionForTest> = sessionForTest(async (port) => {
+    if (port === 2) home.told.deleted(1);
+    return port;
+  });
+  await home.session.sync();
+  expect([home.shown(), home.closed]).toEqual(["3", [2]]);
 });
 
 test("a silent tunnel is given up only when its peer is away, too", async () => {

@@ -214,16 +214,26 @@ export class P2pSession {
   /** Both or none, so that the next pass begins anew. */
   async #buildTunnels(epoch: number): Promise<Pair> {
     const { node, remotePort } = this.#options;
-    const mainPort = await this.#openTunnel(remotePort, epoch);
+    const ports: number[] = [];
+    const deleted = new Set<number>();
+    const unhear = node.onTunnelDeleted((port) => deleted.add(port));
     try {
+      const mainPort = await this.#openTunnel(remotePort, epoch);
+      ports.push(mainPort);
       const transferPort = await this.#openTunnel(remotePort, epoch);
+      ports.push(transferPort);
+      if (ports.some((port) => deleted.has(port)))
+        throw new Error("A tunnel was lost while its partner was being built");
       const baseUrl = originAt(mainPort);
       const transferBaseUrl = originAt(transferPort);
       const address = { baseUrl, transferBaseUrl, resolveOtaBaseUrl: () => this.otaBaseUrl() };
       return { epoch, mainPort, transferPort, address, verified: false, peerOffline: false };
     } catch (error) {
-      if (node.getState().epoch === epoch) this.#leases.retire(mainPort);
+      const isCurrent = node.getState().epoch === epoch;
+      for (const port of ports) if (isCurrent && !deleted.has(port)) this.#leases.retire(port);
       throw error;
+    } finally {
+      unhear();
     }
   }
 
