@@ -119,6 +119,11 @@ test("a device that forgot its tokens is read from with a new one; a write is le
   device.fail(SESSIONS, { status: 200, json: { code: 401, msg: "" } });
   await client.listAllChatSessions();
   expect(asked().slice(sofar)).toEqual([`${SESSIONS} 200`, ...renewed, `${SESSIONS} 200`]);
+  // It can also be the account's cloud token that the device can't use.
+  const refused = { status: 401, json: { code: 401 }, headers: { "x-morvane-cloud-auth-error": "scope_insufficient" } };
+  device.fail(SESSIONS, refused);
+  await expect(client.listAllChatSessions()).rejects.toMatchObject({ cloudAuthReason: "scope_insufficient" });
+  expect(asked().at(-1)).toBe(`${SESSIONS} 401`);
   // A device that takes no token isn't asked for ever.
   for (let refused = 0; refused < 2; refused += 1) device.fail(SESSIONS, { status: 401 });
   await expect(client.listAllChatSessions()).rejects.toMatchObject({ httpStatus: 401 });

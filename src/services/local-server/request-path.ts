@@ -212,9 +212,10 @@ const failure = (error: string, errorCode: TransportCode, isDispatched: boolean,
   elapsedMs: Date.now() - begun,
 });
 
-/** The envelope can say it alone. */
+/** The envelope can say it alone. What may be refused as well is the account's cloud token beside the device's own. */
 function isTokenRefused(result: DeviceResult): boolean {
-  if (!result.ok || result.status === 401) return result.ok;
+  if (!result.ok || result.headers["x-morvane-cloud-auth-error"]) return false;
+  if (result.status === 401) return true;
   const refusal = refusalIn(result);
   return isRecord(refusal) && refusal["code"] === 401;
 }
