@@ -1,6 +1,6 @@
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { type LocalServerClient, normalizeNasPath } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
 export type DownloadResult = { ok: boolean; canceled?: boolean };
@@ -26,7 +26,8 @@ export async function downloadFile(client: Source, path: string, filename: strin
     const save = desktop()?.downloadFile;
     if (!save) return await saveInBrowser(url, filename);
     const { baseUrl, deviceSn } = client;
-    const device = { baseUrl, deviceSn, path: `/api/v1/file/view?path=${encodeURIComponent(path)}` };
+    const named = `/api/v1/file/view?path=${encodeURIComponent(normalizeNasPath(path))}`;
+    const device = { baseUrl, deviceSn, path: named };
     const { ok, canceled, error } = await save({ url, filename, device });
     if (!ok && !canceled) throw new Error(error);
     return canceled ? { ok, canceled } : { ok };
