@@ -11,8 +11,9 @@ test.each(["/a+b & 会议.txt", "//a+b & 会议.txt/"])("a file is saved however
   await writeFile(join(files, "a+b & 会议.txt"), "notes");
   const { desktop, answers } = await devicePageForTest();
   const { sn, host, port } = device;
-  const listed = { sn, shape: "device", addresses: [{ host, port }], peerId: null } as const;
-  await desktop.deviceConnections?.syncBindings?.(0, 1, [listed]);
+  await desktop.deviceConnections?.syncBindings?.(0, 1, [
+    { sn, shape: "device", addresses: [{ host, port }], peerId: null },
+  ]);
   const target = join(temporaryFolder(), "saved.txt");
   answers.save.push(target);
   expect(await downloadFile(client, path, "a.txt")).toEqual({ ok: true });

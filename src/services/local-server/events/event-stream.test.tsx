@@ -32,6 +32,10 @@ test("a long operation tells how far it is, and then its result", async () => {
     ["progress", { done: 1, total: 1 }],
   ]);
   await expect(client.sseRequest("DELETE", "/api/v1/file/delete", {})).rejects.toMatchObject({ httpStatus: 400 });
+  // Not every server on the way says in these words what it passes on.
+  const bytes = 'event: done\ndata: {"deleted":2}\n\n';
+  device.fail(DELETE, { status: 200, bytes, headers: { "content-type": "Text/Event-Stream" } });
+  expect(await remove()).toEqual({ deleted: 2 });
 });
 
 test.each([

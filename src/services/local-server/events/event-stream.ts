@@ -100,7 +100,7 @@ async function* eventsOf(
     const response = await open({ client, request, scope, timeoutMs, signal, watched }, () => expectWord(timeoutMs));
     isOpen = true;
     if (response.status === 401) dropToken(client.deviceSn);
-    if (!response.headers.get("content-type")?.startsWith("text/event-stream")) {
+    if (!response.ok || /json/i.test(response.headers.get("content-type") ?? "")) {
       yield { event: "done", data: await plainAnswer(response) };
       return;
     }
