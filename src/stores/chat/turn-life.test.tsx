@@ -136,6 +136,19 @@ test("what never arrived of an answer is there once the turn is over", async () 
   expect(isIdle()).toBe(true);
 });
 
+test("the first words of an answer stay, also when a device doesn't say which step they belong to", async () => {
+  const steps: Step[] = [{ say: "Look it up." }, { tool: "web_search" }, { say: "High tide at 14:10." }];
+  await page(steps, { hearsOfAccount: false });
+  const { applyChatEvent } = chatFlows;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation(({ type, turn_id, data }, origin) => {
+    const { item_id: _item, index: _index, ...told } = data;
+    if (!type.startsWith("item.")) applyChatEvent({ type, ...(turn_id && { turn_id }), data: told }, origin);
+  });
+  await send("tides");
+  const texts = () => replyIn()?.activities?.flatMap((row) => (row.kind === "text" ? row.text : []));
+  await until(() => texts()?.join(" ") === "Look it up. High tide at 14:10.");
+});
+
 test("only other words for an answer that is there make the page ask for it again", async () => {
   const { world } = await page([{ say: "High tide at 14:10." }], { hearsOfAccount: false });
   await send("tides");

@@ -71,17 +71,27 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
     holdIncrement(sessionId, host, delta, !known);
     return;
   }
+  if (isEnd) chatFlows.flushStreamBuffersNow();
+  const loose = isEnd ? replyOfTurn(sessionId, turnId)?.streamingContent : undefined;
   applyToReply(event, sessionId, host);
+  const isWhole = !loose || showsAll(loose, replyOfTurn(sessionId, turnId));
   if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
   if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
-  const isPartial = isEnd && (hasEnded || incomplete.has(turnId) || event.data["reason"] === "error");
+  const isPartial = isEnd && (hasEnded || !isWhole || incomplete.has(turnId) || event.data["reason"] === "error");
   // What stood there before the turn couldn't be loaded. Beside the new words it would seem to be gone.
   const failure = useChatStore.getState().historyLoadFailureByConv[sessionId];
   const standsAlone = failure !== undefined && !failure.unavailable;
   if (isPartial || (standsAlone && (isEnd || event.type === "turn.start")))
     void chatFlows.loadIncrementalHistory(sessionId);
 };
+
+/**
+ * Some devices stream words without saying which step they belong to. The steps that are stored hide them, and the last
+ * step can take their place.
+ */
+const showsAll = (loose: string, reply: Message | undefined): boolean =>
+  reply?.content === loose && !reply.activities?.some(({ kind }) => kind === "text");
 
 /** The question of the turn is answered, but not from here: what was said is in the history. */
 function fetchForeignAnswer(convId: string, before: Message): void {
