@@ -149,6 +149,24 @@ test("the first words of an answer stay, also when a device doesn't say which st
   await until(() => texts()?.join(" ") === "Look it up. High tide at 14:10.");
 });
 
+test("what another client writes into a chat that was begun here stands behind what was said there", async () => {
+  const { device, client } = await page([{ say: "At 14:10." }]);
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.content);
+  device.append(A, { role: "user", content: "from the phone" });
+  await until(() => messagesOf().length === 3);
+  // Some devices tell of each stored answer, and not all say of which turn.
+  const { messages } = await client.getChatSessionHistory("main", A);
+  const { id: msg_id, content } = messages.find(({ role, kind }) => role === "assistant" && !kind) ?? {};
+  const data = { session_id: A, agent_id: "main", msg_id, role: "assistant", kind: "message", content };
+  chatFlows.applyChatEvent({ type: "message.appended", data }, { sessionId: A, by: "server" });
+  device.append(A, { role: "user", content: "and the wind?" });
+  await until(() => messagesOf().some((message) => message.content === "and the wind?"));
+  await chatFlows.loadIncrementalHistory(A);
+  const texts = ["tides", "At 14:10.", "from the phone", "and the wind?"];
+  expect(messagesOf().map((message) => message.content)).toEqual(texts);
+});
+
 test("only other words for an answer that is there make the page ask for it again", async () => {
   const { world } = await page([{ say: "High tide at 14:10." }], { hearsOfAccount: false });
   await send("tides");

@@ -1,14 +1,18 @@
+import { boundedId } from "#shared/chat-protocol.ts";
 import { toAppMessages } from "../converters/history-messages.ts";
 import { isScheduledReport } from "../converters/history-row.ts";
 import { chatFlows } from "../flows.ts";
+import { isLoading } from "../history/loads.ts";
 import { useChatStore } from "../store.ts";
+import { placeInHistory } from "../timeline/history-sources.ts";
+import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isRunning } from "../timeline/status-rank.ts";
-import { getTurnIdForConv } from "../turns.ts";
+import { getTurnIdForConv, messagesPatch } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 
 /** A message that was written without this page. A conversation that isn't loaded gets it with its history. */
-export const applyAppendedMessage: Apply = ({ data, turn_id, ts }, { sessionId }) => {
+export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data["turn_id"]) }, { sessionId }) => {
   const shown = useChatStore.getState().messagesByConv[sessionId];
   if (!shown) return;
   const { msg_id: id, kind, role, content, client_msg_id } = data;
@@ -31,11 +35,22 @@ export const applyAppendedMessage: Apply = ({ data, turn_id, ts }, { sessionId }
     if (reply.content !== message.content) void chatFlows.loadIncrementalHistory(sessionId);
     return;
   }
-  chatFlows.flushStreamBuffersNow();
-  useChatStore.setState(({ messagesByConv }) => ({
-    messagesByConv: {
-      ...messagesByConv,
-      [sessionId]: reduce(messagesByConv[sessionId] ?? [], { source: "delta", messages: [message] }),
-    },
-  }));
+  // Only the history knows whose answer it is, and what it stands behind in a chat that was begun here.
+  const isAnyones = message.role === "agent" && message.turnId === undefined;
+  const isUnplaced = shown.length > 0 && shown.every((one) => placeInHistory(one) === undefined);
+  if (isAnyones || isUnplaced) void takeInWithHistory(sessionId, message);
+  else takeIn(sessionId, message);
 };
+
+function takeIn(convId: string, message: Message): void {
+  chatFlows.flushStreamBuffersNow();
+  useChatStore.setState((state) =>
+    messagesPatch(state, convId, (messages) => reduce(messages, { source: "delta", messages: [message] })),
+  );
+}
+
+async function takeInWithHistory(convId: string, message: Message): Promise<void> {
+  await chatFlows.loadIncrementalHistory(convId);
+  // A load that began since then brings it.
+  if (!isLoading("delta", convId) && !isLoading("window", convId)) takeIn(convId, message);
+}
