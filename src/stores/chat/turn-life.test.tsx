@@ -167,6 +167,22 @@ test("what another client writes into a chat that was begun here stands behind w
   expect(messagesOf().map((message) => message.content)).toEqual(texts);
 });
 
+test("what another client writes while an answer runs stands behind that answer", async () => {
+  const { device, world } = await page();
+  await send("hello");
+  await until(() => isIdle() && replyIn()?.content);
+  await chatFlows.loadIncrementalHistory(A);
+  await send("tides");
+  await world.holds.held("mid");
+  await until(() => messagesOf().length === 4);
+  device.append(A, { role: "user", content: "from the phone" });
+  await until(() => messagesOf().length === 5);
+  const texts = messagesOf().flatMap(({ role, content }) => (role === "user" ? content : []));
+  expect(texts).toEqual(["hello", "tides", "from the phone"]);
+  world.holds.release("mid");
+  await until(() => isIdle());
+});
+
 test("only other words for an answer that is there make the page ask for it again", async () => {
   const { world } = await page([{ say: "High tide at 14:10." }], { hearsOfAccount: false });
   await send("tides");

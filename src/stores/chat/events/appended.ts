@@ -8,6 +8,7 @@ import { placeInHistory } from "../timeline/history-sources.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isRunning } from "../timeline/status-rank.ts";
+import { isUnsent } from "../timeline/window.ts";
 import { getTurnIdForConv, messagesPatch } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 
@@ -35,9 +36,10 @@ export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data
     if (reply.content !== message.content) void chatFlows.loadIncrementalHistory(sessionId);
     return;
   }
-  // Only the history knows whose answer it is, and what it stands behind in a chat that was begun here.
+  // Only the history knows whose answer it is, and whether it stands behind what was said here last.
   const isAnyones = message.role === "agent" && message.turnId === undefined;
-  const isUnplaced = shown.length > 0 && shown.every((one) => placeInHistory(one) === undefined);
+  const last = shown.findLast((one) => !isUnsent(one));
+  const isUnplaced = last !== undefined && placeInHistory(last) === undefined;
   if (isAnyones || isUnplaced) void takeInWithHistory(sessionId, message);
   else takeIn(sessionId, message);
 };
