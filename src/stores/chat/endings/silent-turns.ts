@@ -20,6 +20,8 @@ export function markTurnActivity(turnId: string, now = Date.now()): void {
   if (turnId && !isTurnRecentlyEnded(turnId, now)) lastActivityAt.set(turnId, now);
 }
 
+export const lastTurnActivity = (turnId: string): number | undefined => lastActivityAt.get(turnId);
+
 /** The conversation's turn was asked for again, so its silence counts from now. */
 export function markSessionResumed(convId: string, now = Date.now()): void {
   if (boundedId(convId)) resumedAt.set(convId, now);

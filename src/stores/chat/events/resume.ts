@@ -4,6 +4,7 @@ import { clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
 import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { takeUnheardStop } from "../endings/cancelling.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { lastTurnActivity } from "../endings/silent-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { isTurnTriggerMessage } from "../reply-retry.ts";
 import { useChatStore } from "../store.ts";
@@ -75,8 +76,10 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
 /** The turn ended while no socket followed it: what it said comes from the device's history. */
 async function settleMissedEnd(sessionId: string, turnId: string): Promise<void> {
   const agentId = agentIdForConversation(sessionId);
+  const lastActivity = lastTurnActivity(turnId);
   if (agentId) await chatFlows.loadChatSessionHistory(agentId, sessionId, TAIL);
-  if (getTurnIdForConv(sessionId) !== turnId) return;
+  // What goes on after the answer began after it. Not every device says when it answered.
+  if (getTurnIdForConv(sessionId) !== turnId || lastTurnActivity(turnId) !== lastActivity) return;
   const end = { type: "turn.end", turn_id: turnId, data: { reason: "stop" } } as const;
   const reply = replyOfTurn(sessionId, turnId);
   if (reply && isRunning(reply)) applyToReply(end, sessionId, reply);
