@@ -114,9 +114,11 @@ const STEP_KINDS: ReadonlySet<string> = new Set([
 ]);
 
 /**
- * A step of an agent's turn. Kinds also tell what sort of message a row is: one that names no item and no known step
- * speaks for its turn, so that its text is shown.
+ * A step of an agent's turn. Kinds also tell what sort of message a row is: the report of a scheduled task, and a row
+ * that names no item and no known step, speak for their turn, so that their text is shown.
  */
 export function isItemRow({ role, kind, item_id }: Pick<StoredRow, "role" | "kind" | "item_id">): boolean {
-  return role === "tool" || (role !== "user" && kind !== undefined && (item_id !== undefined || STEP_KINDS.has(kind)));
+  if (role === "tool") return true;
+  if (role === "user" || kind === undefined || isScheduledReport(kind)) return false;
+  return item_id !== undefined || STEP_KINDS.has(kind);
 }

@@ -115,8 +115,12 @@ test("a question keeps its moment, whatever language the page speaks", async () 
   expect(Date.parse(question?.createdAt ?? "")).toBe(at);
 });
 
-test.each(["cron_summary", "message", "text"])("a reply of the kind %s that names no step is shown", (kind) => {
-  const [shown] = toAppMessages([{ ...reply, kind, content: "Watered." }]);
+test.each([
+  ["cron_summary", "i1"],
+  ["message", undefined],
+  ["text", undefined],
+])("a reply of the kind %s that is no step is shown", (kind, item_id) => {
+  const [shown] = toAppMessages([{ ...reply, kind, item_id, content: "Watered." }]);
   expect(shown).toMatchObject({ role: "agent", content: "Watered.", agentStatus: "done" });
 });
 
