@@ -56,7 +56,7 @@ test.each([
   [700, 500],
 ])("of a turn with %s steps the ones that its page had left out come when they are asked for", async (count, first) => {
   const steps = Array.from({ length: count }, (_, at) => ({ say: `Step ${at}` }));
-  const { device } = await chatForTest({
+  const { device, asked } = await chatForTest({
     sessions: [{ agent: "main", id: SESSION, turns: [{ user: "Work", steps }] }],
   });
   await load();
@@ -69,6 +69,10 @@ test.each([
   expect([await rest(), chat().historyLoadFailureByConv, await rest()]).toEqual([false, {}, first === 0]);
   expect(shown()).toEqual(steps.slice(first).map(({ say }) => say));
   expect(turn()?.activitiesTruncated ?? false).toBe(first > 0);
+  const before = asked().length;
+  await rest();
+  // What can't be shown isn't asked for again.
+  expect(asked().length > before).toBe(first === 0);
 });
 
 test("after an absence one small delta makes the conversation right again", async () => {

@@ -1,7 +1,9 @@
 import type { ChatActivityPage, LocalServerClient } from "#src/services/local-server/index.ts";
 import { activitiesBatch, pageBatch } from "../converters/history.ts";
+import { replyOfTurn } from "../events/hosts.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
+import type { AppActivity } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { MAX_TURN_ROWS } from "../timeline/turn-items.ts";
 import { windowGaps } from "../timeline/window.ts";
@@ -60,13 +62,17 @@ const mark = (convId: string, page: "older" | "newer", isOn: boolean) =>
     return { [MARKS[page]]: isOn ? { ...marked, [convId]: true } : without(marked, convId) };
   });
 
+/** Steps of turns that have more of them than the list takes. Whoever scrolls past such a turn asks for them again. */
+const tooMany = new WeakSet<readonly AppActivity[]>();
+
 /**
  * The steps of one turn that its page had left out, from the first one on. True when they are there. A turn with more
  * than the list takes stays as it is: its newest steps would have to go.
  */
 export async function loadTurnActivities(convId: string, turnId: string): Promise<boolean> {
   const agentId = agentIdForConversation(convId);
-  if (!agentId) return false;
+  const { activities: known = [] } = replyOfTurn(convId, turnId) ?? {};
+  if (!agentId || tooMany.has(known)) return false;
   const pages: ChatActivityPage[] = [];
   for (;;) {
     const cursor = pages.at(-1)?.next_cursor;
@@ -84,7 +90,11 @@ export async function loadTurnActivities(convId: string, turnId: string): Promis
           );
       },
     });
-    if (outcome !== "loaded" || !fit(pages)) return false;
+    if (outcome !== "loaded") return false;
+    if (!fit(pages)) {
+      tooMany.add(known);
+      return false;
+    }
     if (pages.some(isLast)) return true;
   }
 }
