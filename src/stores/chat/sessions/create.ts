@@ -38,6 +38,7 @@ export async function createSession(agentId: string, options: CreateSessionOptio
   if (activate) useChatStore.setState({ creatingNewSession: true });
   try {
     await sessionOnItsWay(agentId);
+    assertCurrentAuthority();
     const sessionId = takePooledNewSession(agentId) ?? (await client.createChatSession(agentId)).id;
     assertCurrentAuthority(sessionId);
     if (options.consumeProvisionalConnectorOverrides) {

@@ -163,6 +163,16 @@ test("a chat's session is there before its first message is written to the end",
   const sessionId = await first;
   expect([chat().activeConversationId, created()]).toEqual([sessionId, 1]);
   useDraftStore.getState().clearAll();
+
+  // Who has left by then gets none.
+  device.fail(`POST ${LIST}`, { hold: "next" });
+  chatFlows.prefetchNewSession("main", { hasExistingSession: true });
+  const late = chat().createSession("main");
+  await world.holds.held("next");
+  chat().scrub();
+  world.holds.release("next");
+  await expect(late).rejects.toThrow("stale connection authority");
+  expect(created()).toBe(2);
 });
 
 test("200 conversations that vanished harm nothing", async () => {
