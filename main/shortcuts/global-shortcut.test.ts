@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
@@ -23,6 +23,9 @@ test("one shortcut is registered at a time, and it is the last one that could be
   };
   const path = join(folder, "global-shortcut.json");
   const started = await shortcuts?.getGlobalShortcut?.();
+  // Whatever stands in the file's place gives way.
+  rmSync(path);
+  mkdirSync(path);
   const both = await Promise.all([set({ code: "KeyA", alt: true }), set({ code: "KeyB", alt: true })]);
   const refused = [await set("KeyC"), await set({ code: "KeyC" }), await set({ code: "KeyC", alt: true, shift: 1 })];
   const kept = [path, `${path}.bak`].map((stored) => readFileSync(stored, "utf8"));

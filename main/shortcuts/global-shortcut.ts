@@ -1,4 +1,3 @@
-import { copyFileSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Shortcuts } from "#platform/services.ts";
 import type { Log, Off } from "#platform/shell.ts";
@@ -107,12 +106,13 @@ export class GlobalShortcut {
 
 /** Keeps a copy of what it replaces, for a start that finds the file damaged. */
 function bindingFile(path: string, log: Log): BindingFile {
-  const copy = `${path}.bak`;
   const file = jsonStateFile(path, storedBinding, log);
+  const copy = jsonStateFile(`${path}.bak`, storedBinding, log);
   return {
-    read: () => file.read() ?? jsonStateFile(copy, storedBinding, log).read(),
+    read: () => file.read() ?? copy.read(),
     write(stored) {
-      if (existsSync(path)) copyFileSync(path, copy);
+      const before = file.read();
+      if (before) copy.write(before);
       file.write(stored);
     },
   };
