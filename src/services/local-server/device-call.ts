@@ -95,5 +95,6 @@ export function withQuery(path: string, parameters: Record<string, QueryValue | 
   const pairs = Object.entries(parameters).flatMap(([name, value]) =>
     [value].flat().flatMap((one) => (one === undefined || one === null || one === "" ? [] : [[name, String(one)]])),
   );
-  return pairs.length ? `${path}?${new URLSearchParams(pairs).toString()}` : path;
+  if (!pairs.length) return path;
+  return `${path}${path.includes("?") ? "&" : "?"}${new URLSearchParams(pairs).toString()}`;
 }

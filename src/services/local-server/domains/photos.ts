@@ -119,8 +119,9 @@ const calls = domain({
   }: MapPaging & { country: string; province: string; city: string }) => {
     // An empty one is told, too: all of a country is meant then, and not some place without a name.
     const place = new URLSearchParams({ country, province, city }).toString();
-    const page = withQuery("", paging(asked)).replace("?", "&");
-    return call("GET", `/api/v1/file/map/places/photos?${place}${page}`, { reads: photoPage(asked) });
+    return call("GET", withQuery(`/api/v1/file/map/places/photos?${place}`, paging(asked)), {
+      reads: photoPage(asked),
+    });
   },
 });
 
