@@ -1,3 +1,6 @@
+/** In milliseconds. Beyond it a timer fires at once. */
+export const LONGEST_TIMER = 2_147_483_647;
+
 /** Waits for the work only so long; then it fails with what `late` gives. The work itself goes on. */
 export function withinTime<T>(timeoutMs: number, work: Promise<T>, late: () => Error): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined;

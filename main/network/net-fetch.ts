@@ -1,11 +1,10 @@
 import type { Caller, ShellWindow } from "#platform/shell.ts";
 import type { netFetchAnswer, netFetchRequest } from "#shared/bridge/network-calls.ts";
 import type { ReadBy } from "#shared/readers.ts";
+import { LONGEST_TIMER } from "#shared/within-time.ts";
 import { NetFetchResponseTooLargeError, readResponseBuffer } from "./read-response.ts";
 
 const DEFAULT_TIMEOUT = 60_000;
-/** Beyond it a timer fires at once. */
-const LONGEST_TIMER = 2_147_483_647;
 /** Texts are read whole; nothing that a page shows as text comes near this. */
 const LONGEST_TEXT = 64 * 1024 * 1024;
 const LONGEST_BYTES = 180 * 1024 * 1024;

@@ -1,6 +1,7 @@
 import type { StoreApi } from "zustand";
 import { Scope } from "#shared/scope.ts";
 import { sameStanding } from "#shared/while-standing.ts";
+import { LONGEST_TIMER } from "#shared/within-time.ts";
 import {
   type DeviceModelState,
   LocalHttpError,
@@ -24,7 +25,6 @@ import { type CloudModelsData, hasScope, isReadyFor, type ModelsData, type Model
 
 const MAX_MODEL_CONTEXT_RETAINERS = 64;
 const MODEL_RECOVERY_DELAYS = [1000, 2000, 5000, 15_000, 30_000, 60_000];
-const LONGEST_TIMER = 2_147_483_647;
 
 type Take = (scope: ModelScope, answer: DeviceModelState, deviceSn: string) => void;
 
