@@ -62,7 +62,7 @@ const mark = (convId: string, page: "older" | "newer", isOn: boolean) =>
     return { [MARKS[page]]: isOn ? { ...marked, [convId]: true } : without(marked, convId) };
   });
 
-/** Steps of turns that have more of them than the list takes. Whoever scrolls past such a turn asks for them again. */
+/** Steps of turns that have more than the list takes. Else each look at such a turn would ask for all of them again. */
 const tooMany = new WeakSet<readonly AppActivity[]>();
 
 /**

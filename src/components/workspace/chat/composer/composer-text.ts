@@ -54,11 +54,8 @@ function withReturned(key: string, text: string): string {
 }
 
 /**
- * The text goes out of sight, but not out of the draft. The result says whether it has become a message, and which
- * composer gets it back if it hasn't.
- *
- * @param written What stands in the composer; the message begins with the skills that it asks for.
- * @param isWritten False for a text that doesn't stand there.
+ * The message goes out of sight, but not out of the draft. The result says whether it has arrived, and which composer
+ * gets back what was written if it hasn't: the message itself begins with the skills that it asks for.
  */
 export function sendFromComposer(message: LeavingMessage, written: string, isWritten = true) {
   const { composer } = message;
