@@ -69,9 +69,11 @@ test.each([
   expect([recommendation !== undefined, body === text]).toEqual([isTaken, !isTaken]);
 });
 
-test("code ends with its marks", () => {
-  const text = "```\na\n```\n`b` and ` alone";
-  expect(codeSpans(text).map(({ start, end }) => text.slice(start, end))).toEqual(["```\na\n```", "`b`"]);
+test.each([
+  ["```\na\n```\n`b` and ` alone", ["```\na\n```", "`b`"]],
+  ["```\na\n```\n", ["```\na\n```"]],
+])("code ends with its marks: %j", (text, code) => {
+  expect(codeSpans(text).map(({ start, end }) => text.slice(start, end))).toEqual(code);
 });
 
 test("half an envelope is hidden while it streams and stays in a settled text", () => {

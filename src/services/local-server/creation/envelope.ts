@@ -16,7 +16,10 @@ type Envelope = Range & { payload: string; fallback: string };
 /** What Markdown shows as it stands: fenced blocks and inline code whose marks have their partner. */
 export function codeSpans(text: string): Range[] {
   // A line's end behind the closing fence belongs to no code.
-  const fenced = fencedCodeRanges(text).map(({ start, end }) => ({ start, end: end < text.length ? end - 1 : end }));
+  const fenced = fencedCodeRanges(text).map(({ start, end }) => ({
+    start,
+    end: text[end - 1] === "\n" ? end - 1 : end,
+  }));
   const runs = [...text.matchAll(/`+/g)].filter(({ index }) => !isWithin(fenced, index));
   const later = Map.groupBy(runs, ([run]) => run.length);
   const spans: Range[] = [];
