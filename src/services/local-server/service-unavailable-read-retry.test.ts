@@ -23,7 +23,7 @@ async function attempts(options: Partial<UnavailableRead>): Promise<number[]> {
     ...options,
     attempt,
   });
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(await read).toBe(busy);
   return left;
 }
