@@ -60,6 +60,14 @@ export function stripTrailingProducedMediaReferences(
     .trimEnd();
 }
 
+/** The same where only the last line names it, and nothing else: a sentence that ends with the name would lose its end. */
+export function withoutProducedMediaAtEnd(content: string, files: ProducedFile[], agentId: string | undefined): string {
+  const text = content.trimEnd();
+  const last = text.lastIndexOf("\n") + 1;
+  const isOnlyName = text !== "" && stripTrailingProducedMediaReferences(text.slice(last), files, agentId) === "";
+  return isOnlyName ? text.slice(0, last).trimEnd() : content;
+}
+
 /** From the first mark of a line to its last: of "`a` and `b`" nothing goes, for "`a` and" would say nothing. */
 const ENDS_IN_CODE = /^([^`]*)(`+)(?!`)(.*[^`])\2[ \t]*$/;
 

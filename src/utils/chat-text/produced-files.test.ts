@@ -5,6 +5,7 @@ import {
   extractInlineImageArtifactPaths,
   isAgentOutputArtifactPath,
   stripTrailingProducedMediaReferences,
+  withoutProducedMediaAtEnd,
 } from "./agent-output.ts";
 import { formatProducedFileDisplayFolder, stripAgentOutputSessionBucket } from "./device-display-path.ts";
 import {
@@ -117,6 +118,14 @@ test.each([
     name: entry.name!,
   }));
   expect(stripTrailingProducedMediaReferences(content, files, "main")).toBe(expected);
+});
+
+test.each([
+  ["Here it is:\n\n- `chart.png`\n", "Here it is:"],
+  ["`chart.png`\n\nI saved it as chart.png", "`chart.png`\n\nI saved it as chart.png"],
+  ["📷 chart.png", ""],
+])("%j shows above the picture as %j", (content, expected) => {
+  expect(withoutProducedMediaAtEnd(content, [{ ...file(chart), name: "chart.png" }], "main")).toBe(expected);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { type ReactNode, useContext, useMemo } from "react";
-import { stripTrailingProducedMediaReferences } from "#src/utils/chat-text/agent-output.ts";
+import { withoutProducedMediaAtEnd } from "#src/utils/chat-text/agent-output.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { MarkdownContent } from "../../chat-content/markdown/markdown-content.tsx";
 import { ProducedLinksContext } from "../../chat-content/markdown/surroundings.ts";
@@ -27,7 +27,7 @@ export function ReplyText({ raw, streaming, agentId, suppressTables = false, sof
   const text = useMemo(() => {
     const cleaned = cleanTimelineText(raw, streaming);
     // A single picture is shown below with its name. Of several the text may tell which is which.
-    return streaming || files.length !== 1 ? cleaned : stripTrailingProducedMediaReferences(cleaned, files, agentId);
+    return streaming || files.length !== 1 ? cleaned : withoutProducedMediaAtEnd(cleaned, files, agentId);
   }, [raw, streaming, files, agentId]);
   if (!text.trim()) return null;
   return (
