@@ -53,6 +53,8 @@ const leftBehind = ({ id, attachment, file }: KeptUpload): MessageAttachment => 
 export function keepUploads(owner: string): () => void {
   /** By attachment: the composer that it is kept for. */
   let kept: ReadonlyMap<string, string> = new Map();
+  /** All that this page has had. The database has a file for a moment longer than it takes to arrive. */
+  const known = new Set<string>();
   const life = new Scope();
 
   const keepFile = async (id: string, { composer, attachment }: Unfinished) => {
@@ -68,6 +70,7 @@ export function keepUploads(owner: string): () => void {
   const keep = (state: ChatState) => {
     const [before, now] = [kept, unfinishedIn(state)];
     kept = new Map([...now].map(([id, { composer }]) => [id, composer]));
+    for (const id of now.keys()) known.add(id);
     for (const [id, one] of now) if (before.get(id) !== one.composer) void keepFile(id, one);
     for (const id of before.keys()) if (!now.has(id)) void inDatabase((files) => files.delete(id));
   };
@@ -77,7 +80,7 @@ export function keepUploads(owner: string): () => void {
   const takeOverFrom = async (closed: string) => {
     const all = await ofOwner();
     if (life.ended) return;
-    const left = all.filter(({ id, window }) => window === closed && !kept.has(id));
+    const left = all.filter(({ id, window }) => window === closed && !known.has(id));
     // With this they are kept anew, in the name of this page.
     useChatStore.setState((state) =>
       left.reduce((changed, one) => {
