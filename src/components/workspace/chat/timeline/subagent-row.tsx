@@ -3,11 +3,11 @@ import { memo, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { SubagentActivity } from "#src/stores/chat/timeline/records.ts";
-import { timelineStatusRank } from "#src/stores/chat/timeline/status-rank.ts";
 import { humanizeDelegationGoal } from "#src/utils/chat-text/delegation-goal.ts";
 import { useInSight } from "../motion/use-in-sight.ts";
 import { StepIcon, StepRow } from "./step-row.tsx";
 import { useTurn } from "./surroundings.ts";
+import { toolStateOf } from "./tool-texts.ts";
 
 /** A task that the agent has given to another one. */
 export const SubagentItemRow = memo(({ activity }: { activity: SubagentActivity }) => {
@@ -15,19 +15,21 @@ export const SubagentItemRow = memo(({ activity }: { activity: SubagentActivity 
   const { terminal } = useTurn();
   const { status, preview } = activity;
   const goal = activity.goal?.trim() && humanizeDelegationGoal(activity.goal);
-  const rank = timelineStatusRank(status);
-  const runs = rank < 2 && !terminal;
-  const failed = rank > 2;
-  const state = t(failed ? "activity.subagentFailed" : runs ? "activity.subagentRunning" : "activity.subagentDone");
-  const told = [goal || state, preview?.trim()].filter(Boolean).join(" · ");
+  const state = toolStateOf(status ?? "", terminal);
+  const runs = state === "running";
+  const isUnfinished = state === "failed" || state === "stopped";
+  const ending = t(
+    isUnfinished ? "activity.subagentFailed" : runs ? "activity.subagentRunning" : "activity.subagentDone",
+  );
+  const told = [goal || ending, preview?.trim()].filter(Boolean).join(" · ");
   return (
     <div data-timeline-item="subagent" data-subagent-status={status}>
-      <StepRow failed={failed}>
+      <StepRow failed={state === "failed"}>
         <StepIcon>{runs ? <BreathingDot /> : <Workflow />}</StepIcon>
         <span className="truncate" title={told}>
           {told}
         </span>
-        {goal && <span className={failed ? "shrink-0 text-caption" : "sr-only"}>{state}</span>}
+        {goal && <span className={isUnfinished ? "shrink-0 text-caption" : "sr-only"}>{ending}</span>}
       </StepRow>
     </div>
   );

@@ -9,6 +9,7 @@ import type {
   ToolActivity,
   ToolRecord,
 } from "../records.ts";
+import { timelineStatusRank } from "../status-rank.ts";
 import { steerActivityOwnsUser } from "../steers.ts";
 
 /** What an agent did, as rows that can be drawn. Everything else of a turn shows somewhere else. */
@@ -76,8 +77,13 @@ export function timelineRowsView(
   return { rows, activities };
 }
 
-/** A call that ran when the user stopped the turn counts as failed on the device, but has nothing to say of it. */
+/**
+ * A call that ran when the user stopped the turn counts as failed on the device, but has nothing to say of it. A helper
+ * that was at work then stays so in its records.
+ */
 function asStopped(activity: AppActivity): AppActivity {
+  if (activity.kind === "subagent" && timelineStatusRank(activity.status) < 2)
+    return { ...activity, status: "aborted" };
   if (activity.kind !== "tool" || activity.tool.status !== "error") return activity;
   const { output, detail, displayResult, errorCode, connectorError } = activity.tool;
   const isSilent = !output && !detail && !displayResult && !errorCode && connectorError === undefined;

@@ -55,11 +55,13 @@ test.each([
   expect(new Set([...folded.rows, ...folded.hidden])).toEqual(new Set(rows));
 });
 
-test("a call that the user has stopped didn't fail, unless it says so", () => {
+test("a call that the user has stopped didn't fail, unless it says so, and no helper finished by that", () => {
   const silent = step("a-", 0);
   const telling = { ...step("a-", 1), tool: { name: "read_file", status: "error", output: "locked" } } as AppActivity;
-  const { rows } = timelineRowsView({ hostBody: false, stopped: true }, [silent, telling]);
-  expect(rows.map((row) => "status" in row && row.status)).toEqual(["aborted", "error"]);
+  const helper = (id: string, status: string): AppActivity => ({ kind: "subagent", id, status });
+  const steps = [silent, telling, helper("2", "running"), helper("3", "completed")];
+  const { rows } = timelineRowsView({ hostBody: false, stopped: true }, steps);
+  expect(rows.map((row) => "status" in row && row.status)).toEqual(["aborted", "error", "aborted", "completed"]);
 });
 
 test("the message's own text counts as the answer", () => {
