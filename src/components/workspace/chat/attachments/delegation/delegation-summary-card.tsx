@@ -1,11 +1,11 @@
-import { ChevronRight, CircleCheck } from "lucide-react";
+import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { DelegationSummary } from "#src/stores/chat/converters/delegation.ts";
 import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatCard } from "../../../chat-content/card/chat-card.tsx";
 import { LazyDelegationViewer } from "./lazy-viewer.tsx";
-import { countDelegationOutcomes, delegationOutcomeLabel } from "./outcomes.ts";
+import { countDelegationOutcomes, delegationOutcomeLabel, outcomeOf } from "./outcomes.ts";
 import { RowIcon } from "./task-icons.tsx";
 import { taskLabel } from "./task-label.ts";
 
@@ -25,11 +25,12 @@ export function DelegationSummaryCard({ data, agentId, sessionId, turnId }: Dele
     tasks.length > 0
       ? delegationOutcomeLabel(countDelegationOutcomes(tasks.map(({ status }) => status)), t)
       : t("chat:delegation.allCompleted", { count: taskCount });
+  const done = tasks.find(({ status }) => outcomeOf(status) === "completed");
   const shown = tasks.find(({ taskIndex }) => taskIndex === chosen);
   return (
     <ChatCard
       testId="delegation-summary-card"
-      icon={<CircleCheck size={16} strokeWidth={1.75} />}
+      icon={<RowIcon status={(done ?? tasks[0])?.status} />}
       title={title}
       headerRight={durationSeconds !== undefined && formatDuration(durationSeconds * 1000)}
       bodyClassName="py-1.5"
