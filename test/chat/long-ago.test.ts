@@ -21,3 +21,29 @@ test("a message from long ago is found, and stands in the middle of the view", a
   };
   await expect.poll(distance).toBeLessThan(60);
 });
+
+test("the rail shows the chat that is opened, wherever it stands in the list", async () => {
+  const turns = [{ user: "Is the garage closed?", steps: [{ say: "It is." }] }];
+  const sessions = Array.from({ length: 80 }, (_, at) => ({
+    agent: "main",
+    id: `morvane:u1:main:log${at}`,
+    title: `Day ${at}`,
+    turns,
+  }));
+  const { page, composer } = await chatPage({ sessions });
+  // Towards the lower edge of the rail its rows fade.
+  const isSeen = (name: string) =>
+    page.getByRole("button", { name, exact: true }).evaluate((button) => {
+      const row = button.getBoundingClientRect();
+      const rail = button.closest("[data-conversation-list-scroll]")!.getBoundingClientRect();
+      return row.top >= rail.top && row.bottom <= rail.bottom - 24;
+    });
+  await page.getByRole("button", { name: "Day 0", exact: true }).waitFor();
+  await page.goto("/#/workspace/chat/main?conversationId=morvane%3Au1%3Amain%3Alog79");
+  await expect.poll(() => isSeen("Day 79")).toBe(true);
+
+  await page.getByRole("button", { name: "New chat", exact: true }).first().click();
+  await composer.fill("Water the lemon tree");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => isSeen("Water the lemon tree")).toBe(true);
+});

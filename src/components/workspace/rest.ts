@@ -9,3 +9,4 @@ export { DesktopChatHeader } from "./chat/surface/desktop-chat-header.tsx";
 export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";
+export { ShownConversationInView } from "./layout/feed/shown-conversation-in-view.tsx";

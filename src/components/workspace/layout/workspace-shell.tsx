@@ -58,5 +58,12 @@ function Handoffs() {
   useTrayRequests();
   useWorkspaceShortcuts();
   const rest = useRest();
-  return rest && <rest.ConversationSearchShortcut />;
+  return (
+    rest && (
+      <>
+        <rest.ConversationSearchShortcut />
+        <rest.ShownConversationInView />
+      </>
+    )
+  );
 }

@@ -1,0 +1,55 @@
+import { useEffect, useRef } from "react";
+import { useToday } from "#src/hooks/use-today.ts";
+import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { CONVERSATION_GROUP, SCROLL_REGION } from "../rail/group-animation.ts";
+import { type ConversationGroups, groupConversations } from "./conversation-groups.ts";
+import { ROW_HEIGHT } from "./conversation-row.tsx";
+import { useShownConversation } from "./use-shown-conversation.ts";
+
+/** The rail's lower edge fades, and what lies there can't be read. */
+const FADED = 24;
+
+/**
+ * Scrolls the rail to a conversation that is opened elsewhere: by its first message, a search or a card. One that moves
+ * to the top while it is shown takes nobody along.
+ */
+export function ShownConversationInView(): null {
+  const shownId = useShownConversation();
+  const byAgent = useChatStore((state) => state.conversationsByAgent);
+  const today = useToday();
+  const isSearching = useConversationSearchStore(({ open }) => open);
+  const isExpanded = useWorkspaceStore(({ railExpanded }) => railExpanded);
+  const isListed = isExpanded && !isSearching && Object.values(byAgent).some((list) => list.some(withId(shownId)));
+  const opened = isListed ? shownId : null;
+  const last = useRef<string>(null);
+  useEffect(() => {
+    if (last.current !== opened && opened) bringIntoView(opened, groupConversations(byAgent, today));
+    last.current = opened;
+  }, [opened, byAgent, today]);
+  return null;
+}
+
+const withId =
+  (wanted: string | null) =>
+  ({ id }: Conversation) =>
+    id === wanted;
+
+function bringIntoView(id: string, groups: ConversationGroups): void {
+  const filled = Object.values(groups).filter(({ length }) => length > 0);
+  const place = filled.findIndex((conversations) => conversations.some(withId(id)));
+  const region = document.querySelector(`[${SCROLL_REGION}]`);
+  const group = region?.querySelectorAll(`[${CONVERSATION_GROUP}]`)[place];
+  const list = group?.querySelector("ul");
+  if (!region || !group || !list) return;
+  // Far away in a long list the row itself isn't drawn.
+  const row = filled[place]?.findIndex(withId(id)) ?? 0;
+  const top = list.getBoundingClientRect().top + row * ROW_HEIGHT;
+  const seen = region.getBoundingClientRect();
+  const above = seen.top - (row === 0 ? group.getBoundingClientRect().top : top);
+  const below = top + ROW_HEIGHT + FADED - seen.bottom;
+  if (above > 0) region.scrollTop -= above;
+  else if (below > 0) region.scrollTop += below;
+}
