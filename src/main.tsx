@@ -85,9 +85,10 @@ if (root) {
 await Promise.race([firstScreen, pause(3000)]);
 startChat();
 void loadNotices();
-const { installChatUxSessionLifecycle, refuseStrayFiles, startFollowing } = await import("./after-first-screen.ts");
-startFollowing();
-installChatUxSessionLifecycle(router.history);
-refuseStrayFiles();
+const later = await import("./after-first-screen.ts");
+later.startFollowing();
+later.installChatUxSessionLifecycle(router.history);
+later.refuseStrayFiles();
+later.keepDoubleClick();
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});

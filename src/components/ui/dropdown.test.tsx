@@ -1,9 +1,10 @@
-import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { Button } from "./button.tsx";
 import { ContextMenu } from "./context-menu.tsx";
 import { Dropdown, type MenuItem } from "./dropdown.tsx";
+import { keepDoubleClick } from "./overlay/keep-double-click.ts";
 
 afterEach(cleanup);
 
@@ -74,4 +75,30 @@ test("the right mouse button opens the same menu at the pointer", async () => {
   expect([menu.style.left, menu.style.top]).toEqual(["30px", "42px"]);
   await user.click(screen.getByText("Open"));
   expect(onClick).toHaveBeenCalledOnce();
+});
+
+test("who presses an item twice doesn't press what lay behind the menu", () => {
+  onTestFinished(keepDoubleClick());
+  const onBehind = vi.fn();
+  const onSelect = vi.fn();
+  render(
+    <Dropdown items={items} onSelect={onSelect}>
+      <Button onClick={onBehind} onDoubleClick={onBehind}>
+        Actions
+      </Button>
+    </Dropdown>,
+  );
+  const press = (name: string, detail: number) => {
+    const target = screen.getByText(name);
+    const events = [fireEvent.mouseDown, fireEvent.click, ...(detail === 2 ? [fireEvent.doubleClick] : [])];
+    for (const fire of events) fire(target, { detail });
+  };
+  press("Actions", 1);
+  press("Copy", 1);
+  onBehind.mockClear();
+  press("Actions", 2);
+  expect([onSelect.mock.calls, onBehind.mock.calls]).toEqual([[["copy"]], []]);
+  press("Actions", 1);
+  press("Actions", 2);
+  expect(onBehind).toHaveBeenCalledTimes(3);
 });
