@@ -32,6 +32,9 @@ export class ConfirmQueue {
   readonly shown = (): Shown => this.#shown;
 
   ask(owner: object, options: ConfirmOptions): Promise<boolean> {
+    // A second press came before the question was on screen.
+    if (this.#waiting.some((other) => other.owner === owner && other.options.title === options.title))
+      return Promise.resolve(false);
     return new Promise((answer) => {
       this.#waiting.push({ id: ++this.#count, owner, options, answer });
       this.#show();

@@ -37,6 +37,8 @@ async function start() {
 test("questions come one after the other, each with focus on the harmless answer", async () => {
   const { user, ask } = await start();
   const answers = [ask("First"), ask("Second"), ask("Third")];
+  // Pressed twice before anything was on screen.
+  expect(await ask("First")).toBe(false);
   for (const [title, keys] of [
     ["First", "{Tab}{Enter}"],
     ["Second", "{Enter}"],
