@@ -24,6 +24,7 @@ type ConversationRowProps = {
   labels: { untitled: string; unread: string; atWork: string; actionsOf: (title: string) => string };
   onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
+  /** With each movement of the pointer. */
   onPreviewEnter: (conversation: Conversation, anchor: HTMLElement) => void;
   onPreviewLeave: () => void;
 };
@@ -48,7 +49,8 @@ export const ConversationRow = memo(function ConversationRow({
 }: ConversationRowProps) {
   const { id: conversationId, agentId, title } = conversation;
   const isUnread = conversation.isRead === false;
-  const onPointerEnter = ({ pointerType, currentTarget }: PointerEvent<HTMLElement>) => {
+  // Not as soon as the pointer is on it: the list moves under a pointer that rests.
+  const onPointerMove = ({ pointerType, currentTarget }: PointerEvent<HTMLElement>) => {
     if (pointerType === "mouse") onPreviewEnter(conversation, currentTarget);
   };
   const onContextMenu = (event: MouseEvent) => {
@@ -62,7 +64,7 @@ export const ConversationRow = memo(function ConversationRow({
     <li
       className="group/row relative h-8.5 transition-opacity focus-within:z-1 aria-busy:opacity-50"
       aria-busy={isLeaving || undefined}
-      onPointerEnter={onPointerEnter}
+      onPointerMove={onPointerMove}
       onPointerLeave={onPreviewLeave}
       onContextMenu={onContextMenu}
     >

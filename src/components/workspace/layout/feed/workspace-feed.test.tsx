@@ -287,3 +287,14 @@ test("deletes only after a yes, and leaves the page only when it showed that con
   });
   expect(await remove("About new", "Delete chat")).toBe("/workspace/chat");
 });
+
+test("only a pointer that moves asks what a conversation is about, not one that the list moves under", async () => {
+  await renderInRouter(<RailWorkspaceFeed />);
+  const mouse = { pointerType: "mouse" };
+  const preview = () => document.querySelector("[data-side=right]");
+  fireEvent.pointerMove(row("About week"), mouse);
+  await waitFor(() => expect(preview()?.textContent).toContain("About week"));
+  fireEvent.pointerLeave(row("About week"), mouse);
+  fireEvent.pointerEnter(row("About new"), mouse);
+  await waitFor(() => expect(preview()).toBeNull());
+});

@@ -1,5 +1,5 @@
 import { useRouter } from "@tanstack/react-router";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
@@ -32,6 +32,18 @@ export function RailWorkspaceFeed() {
   const today = useToday();
   const groups = useMemo(() => groupConversations(byAgent, today), [byAgent, today]);
   const { target, open, show, scheduleHide, dismiss } = useRailConversationPreview();
+  const pointed = useRef<HTMLElement>(null);
+  const onPreviewEnter = useCallback(
+    (conversation: Conversation, row: HTMLElement) => {
+      if (pointed.current !== row) show(conversation, row);
+      pointed.current = row;
+    },
+    [show],
+  );
+  const onPreviewLeave = useCallback(() => {
+    pointed.current = null;
+    scheduleHide();
+  }, [scheduleHide]);
   const actions = useConversationActions(dismiss);
   useEffect(() => endRenaming, []);
   useWorkspaceConversationRefresh(agents, currentAgentId, isConnected);
@@ -48,8 +60,8 @@ export function RailWorkspaceFeed() {
           activeConversationId={shownId}
           actionsEnabled={isConnected}
           newConversationLabel={t("newConversation")}
-          onPreviewEnter={show}
-          onPreviewLeave={scheduleHide}
+          onPreviewEnter={onPreviewEnter}
+          onPreviewLeave={onPreviewLeave}
           onPreviewDismiss={dismiss}
           {...actions}
         />
