@@ -110,6 +110,23 @@ test("a conversation opens at its newest message, and after a restart where one 
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 });
 
+test("beside a folded rail, too, a chat has its name after a restart, and leads to the others", async () => {
+  const sessions = ["boiler", "garden"].map((id) => ({
+    agent: "main",
+    id: `morvane:u1:main:${id}`,
+    title: `The ${id}`,
+    filler: 3,
+  }));
+  const { page } = await chatPage({ sessions });
+  await page.getByRole("button", { name: "The boiler", exact: true }).click();
+  await page.getByRole("button", { name: "Hide sidebar" }).click();
+  await page.reload();
+  await page.getByRole("heading", { name: "The boiler" }).waitFor();
+  await page.getByRole("button", { name: "Chats with Tolv" }).click();
+  await page.getByRole("option", { name: "The garden" }).click();
+  await page.getByRole("heading", { name: "The garden" }).waitFor();
+});
+
 test("the steps of the last answer open where they are", async () => {
   const look = Array.from({ length: 12 }, (_, at) => ({ think: `Thought ${at}` }));
   const helpers = { delegate: Array.from({ length: 12 }, (_, at) => ({ goal: `Look into pipe ${at}` })) };

@@ -48,10 +48,11 @@ export function ChatLayout() {
   useSelection(agent?.id, conversationId);
   useConversationRecovery(agent?.id, conversationId);
   useAgentDeletedRedirect(agentId);
-  // Elsewhere the rail does this.
   const isDetached = isDetachedChat();
   const isConnected = useConnectionStore(selectIsConnected);
-  useWorkspaceConversationRefresh(agent ? [agent] : [], agent?.id ?? null, isDetached && isConnected);
+  const isRailOpen = useWorkspaceStore((state) => state.railExpanded) && !isDetached;
+  // An open rail does this for all agents.
+  useWorkspaceConversationRefresh(agent ? [agent] : [], agent?.id ?? null, !isRailOpen && isConnected);
   const onMessageAccepted = useCallback(() => latestNeighbour.current?.onMessageAccepted(), []);
   const openedAgentId = agent?.id;
   const onConversationAccepted = useCallback(
