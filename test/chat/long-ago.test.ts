@@ -46,4 +46,13 @@ test("the rail shows the chat that is opened, wherever it stands in the list", a
   await composer.fill("Water the lemon tree");
   await page.keyboard.press("Enter");
   await expect.poll(() => isSeen("Water the lemon tree")).toBe(true);
+
+  // Where it is pressed it stays, or a double click would hit two.
+  const rail = page.locator("[data-conversation-list-scroll]");
+  const { x, y, height } = (await rail.boundingBox())!;
+  const top = () => rail.evaluate(({ scrollTop }) => scrollTop);
+  const before = await top();
+  await page.mouse.click(x + 40, y + height - 8);
+  await page.getByRole("heading", { name: /^Day/ }).waitFor();
+  expect(await top()).toBe(before);
 });

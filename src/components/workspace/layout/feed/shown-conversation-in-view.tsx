@@ -44,6 +44,8 @@ function bringIntoView(id: string, groups: ConversationGroups): void {
   const group = region?.querySelectorAll(`[${CONVERSATION_GROUP}]`)[place];
   const list = group?.querySelector("ul");
   if (!region || !group || !list) return;
+  // It was pressed there. The second press of a double click would hit another one if it moved.
+  if (list.querySelector("[aria-current]:hover")) return;
   // Far away in a long list the row itself isn't drawn.
   const row = filled[place]?.findIndex(withId(id)) ?? 0;
   const top = list.getBoundingClientRect().top + row * ROW_HEIGHT;
