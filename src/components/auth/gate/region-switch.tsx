@@ -51,7 +51,7 @@ export function RegionSwitch({ currentRegion, redirectTo }: RegionSwitchProps) {
             <AlertDialogDescription>{t("regionSwitch.intro")}</AlertDialogDescription>
           </AlertDialogHeader>
           <AlertDialogBody>
-            <ul className="grid list-[square] gap-1.5 pl-4">
+            <ul className="grid list-[square] gap-1.5 pl-12">
               {([1, 2, 3, 4] as const).map((line) => (
                 <li key={line}>{t(`regionSwitch.bullet${line}`)}</li>
               ))}
