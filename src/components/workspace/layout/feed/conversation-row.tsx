@@ -17,11 +17,13 @@ type ConversationRowProps = {
   /** Whether Tab stops here. Arrow keys lead to the others, of which there may be thousands. */
   isTabStop: boolean;
   isRunning: boolean;
+  /** Its agent does nothing until the user has answered. */
+  isAsking: boolean;
   isLeaving: boolean;
   menuOpen: boolean;
   /** Whether it has a menu. */
   actionsEnabled: boolean;
-  labels: { untitled: string; unread: string; atWork: string; actionsOf: (title: string) => string };
+  labels: { untitled: string; unread: string; atWork: string; asks: string; actionsOf: (title: string) => string };
   onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
   /** With each movement of the pointer. */
@@ -38,6 +40,7 @@ export const ConversationRow = memo(function ConversationRow({
   active,
   isTabStop,
   isRunning,
+  isAsking,
   isLeaving,
   menuOpen,
   actionsEnabled,
@@ -48,7 +51,7 @@ export const ConversationRow = memo(function ConversationRow({
   onPreviewLeave,
 }: ConversationRowProps) {
   const { id: conversationId, agentId, title } = conversation;
-  const isUnread = conversation.isRead === false;
+  const isUnread = conversation.isRead === false || isAsking;
   // Not as soon as the pointer is on it: the list moves under a pointer that rests.
   const onPointerMove = ({ pointerType, currentTarget }: PointerEvent<HTMLElement>) => {
     if (pointerType === "mouse") onPreviewEnter(conversation, currentTarget);
@@ -83,7 +86,9 @@ export const ConversationRow = memo(function ConversationRow({
         onClick={({ detail }) => onOpen(conversation, detail > 0)}
       >
         {conversation.title || labels.untitled}
-        {(isRunning || isUnread) && <span className="sr-only">, {isRunning ? labels.atWork : labels.unread}</span>}
+        {(isRunning || isUnread) && (
+          <span className="sr-only">, {isAsking ? labels.asks : isRunning ? labels.atWork : labels.unread}</span>
+        )}
       </button>
       {(actionsEnabled || menuOpen) && (
         <button
@@ -100,7 +105,7 @@ export const ConversationRow = memo(function ConversationRow({
           <Ellipsis aria-hidden />
         </button>
       )}
-      {isRunning && !menuOpen && (
+      {isRunning && !isAsking && !menuOpen && (
         <span
           aria-hidden
           className={`pointer-events-none absolute top-3.5 right-3 size-1.5 rounded-[1.5px] bg-lamp ${actionsEnabled ? "group-hover/row:hidden peer-focus-visible/more:hidden peer-focus-visible/open:hidden" : ""}`}

@@ -4,7 +4,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
-import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
+import { type TurnState, useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { CONVERSATION_GROUP } from "../rail/group-animation.ts";
 import { conversationKey } from "./conversation-groups.ts";
 import { ConversationMenu } from "./conversation-menu.tsx";
@@ -74,6 +74,10 @@ export const RailConversationGroup = memo(function RailConversationGroup({
   );
 });
 
+/** Where an agent waits for the user. As one text, so that the other phases of turns draw nothing anew. */
+const askingSessions = ({ turnPhaseBySession }: TurnState): string =>
+  [...turnPhaseBySession].flatMap(([id, { phase }]) => (phase === "clarify" ? id : [])).join("\n");
+
 type ConversationListProps = Omit<
   RailConversationGroupProps,
   "title" | "headerAction" | "stickyHeader" | "hideHeader" | "footer"
@@ -98,6 +102,7 @@ function ConversationList({
   const rows = useRef<HTMLUListElement>(null);
   const { from, to } = useWindowOfRows(rows, conversations.length, ROW_HEIGHT);
   const running = useTurnStateStore((state) => state.turnStateBySession);
+  const asking = useTurnStateStore(askingSessions);
   const [menu, setMenu] = useState<{ conversation: Conversation; anchor: MenuAnchor; open: boolean }>();
   const renaming = useRenaming(({ key }) => key);
   const labels = useMemo(
@@ -105,6 +110,7 @@ function ConversationList({
       untitled: newConversationLabel,
       unread: t("session.unread"),
       atWork: t("session.atWork"),
+      asks: t("session.asks"),
       actionsOf: (title: string) => t("session.actions", { title }),
     }),
     [t, newConversationLabel],
@@ -157,6 +163,7 @@ function ConversationList({
               active={conversation.id === activeConversationId}
               isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
+              isAsking={asking.split("\n").includes(conversation.id)}
               isLeaving={leaving.includes(key)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}

@@ -60,8 +60,11 @@ const choose = async (title: string, action: string) => {
   await userEvent.click(await screen.findByRole("menuitem", { name: action }));
 };
 
-test("lists the conversations of all agents by day, and shows where an agent works", async () => {
-  useTurnStateStore.getState().applyTurnStart({ session_id: "week", turn_id: "t" });
+test("lists the conversations of all agents by day, and shows where an agent works or waits for an answer", async () => {
+  const { applyTurnStart, applyTurnProgress } = useTurnStateStore.getState();
+  applyTurnStart({ session_id: "week", turn_id: "t" });
+  applyTurnStart({ session_id: "kept", turn_id: "u" });
+  applyTurnProgress("kept", "clarify");
   await renderInRouter(<RailWorkspaceFeed />, "/workspace/chat/main?conversationId=old");
   const lists = Array.from(document.querySelectorAll("ul"), (list) => [
     list.getAttribute("aria-label"),
@@ -70,7 +73,7 @@ test("lists the conversations of all agents by day, and shows where an agent wor
       .map((item) => item.querySelector("button")?.textContent),
   ]);
   expect(lists).toEqual([
-    ["Pinned", "About kept"],
+    ["Pinned", "About kept, Waits for your answer"],
     ["Today", "About new", "Same id"],
     ["Past week", "About week, At work"],
     ["Earlier", "About old"],
