@@ -1,5 +1,6 @@
 /** What the first screen of the workspace does without: all that draws messages, and what stands around a chat. */
 export { ModelTierSlider } from "./chat/composer/pickers/tier-slider.tsx";
+export { PendingAttachments } from "./chat/composer/uploads/pending-attachments.tsx";
 export { AboveComposer } from "./chat/panel/above-composer.tsx";
 export { ConversationView } from "./chat/panel/conversation-view.tsx";
 export { FirstMessage } from "./chat/panel/first-message.tsx";

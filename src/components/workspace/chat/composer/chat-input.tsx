@@ -8,6 +8,7 @@ import type { ChosenMode } from "#src/stores/chat/kept/sent-modes.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ChatComposerState, steerEntryAllowed } from "#src/stores/chat/turn-intent.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { useRest } from "../../use-rest.ts";
 import { CapabilityButton } from "./capabilities/capability-button.tsx";
 import { SkillChips } from "./capabilities/skill-chips.tsx";
 import { getComposerText, setComposerText, useComposerText } from "./composer-text.ts";
@@ -23,7 +24,6 @@ import { SendButtons } from "./send-buttons.tsx";
 import { typedMode } from "./slash-commands.ts";
 import { SlashSuggestions } from "./slash-suggestions.tsx";
 import { ToolButton } from "./tool-button.tsx";
-import { PendingAttachments } from "./uploads/pending-attachments.tsx";
 import { retryUpload } from "./uploads/uploads.ts";
 import { useComposerFiles } from "./uploads/use-composer-files.ts";
 import { useComposerFocusRequest, useDraftKey } from "./use-draft-key.ts";
@@ -105,6 +105,7 @@ export function ChatInput(props: ChatInputProps) {
     // The agent may have asked something since. What was written before is no answer to it.
     onReady: () => void send(text, { intent: { kind: "queue" } }),
   });
+  const rest = useRest(files.attachments.length > 0);
   const inline = useInlineFiles(files.attachments, draftKey);
   const [isComposing, setComposing] = useState(false);
   // A word that is being put together would be torn apart.
@@ -205,11 +206,13 @@ export function ChatInput(props: ChatInputProps) {
           onDismiss={commands.dismiss}
         />
       )}
-      <PendingAttachments
-        attachments={files.attachments}
-        onRemove={files.remove}
-        onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
-      />
+      {rest && (
+        <rest.PendingAttachments
+          attachments={files.attachments}
+          onRemove={files.remove}
+          onRetry={(attachment) => void retryUpload(currentAgent.id, attachment)}
+        />
+      )}
       <SkillChips draftKey={draftKey} />
       {inlineEditor ? (
         <inlineEditor.InlineContextEditor
