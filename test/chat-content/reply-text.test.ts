@@ -88,20 +88,29 @@ test("files, pages of the application and web pages open where they belong", asy
 });
 
 test.each([
-  ["among the lines around it", "So $x^2$ is\n\n- one\n- $$y$$", "So $x^2$ is\n\none\n$y$"],
-  ["with all of a long reply", `$x$${"\n\nwords".repeat(2000)}`, `$x$${"\n\nwords".repeat(2000)}`],
-])("a formula is copied as it was written, %s", async (_, content, expected) => {
+  ["among the lines around it", "So $x^2$ is\n\n- one\n- $$y$$", "main .markdown", "So $x^2$ is\n\none\n$y$"],
+  ["alone", "So $x^2 = 4$ is", ".katex-html", "$x^2 = 4$"],
+  ["with all that stands on the page", "So $x^2$ is", "body", "So $x^2$ is"],
+  ["with all of a long reply", `$x$${"\n\nwords".repeat(2000)}`, "main .markdown", `$x$${"\n\nwords".repeat(2000)}`],
+])("a formula is copied as it was written, %s", async (_, content, selected, expected) => {
   await draw({ content });
   await page.locator(".katex").last().waitFor();
-  const copied = await page.evaluate(() => {
-    const reply = document.querySelector("main .markdown")!;
-    getSelection()?.selectAllChildren(reply);
+  const copied = await page.evaluate((selector) => {
+    const selected = document.querySelector(selector)!;
+    getSelection()?.selectAllChildren(selected);
     // Pressing the keys would write into the clipboard of all tests.
     const clipboardData = new DataTransfer();
-    reply.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+    selected.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
     return clipboardData.getData("text/plain");
-  });
-  expect(copied).toBe(expected);
+  }, selected);
+  expect(copied.trim()).toBe(expected);
+});
+
+test("a list that is copied into a letter keeps its numbers and bullets", async () => {
+  await draw({ content: "1. one\n   - two\n\n- [x] three" });
+  // The browser takes along how the elements look.
+  const signs = await page.locator("main li").evaluateAll((all) => all.map((li) => getComputedStyle(li).listStyleType));
+  expect(signs).toEqual(["decimal", "disc", "none"]);
 });
 
 test("a card is closed only by who sees its button", async () => {

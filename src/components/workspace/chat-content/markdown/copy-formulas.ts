@@ -1,15 +1,21 @@
-import type { ClipboardEvent } from "react";
-
-/** Copies formulas as they were written. Their typeset parts would come one below the other, and each of them twice. */
+/**
+ * Copies formulas as they were written, also where a selection goes over several replies. Their typeset parts would come
+ * one below the other, and each of them twice.
+ */
 export function copyFormulas(event: ClipboardEvent): void {
   const selection = getSelection();
-  if (!selection?.rangeCount) return;
+  if (!selection?.rangeCount || !event.clipboardData) return;
   const copied = document.createElement("div");
-  copied.append(selection.getRangeAt(0).cloneContents());
+  const range = selection.getRangeAt(0);
+  const place = range.commonAncestorContainer;
+  // A single letter or number of a formula is copied as such.
+  const formula = place instanceof Element ? place.closest("[data-formula]") : null;
+  copied.append(formula ? formula.cloneNode(true) : range.cloneContents());
   const formulas = copied.querySelectorAll<HTMLElement>("[data-formula]");
   if (formulas.length === 0) return;
   for (const formula of formulas) formula.replaceWith(formula.dataset["formula"] ?? "");
-  for (const header of copied.querySelectorAll(".code-header")) header.remove();
+  // The browser leaves out what can't be selected, and what would start anew.
+  for (const other of copied.querySelectorAll(".code-header, .select-none, iframe")) other.remove();
 
   // Only what is laid out has lines, and of a long text that is what stands near the view.
   copied.className = "markdown fixed opacity-0 **:[content-visibility:visible]!";

@@ -1,6 +1,5 @@
 import { memo, type ReactNode, useDeferredValue, useMemo, useState } from "react";
 import { countLines, isLongText } from "../long-text.tsx";
-import { copyFormulas } from "./copy-formulas.ts";
 import { definitionsFor, type LinkDefinitions, useDefinitions } from "./definitions.ts";
 import type { Manner } from "./drawing.tsx";
 import { MarkdownBlock } from "./markdown-block.tsx";
@@ -71,7 +70,7 @@ export function RichText({
 
   return (
     <AgentContext value={agentId}>
-      <SteadySelection className={typography === "chat" ? "markdown markdown-chat" : "markdown"} onCopy={copyFormulas}>
+      <SteadySelection className={typography === "chat" ? "markdown markdown-chat" : "markdown"}>
         {isCut && cameCut ? (
           <PlainText text={content} isStreaming />
         ) : (
