@@ -31,7 +31,8 @@ const HALF_PATH =
 const mayNameFile = (code: string) =>
   code.length < 300 && (/^(?:\/|output\/)/.test(code) || "output/".startsWith(code));
 
-const MARK = /\\[([]|\\[^]|`+|\*+|_+|~~|!?\[|<(?=[a-z!/?])|\$+/gi;
+/** An address comes first, as a whole: its underscores and stars mark nothing. */
+const MARK = /(?:https?:\/\/|www\.)[!-;=-~]*[a-z\d/)=&#%+-]|\\[([]|\\[^]|`+|\*+|_+|~~|!?\[|<(?=[a-z!/?])|\$+/gi;
 
 /** How far the end of a thing may be away. What takes longer is shown as it was typed. */
 const REACH: Record<string, number> = { "[": 1000, "![": 1000, "<": 200, $: 60, $$: 600, "\\(": 600, "\\[": 600 };

@@ -31,6 +31,7 @@ test.each([
   "So:\n\n$$\nx\n$$\n\nand $a$.",
   "It costs $5 to $10, not $HOME. 👨‍👩‍👧 and 🇳🇴 and é.",
   "Not \\*bold\\*, but **&amp; so** and **<b> that** at <https://example.com/a>.\n\n- [ ] one\n- [ ] **other**\n\n> | a | b |\n> |---|---|\n> | c | d |",
+  "It lies at https://example.com/_next/path_(x)_y, and **https://www.example.com/*a_** goes *there*, too.",
   "A note[^1] and <b>tags</b>.<br>\n\n[^1]: The note.",
 ])("nothing that was shown goes again: %#", (reply) => {
   const stages = stagesOf(reply);
