@@ -25,7 +25,10 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
   // The device may not know yet of a log that has only just begun.
   const tooEarly = { status: 404, json: { code: 404, message: "no such task" } };
   await page.route(/\/tasks\/0\/log/, (route) => route.fulfill(tooEarly), { times: 1 });
-  await page.getByTestId("delegation-banner").getByRole("button", { name: "Look everywhere" }).click();
+  await page
+    .getByTestId("delegation-banner")
+    .getByRole("button", { name: /^Look everywhere.* At work$/ })
+    .click();
   const log = page.getByRole("log", { name: "What the helper did" });
   // Only what is in sight is there, however long it is.
   await log.getByText("Thought 1999").waitFor();
@@ -52,7 +55,7 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
   await expect.poll(room).toBe(0);
   await page.setViewportSize(size);
   await page.reload();
-  await card.getByRole("button", { name: "Look everywhere" }).click();
+  await card.getByRole("button", { name: /^Look everywhere.* Done/ }).click();
   await log.getByText("question 0").waitFor();
   await log.evaluate((one) => one.scrollTo(0, one.scrollHeight));
   await log.getByText("Thought 3999").waitFor();

@@ -6,7 +6,7 @@ import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatCard } from "../../../chat-content/card/chat-card.tsx";
 import { LazyDelegationViewer } from "./lazy-viewer.tsx";
 import { countDelegationOutcomes, delegationOutcomeLabel, outcomeOf } from "./outcomes.ts";
-import { RowIcon } from "./task-icons.tsx";
+import { RowIcon, StatusWord } from "./task-icons.tsx";
 import { taskLabel } from "./task-label.ts";
 
 type DelegationSummaryCardProps = {
@@ -74,12 +74,13 @@ const TaskButton = ({ status, label, seconds, onClick }: TaskButtonProps) => (
   <button
     type="button"
     onClick={onClick}
-    className="group/task flex h-8 w-full cursor-pointer items-center gap-2.5 px-[15px] text-left text-small text-secondary hover:bg-fill-hover hover:text-primary -outline-offset-3"
+    className="group/task relative flex h-8 w-full cursor-pointer items-center gap-2.5 px-[15px] text-left text-small text-secondary hover:bg-fill-hover hover:text-primary -outline-offset-3"
   >
     <RowIcon status={status} />
     <span className="min-w-0 flex-1 truncate" title={label}>
       {label}
     </span>
+    <StatusWord status={status} isOver />
     {seconds !== undefined && (
       <span className="shrink-0 text-caption text-tertiary tabular-nums">{formatDuration(seconds * 1000)}</span>
     )}

@@ -9,7 +9,7 @@ import type { DelegationState, DelegationTask } from "#src/stores/chat/delegatio
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { ComposerStatusBanner } from "../../turn-panels/composer-status-banner.tsx";
 import { cancelBatch } from "./cancel-batch.ts";
-import { StatusIcon } from "./task-icons.tsx";
+import { StatusIcon, StatusWord } from "./task-icons.tsx";
 import { taskLabel } from "./task-label.ts";
 
 type RunningBatchProps = { agentId: string; batch: DelegationState; onWatch: (task: DelegationTask) => void };
@@ -60,11 +60,12 @@ export function RunningBatch({ agentId, batch, onWatch }: RunningBatchProps) {
             <li key={task.taskIndex}>
               <button
                 type="button"
-                className="flex h-7 w-full cursor-pointer items-center gap-2 rounded-chip px-0.75 text-left hover:bg-fill-hover hover:text-primary"
+                className="relative flex h-7 w-full cursor-pointer items-center gap-2 rounded-chip px-0.75 text-left hover:bg-fill-hover hover:text-primary"
                 onClick={() => onWatch(task)}
               >
                 <StatusIcon task={task} />
                 <span className="min-w-0 truncate">{taskLabel(task, t)}</span>
+                <StatusWord status={task.status} />
                 {task.preview && <span className="min-w-0 flex-1 truncate text-tertiary">{task.preview}</span>}
               </button>
             </li>

@@ -1,4 +1,5 @@
 import { Ban, Circle, CircleCheck, CircleX, LoaderCircle } from "lucide-react";
+import { useTranslation } from "#src/i18n/index.ts";
 import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
 import { outcomeOf } from "./outcomes.ts";
 
@@ -18,4 +19,13 @@ export function StatusIcon({ task: { status } }: { task: { status?: string } }) 
   if (isDelegationTaskTerminal(status)) return <RowIcon status={status} />;
   if (status !== "running") return <Circle aria-hidden strokeWidth={1.75} className={quiet} />;
   return <LoaderCircle aria-hidden strokeWidth={1.75} className={`${quiet} motion-turn`} />;
+}
+
+type StatusWordProps = { status: string | undefined; isOver?: boolean };
+
+/** What the icon of a task shows, for who can't see it. */
+export function StatusWord({ status, isOver = isDelegationTaskTerminal(status) }: StatusWordProps) {
+  const { t } = useTranslation("chat");
+  const word = isOver ? t(`delegation.ended.${outcomeOf(status)}`) : undefined;
+  return <span className="sr-only">{word ?? t(status === "running" ? "delegation.running" : "subTask.queued")}</span>;
 }
