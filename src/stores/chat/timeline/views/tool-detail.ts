@@ -103,12 +103,19 @@ const TERMINAL_CODES = new RegExp(
   "g",
 );
 
+/** Data has its own way of writing them: what ends a title, and what begins the others. */
+const asTerminalCodes = (data: string): string =>
+  data.replace(/(?<!\\)\\u00(?:07|1b\\\\)/gi, "\u0007").replace(/(?<!\\)\\u001b/gi, "\u001B");
+
 /** What else has no form, as it stands in files that aren't text. */
 const UNSEEN = new RegExp(String.raw`[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]+`, "g");
 
 /** A text of a tool, so that it can be read and gives no secret away. */
 export function toolText(said: string, most = MOST_SHOWN): string {
-  const text = (said.includes("\u001B") ? said.replace(TERMINAL_CODES, "") : said).replace(UNSEEN, "");
+  const written = /^\s*[[{]/.test(said) ? asTerminalCodes(said) : said;
+  const text = (written.includes("\u001B") ? written.replace(TERMINAL_CODES, "") : written)
+    .replace(UNSEEN, "")
+    .replace(/\r\n?/g, "\n");
   if (text.length > most) return `${redactConnectorSecretText(text.slice(0, most))}…`;
   // Quotes tell where a secret ends, so it goes before they do.
   return readableData(redactConnectorSecretText(text)).trimEnd();

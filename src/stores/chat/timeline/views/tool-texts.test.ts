@@ -147,6 +147,9 @@ test("a call gives no secret away, and an app's data not at all", () => {
   expect(rawToolDetail(long)).toEqual({ lacksCameraScope: false, output: long.output });
   expect(rawToolDetail({ ...long, output: long.output.repeat(2) })?.isCut).toBe(true);
   expect(toolText("\u001B[1;31mred\u001B[0m \u001B]0;title\u0007plain\t\u0000\u0001P")).toBe("red plain\tP");
+  expect(toolText("10 %\r100 %\r\nend")).toBe("10 %\n100 %\nend");
+  const out = "\u001B[1;34mfolder\u001B[0m\r\n\u001B]8;;x\u001B\\link\u001B]8;;\u0007 \\u001b[0m";
+  expect(toolText(JSON.stringify({ out, code: 0 }))).toBe("out:\n  folder\n  link \\u001b[0m\ncode: 0");
   expect([readableData('["a"'), readableData('"a"'), readableData("{}")]).toEqual(['["a"', '"a"', ""]);
 });
 
