@@ -7,7 +7,11 @@ import {
   stripTrailingProducedMediaReferences,
   withoutProducedMediaAtEnd,
 } from "./agent-output.ts";
-import { formatProducedFileDisplayFolder, stripAgentOutputSessionBucket } from "./device-display-path.ts";
+import {
+  formatConcernedPath,
+  formatProducedFileDisplayFolder,
+  stripAgentOutputSessionBucket,
+} from "./device-display-path.ts";
 import {
   contentCardsView,
   contentMediaPlacementView,
@@ -137,6 +141,19 @@ test.each([
 ])("folder %s reads %s", (folder, expected) => {
   const options = { agents: [{ id: "main", name: "Tolv" }], currentAgentId: "main" };
   expect(formatProducedFileDisplayFolder(folder, options)).toBe(expected);
+});
+
+test.each([
+  ["/data/user/Photos/", "Photos"],
+  ["/data/user", "My files"],
+  ["/data/agents", "Agents"],
+  ["/data/agents/main/output", "Tolv/output"],
+  ["/", "/"],
+  ["/etc/passwd", "/etc/passwd"],
+  ["/data/user/\u202Egpj.exe", "gpj.exe"],
+])("who is asked about %s reads %s", (path, expected) => {
+  const options = { agents: [{ id: "main", name: "Tolv" }], currentAgentId: "main" };
+  expect(formatConcernedPath(path, options)).toBe(expected);
 });
 
 test.each([

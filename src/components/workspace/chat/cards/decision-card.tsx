@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
+import { formatConcernedPath } from "#src/utils/chat-text/device-display-path.ts";
 import { ChatCard, ChatCardActions } from "../../chat-content/card/chat-card.tsx";
 import { useScrollEdgeFade } from "../timeline/use-scroll-edge-fade.ts";
 import { useReadablePath } from "./readable-path.ts";
@@ -82,7 +83,7 @@ export function DecisionCard(props: DecisionCardProps) {
 
 /** The things that a decision is about, all of them. */
 export function ConcernedPaths({ paths }: { paths: readonly string[] }) {
-  const readable = useReadablePath();
+  const readable = useReadablePath(formatConcernedPath);
   const list = useScrollEdgeFade<HTMLUListElement>();
   return (
     <ul ref={list} className="grid max-h-45 not-first:mt-1.5 gap-1 overflow-y-auto text-footnote text-primary">

@@ -1,11 +1,12 @@
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { formatProducedFileDisplayFolder } from "#src/utils/chat-text/device-display-path.ts";
 import { useReadablePath } from "./readable-path.ts";
 
 /** Files of the device that a reply speaks of. */
 export function FileReferenceLink({ references }: { references: readonly { path: string }[] }) {
   const preview = useFilePreview();
-  const readable = useReadablePath();
+  const readable = useReadablePath(formatProducedFileDisplayFolder);
   return references.map(({ path }) => {
     const cut = path.lastIndexOf("/");
     const filename = path.slice(cut + 1) || path;

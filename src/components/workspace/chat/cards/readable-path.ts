@@ -1,10 +1,10 @@
 import { useTranslation } from "#src/i18n/content.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { formatProducedFileDisplayFolder } from "#src/utils/chat-text/device-display-path.ts";
+import { type DisplayPathOptions } from "#src/utils/chat-text/device-display-path.ts";
 import { usePrivateAgentPath } from "../private-agent-path.tsx";
 
-/** Turns a path of the device into what the user calls the place. */
-export function useReadablePath(): (path: string) => string {
+/** Turns a path of the device into what the user calls the place, in one of the forms that there are for it. */
+export function useReadablePath(format: (path: string, options: DisplayPathOptions) => string) {
   const { t } = useTranslation("content");
   const listed = useWorkspaceStore((state) => state.agents);
   const own = usePrivateAgentPath();
@@ -13,6 +13,5 @@ export function useReadablePath(): (path: string) => string {
     : listed;
   const currentAgentId = useWorkspaceStore((state) => state.currentAgentId);
   const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
-  return (path) =>
-    formatProducedFileDisplayFolder(path, { agents, ...labels, ...(currentAgentId && { currentAgentId }) });
+  return (path: string) => format(path, { agents, ...labels, ...(currentAgentId && { currentAgentId }) });
 }
