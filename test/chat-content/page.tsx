@@ -38,7 +38,11 @@ const page: ReplyPage = {
   opened,
   draw: (props) => show(<MarkdownContent {...props} />),
   drawCard: () =>
-    show(<ChatCard title="Card" dismissAction={{ label: "Close", onClick: () => void opened.push("closed") }} />),
+    show(
+      <ChatCard title="Card" dismissAction={{ label: "Close", onClick: () => void opened.push("closed") }}>
+        {"One line,\nand another."}
+      </ChatCard>,
+    ),
 };
 Object.assign(globalThis, { replyPage: page });
 document.body.classList.add("bg-surface");

@@ -113,8 +113,9 @@ test("a list that is copied into a letter keeps its numbers and bullets", async 
   expect(signs).toEqual(["decimal", "disc", "none"]);
 });
 
-test("a card is closed only by who sees its button", async () => {
+test("a card keeps the lines of its text, and is closed only by who sees its button", async () => {
   await page.evaluate("replyPage.opened.length = 0; replyPage.drawCard(); scrollTo(0, 0)");
+  expect(await page.locator("main section").innerText()).toContain("One line,\nand another.");
   const close = page.getByRole("button", { name: "Close" });
   const { x, y, width } = (await close.boundingBox())!;
   // The button reaches out of the card, into what seems to be empty.

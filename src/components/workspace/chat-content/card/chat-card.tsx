@@ -41,7 +41,7 @@ export function ChatCard({
       data-testid={testId}
       className={cn(
         CHAT_CARD_WIDTH_CLASS,
-        "group/card relative rounded-card border border-line-strong bg-elevated text-small wrap-anywhere",
+        "group/card relative rounded-card border border-line-strong bg-elevated text-small wrap-anywhere whitespace-pre-line",
         className,
       )}
     >
