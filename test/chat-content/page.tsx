@@ -40,7 +40,8 @@ const page: ReplyPage = {
   drawCard: () =>
     show(
       <ChatCard title="Card" dismissAction={{ label: "Close", onClick: () => void opened.push("closed") }}>
-        {"One line,\nand another."}
+        <p>{"One line,\nand another."}</p>
+        <p>אחת (PDF)?</p>
       </ChatCard>,
     ),
 };

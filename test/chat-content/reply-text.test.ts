@@ -113,9 +113,20 @@ test("a list that is copied into a letter keeps its numbers and bullets", async 
   expect(signs).toEqual(["decimal", "disc", "none"]);
 });
 
-test("a card keeps the lines of its text, and is closed only by who sees its button", async () => {
+test("a card keeps the lines of its text and the direction of its script, and is closed only by who sees its button", async () => {
   await page.evaluate("replyPage.opened.length = 0; replyPage.drawCard(); scrollTo(0, 0)");
   expect(await page.locator("main section").innerText()).toContain("One line,\nand another.");
+  const isReadFromTheRight = page.getByText("אחת").evaluate(({ firstChild }) => {
+    const text = firstChild as Text;
+    const placeOf = (at: number) => {
+      const one = document.createRange();
+      one.setStart(text, at);
+      one.setEnd(text, at + 1);
+      return one.getBoundingClientRect().x;
+    };
+    return placeOf(text.length - 1) < placeOf(0);
+  });
+  expect(await isReadFromTheRight).toBe(true);
   const close = page.getByRole("button", { name: "Close" });
   const { x, y, width } = (await close.boundingBox())!;
   // The button reaches out of the card, into what seems to be empty.

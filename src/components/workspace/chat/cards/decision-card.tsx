@@ -88,7 +88,7 @@ export function ConcernedPaths({ paths }: { paths: readonly string[] }) {
   return (
     <ul ref={list} className="grid max-h-45 not-first:mt-1.5 gap-1 overflow-y-auto text-footnote text-primary">
       {paths.map((path) => (
-        <li key={path} className="wrap-anywhere" title={path}>
+        <li key={path} className="wrap-anywhere whitespace-normal" title={path}>
           {readable(path)}
         </li>
       ))}

@@ -38,9 +38,7 @@ export function SubTaskIndicator({ subTasks }: { subTasks: readonly SubTask[] })
                 <span className={cn("shrink-0 text-caption", state.wordColor)}>{t(`subTask.${state.word}`)}</span>
               )}
             </span>
-            {status === "failed" && errorReason && (
-              <span className="ml-6.5 block text-caption text-tertiary">{errorReason}</span>
-            )}
+            {status === "failed" && errorReason && <p className="ml-6.5 text-caption text-tertiary">{errorReason}</p>}
           </li>
         );
       })}
