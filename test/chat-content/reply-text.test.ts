@@ -92,6 +92,12 @@ test.each([
   ["alone", "So $x^2 = 4$ is", ".katex-html", "$x^2 = 4$"],
   ["with all that stands on the page", "So $x^2$ is", "body", "So $x^2$ is"],
   ["with all of a long reply", `$x$${"\n\nwords".repeat(2000)}`, "main .markdown", `$x$${"\n\nwords".repeat(2000)}`],
+  [
+    "with a table that wasn't drawn to its end",
+    `$x$\n\n| a | b |\n|-|-|${"\n| **some words** | 2 |".repeat(1200)}`,
+    "main .markdown",
+    `$x$\n\na\tb${"\nsome words\t2".repeat(1200)}`,
+  ],
 ])("a formula is copied as it was written, %s", async (_, content, selected, expected) => {
   await draw({ content });
   await page.locator(".katex").last().waitFor();

@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef } from "react";
 import type katex from "katex";
 import { laterModule } from "#src/hooks/later-module.ts";
-import { copyFormulas } from "./copy-formulas.ts";
 import { stayPlain } from "./stay-plain.ts";
 
 /** Reads and typesets formulas. Most replies have none. */
@@ -11,8 +10,6 @@ export const useMathPlugins = laterModule(async () => {
     import("katex"),
     import("katex/dist/katex.min.css"),
   ]);
-  // A selection can begin anywhere on the page.
-  document.addEventListener("copy", copyFormulas);
   return { syntax, typeset: katex.render };
 }, stayPlain);
 export const loadMarkdownMathPlugins = useMathPlugins.load;

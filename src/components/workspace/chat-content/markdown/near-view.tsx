@@ -4,6 +4,22 @@ import { PlainText } from "./plain-text.tsx";
 
 const LONGEST_WAIT_MS = 100;
 
+/** What isn't drawn yet, each with the way to draw it. */
+const waiting = new Map<Element, () => void>();
+/** Drawing more at once would hold up the page. */
+const MOST_AT_ONCE = 100_000;
+
+/** Draws what stands in the range, and says whether anything had to be. */
+export function drawWithin(range: Range): boolean {
+  const boxes = [...waiting.keys()].filter((box) => range.intersectsNode(box));
+  const length = boxes.reduce((sum, { textContent }) => sum + textContent.length, 0);
+  if (!boxes.length || length > MOST_AT_ONCE) return false;
+  flushSync(() => boxes.forEach((box) => waiting.get(box)?.()));
+  // Others may wait within them.
+  drawWithin(range);
+  return true;
+}
+
 /**
  * Whether an element has come near the view since it is there. The browser tells it of those that it leaves out of the
  * layout elsewhere.
@@ -27,7 +43,9 @@ export function useNearView<E extends HTMLElement>(isLight = false): { place: Re
       else drawing = requestIdleCallback(draw, { timeout: LONGEST_WAIT_MS });
     };
     box.addEventListener("contentvisibilityautostatechange", look);
+    waiting.set(box, () => setNear(true));
     return () => {
+      waiting.delete(box);
       stop();
       box.removeEventListener("contentvisibilityautostatechange", look);
     };

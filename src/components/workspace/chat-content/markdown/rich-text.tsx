@@ -1,5 +1,6 @@
 import { memo, type ReactNode, useDeferredValue, useMemo, useState } from "react";
 import { countLines, isLongText } from "../long-text.tsx";
+import { copyReply } from "./copy-reply.ts";
 import { definitionsFor, type LinkDefinitions, useDefinitions } from "./definitions.ts";
 import type { Manner } from "./drawing.tsx";
 import { MarkdownBlock } from "./markdown-block.tsx";
@@ -27,6 +28,8 @@ function blocksOf(split: typeof splitMarkdownBlocks, content: string, limits?: S
     return [content];
   }
 }
+
+document.addEventListener("copy", copyReply);
 
 /** Markdown as rich text. It is safe for any text: nothing in it runs, and nothing is requested before a click. */
 export function RichText({

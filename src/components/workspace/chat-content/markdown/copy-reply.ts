@@ -1,10 +1,13 @@
+import { drawWithin } from "./near-view.tsx";
+
 /**
- * Copies formulas as they were written, also where a selection goes over several replies. Their typeset parts would come
- * one below the other, and each of them twice.
+ * Copies what the browser can't by itself, wherever a selection begins: formulas as they were written, for their typeset
+ * parts would come one below the other, and what of a long text wasn't drawn yet.
  */
-export function copyFormulas(event: ClipboardEvent): void {
+export function copyReply(event: ClipboardEvent): void {
   const selection = getSelection();
   if (!selection?.rangeCount || !event.clipboardData) return;
+  const hasDrawn = drawWithin(selection.getRangeAt(0));
   const copied = document.createElement("div");
   const range = selection.getRangeAt(0);
   const place = range.commonAncestorContainer;
@@ -12,7 +15,7 @@ export function copyFormulas(event: ClipboardEvent): void {
   const formula = place instanceof Element ? place.closest("[data-formula]") : null;
   copied.append(formula ? formula.cloneNode(true) : range.cloneContents());
   const formulas = copied.querySelectorAll<HTMLElement>("[data-formula]");
-  if (formulas.length === 0) return;
+  if (formulas.length === 0 && !hasDrawn) return;
   for (const formula of formulas) formula.replaceWith(formula.dataset["formula"] ?? "");
   // The browser leaves out what can't be selected, and what would start anew.
   for (const other of copied.querySelectorAll(".code-header, .select-none, iframe")) other.remove();
