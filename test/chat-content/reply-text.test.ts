@@ -87,6 +87,20 @@ test("files, pages of the application and web pages open where they belong", asy
   expect(await page.locator("main button").count()).toBe(0);
 });
 
+/** What is copied when all of an element is selected. */
+const copyOf = (selector: string, type: string) =>
+  page.evaluate(
+    ([selector, type]) => {
+      const selected = document.querySelector(selector!)!;
+      getSelection()?.selectAllChildren(selected);
+      // Pressing the keys would write into the clipboard of all tests.
+      const clipboardData = new DataTransfer();
+      selected.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+      return clipboardData.getData(type!);
+    },
+    [selector, type],
+  );
+
 test.each([
   ["among the lines around it", "So $x^2$ is\n\n- one\n- $$y$$", "main .markdown", "So $x^2$ is\n\none\n$y$"],
   ["alone", "So $x^2 = 4$ is", ".katex-html", "$x^2 = 4$"],
@@ -101,27 +115,25 @@ test.each([
 ])("a formula is copied as it was written, %s", async (_, content, selected, expected) => {
   await draw({ content });
   await page.locator(".katex").last().waitFor();
-  const copied = await page.evaluate((selector) => {
-    const selected = document.querySelector(selector)!;
-    getSelection()?.selectAllChildren(selected);
-    // Pressing the keys would write into the clipboard of all tests.
-    const clipboardData = new DataTransfer();
-    selected.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
-    return clipboardData.getData("text/plain");
-  }, selected);
+  const copied = await copyOf(selected, "text/plain");
   expect(copied.trim()).toBe(expected);
 });
 
-test("a list that is copied into a letter keeps its numbers and bullets", async () => {
-  await draw({ content: "1. one\n   - two\n\n- [x] three" });
-  // The browser takes along how the elements look.
-  const signs = await page.locator("main li").evaluateAll((all) => all.map((li) => getComputedStyle(li).listStyleType));
-  expect(signs).toEqual(["decimal", "disc", "none"]);
+test.each([
+  ["a list", "1. one\n2. **two**", "ol", "<ol><li>one</li><li><strong>two</strong></li></ol>"],
+  ["code", "```js\nlet a;\n\nb()\n```", "pre code", "<pre><code>let a;\n\nb()</code></pre>"],
+  ["rows", "| a | b |\n|-|-|\n| c | d |", "tbody", "<table><tbody><tr><td>c</td><td>d</td></tr></tbody></table>"],
+])("%s can be copied into a letter, without the colours of the page", async (_, content, selected, expected) => {
+  await draw({ content });
+  const copied = await copyOf(`main ${selected}`, "text/html");
+  expect(copied).not.toContain("color");
+  expect(copied.replace(/<\/?span[^>]*>|(?<=<\w+) [^>]*/g, "")).toBe(expected);
 });
 
 test("a card keeps the lines of its text and the direction of its script, and is closed only by who sees its button", async () => {
   await page.evaluate("replyPage.opened.length = 0; replyPage.drawCard(); scrollTo(0, 0)");
   expect(await page.locator("main section").innerText()).toContain("One line,\nand another.");
+  expect(await copyOf("main section p", "text/html")).toBe("One line,<br>and another.");
   const isReadFromTheRight = page.getByText("אחת").evaluate(({ firstChild }) => {
     const text = firstChild as Text;
     const placeOf = (at: number) => {
