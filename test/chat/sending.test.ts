@@ -89,6 +89,35 @@ test("messages that are chosen and written faster than their chat can be made go
   await page.getByText("Goal", { exact: true }).waitFor();
 });
 
+test("undo and redo stay with the text: no words of the last message or of another chat come in, none get lost", async () => {
+  const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
+  const { page, composer } = await chatPage({ sessions: [{ agent: "main", title: "Earlier", turns }] });
+  const press = async (keys: string, times = 4) => {
+    for (let at = 0; at < times; at++) await page.keyboard.press(keys);
+    return composer.inputValue();
+  };
+  await composer.fill("Good morning");
+  await page.keyboard.press("Enter");
+  await page.getByText("You said: Good morning").waitFor();
+  await page.keyboard.type("one twp");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.type("o");
+  expect([await press("Control+z", 1), await press("Control+z"), await press("Control+Shift+z")]).toEqual([
+    "one tw",
+    "",
+    "one two",
+  ]);
+
+  await page.getByRole("button", { name: "Earlier" }).first().click();
+  await page.getByText("Earlier answer").waitFor();
+  await expect.poll(() => composer.inputValue()).toBe("");
+  await composer.press("Control+z");
+  await page.keyboard.type("three");
+  expect([await press("Control+z"), await press("Control+y")]).toEqual(["", "three"]);
+  await page.goBack();
+  await expect.poll(() => composer.inputValue()).toBe("one two");
+});
+
 test("what waits changes places by keys and by mouse; Stop stops, and the next one leaves", async () => {
   const { page, composer, frames, holds } = await chatPage({
     turns: [
