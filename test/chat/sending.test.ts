@@ -180,9 +180,18 @@ test("a text that couldn't be sent is still there, with what was typed since", a
   await page.getByRole("button", { name: "Send", exact: true }).click();
   const request = await asked.promise;
   expect(await composer.inputValue()).toBe("");
-  await page.keyboard.type("and bread");
+  await page.keyboard.type("and ");
+  const input = await page.context().newCDPSession(page);
+  const compose = (text: string) => input.send("Input.imeSetComposition", { text, selectionStart: 4, selectionEnd: 4 });
+  await compose("mian");
   await request.fulfill({ status: 500 });
-  await expect.poll(() => composer.inputValue()).toBe("buy milk\nand bread");
+  await page.getByText("Your text is still here.").waitFor();
+  // It comes back around the word that is being put together.
+  await compose("mianbao");
+  await input.send("Input.insertText", { text: "面包" });
+  await expect.poll(() => composer.inputValue()).toBe("buy milk\nand 面包");
+  await page.keyboard.type("!");
+  expect(await composer.inputValue()).toBe("buy milk\nand 面包!");
   // Nothing looks as if it were on its way.
   await page.getByText("What needs doing?").waitFor();
   expect(frames("chat.send")).toEqual([]);

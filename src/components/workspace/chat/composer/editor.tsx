@@ -1,11 +1,4 @@
-import {
-  type ChangeEvent,
-  type ClipboardEvent,
-  type KeyboardEvent,
-  type RefCallback,
-  useImperativeHandle,
-  useRef,
-} from "react";
+import { type ClipboardEvent, type KeyboardEvent, type RefCallback, useImperativeHandle, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { isLongText } from "../../chat-content/long-text.tsx";
@@ -71,10 +64,7 @@ export function Editor(props: EditorProps) {
       )}
       placeholder={placeholder}
       readOnly={readOnly}
-      onChange={({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>) => {
-        onEdited(nativeEvent);
-        onText(target.value);
-      }}
+      onChange={({ nativeEvent }) => onEdited(nativeEvent)}
       onKeyDown={(event) => {
         onKeyDown(event);
         const { key, ctrlKey, altKey, metaKey } = event;

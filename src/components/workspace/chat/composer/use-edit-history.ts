@@ -11,6 +11,14 @@ function write(field: HTMLTextAreaElement, text: string): void {
   field.value = text;
 }
 
+const NOTHING = { before: "", behind: "" };
+
+function whatIsAround(value: string, text: string): typeof NOTHING {
+  if (value === text) return NOTHING;
+  if (text.endsWith(value)) return { before: text.slice(0, text.length - value.length), behind: "" };
+  return text.startsWith(value) ? { before: "", behind: text.slice(value.length) } : NOTHING;
+}
+
 /** What goes on in one step, as long as the caret stays with it. */
 function mannerOf(inputType: string | undefined): string | undefined {
   if (/^insert(Text|CompositionText|LineBreak)$/.test(inputType ?? "")) return "writing";
@@ -42,7 +50,9 @@ export function useEditHistory(
   const selected = useRef<Selected>({ start: 0, end: 0 });
   const isTyped = useRef(false);
   /** Words of an input method are written several times over. */
-  const isWordBegun = useRef(false);
+  const word = useRef<"none" | "new" | "begun">("none");
+  /** What others have put around the text meanwhile. Writing it into the field would tear the word apart. */
+  const around = useRef(NOTHING);
   useLayoutEffect(() => {
     const element = field.current;
     if (!element) return;
@@ -50,12 +60,18 @@ export function useEditHistory(
     isTyped.current = false;
     const isAnother = ownedBy.current !== owner;
     ownedBy.current = owner;
-    if (element.value !== text) {
-      const { end } = history.now;
-      const cut = element.value.length - text.length;
+    const { value } = element;
+    const wasAround = around.current;
+    around.current = word.current === "none" || isAnother ? NOTHING : whatIsAround(value, text);
+    if (around.current !== NOTHING) return;
+    if (value !== text) {
+      // An order was taken off the beginning, or something has come before the text.
+      const isCut = wasTyped && text.length < value.length;
+      const moved = isCut ? text.length - value.length : wasAround.before.length;
+      const caret = history.now.end + moved;
       write(element, text);
-      // An order was taken off the beginning. The browser would go on at the end.
-      if (wasTyped && cut > 0) element.setSelectionRange(end - cut, end - cut);
+      // The browser would go on at the end.
+      if (moved !== 0 || wasAround !== NOTHING) element.setSelectionRange(caret, caret);
     } else if (!isAnother) return;
     const now = editedIn(element);
     // What has been sent is gone.
@@ -97,17 +113,19 @@ export function useEditHistory(
     };
     element.addEventListener("keydown", onKey, { signal });
     element.addEventListener("beforeinput", onEdit, { signal });
-    element.addEventListener("compositionstart", () => (isWordBegun.current = false), { signal });
+    element.addEventListener("compositionstart", () => (word.current = "new"), { signal });
+    element.addEventListener("compositionend", () => (word.current = "none"), { signal });
     return () => listeners.abort();
   }, [field]);
   /** The user has changed the text. */
   return (event: Event): void => {
     if (!field.current) return;
-    const { inputType, isComposing: isInWord = false } = event as Partial<InputEvent>;
     const now = editedIn(field.current);
-    if (isInWord && isWordBegun.current) history.correct(now);
-    else history.add(now, selected.current, mannerOf(inputType));
-    isWordBegun.current = isInWord;
+    if (word.current === "begun") history.correct(now);
+    else history.add(now, selected.current, mannerOf((event as Partial<InputEvent>).inputType));
+    if (word.current === "new") word.current = "begun";
     isTyped.current = true;
+    const { before, behind } = around.current;
+    onText(before + now.text + behind);
   };
 }
