@@ -40,6 +40,11 @@ test("a skill and the connectors of a chat are chosen with the keyboard, and hol
   await composer.and(focus).waitFor();
   await page.keyboard.type("/");
   await page.getByRole("button", { name: "/letters-in-short" }).waitFor();
+  // In a narrow window, too, no name covers the row below it.
+  await page.setViewportSize({ width: 600, height: 800 });
+  const name = page.getByText("/receipts-to-table");
+  expect(await name.evaluate((element) => element.getClientRects()[0]?.height)).toBeLessThan(30);
+  await page.setViewportSize({ width: 1280, height: 720 });
   // Who looked through the list and types on is back in the text.
   await press("ArrowDown");
   await page.keyboard.type("letters");

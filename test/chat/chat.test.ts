@@ -110,6 +110,25 @@ test("a conversation opens at its newest message, and after a restart where one 
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 });
 
+test("the place in a long answer is kept when its formulas come later than its words", async () => {
+  const sum = String.raw`$$\begin{pmatrix}1&2\\3&4\end{pmatrix}$$`;
+  const say = Array.from({ length: 50 }, (_, at) => `Step ${at}.\n\n${sum}`).join("\n\n");
+  const { page } = await chatPage({
+    sessions: [
+      { agent: "main", id: "morvane:u1:main:sums", title: "Sums", turns: [{ user: "How?", steps: [{ say }] }] },
+    ],
+  });
+  await page.getByRole("button", { name: "Sums", exact: true }).click();
+  await page.locator(".katex").last().waitFor();
+  await page.locator("[data-chat-history]").hover();
+  await page.mouse.wheel(0, -2000);
+  await scrolled(page);
+  const before = await view(page);
+  await page.reload();
+  await page.locator(".katex").last().waitFor();
+  await expect.poll(async () => Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
+});
+
 test("beside a folded rail, too, a chat has its name after a restart, and leads to the others", async () => {
   const sessions = ["boiler", "garden"].map((id) => ({
     agent: "main",

@@ -89,6 +89,35 @@ test("messages that are chosen and written faster than their chat can be made go
   await page.getByText("Goal", { exact: true }).waitFor();
 });
 
+test("undo and redo stay with the text: no words of the last message or of another chat come in, none get lost", async () => {
+  const turns = [{ user: "Earlier question", steps: [{ say: "Earlier answer" }] }];
+  const { page, composer } = await chatPage({ sessions: [{ agent: "main", title: "Earlier", turns }] });
+  const press = async (keys: string, times = 4) => {
+    for (let at = 0; at < times; at++) await page.keyboard.press(keys);
+    return composer.inputValue();
+  };
+  await composer.fill("Good morning");
+  await page.keyboard.press("Enter");
+  await page.getByText("You said: Good morning").waitFor();
+  await page.keyboard.type("one twp");
+  await page.keyboard.press("Backspace");
+  await page.keyboard.type("o");
+  expect([await press("Control+z", 1), await press("Control+z"), await press("Control+Shift+z")]).toEqual([
+    "one tw",
+    "",
+    "one two",
+  ]);
+
+  await page.getByRole("button", { name: "Earlier" }).first().click();
+  await page.getByText("Earlier answer").waitFor();
+  await expect.poll(() => composer.inputValue()).toBe("");
+  await composer.press("Control+z");
+  await page.keyboard.type("three");
+  expect([await press("Control+z"), await press("Control+y")]).toEqual(["", "three"]);
+  await page.goBack();
+  await expect.poll(() => composer.inputValue()).toBe("one two");
+});
+
 test("what waits changes places by keys and by mouse; Stop stops, and the next one leaves", async () => {
   const { page, composer, frames, holds } = await chatPage({
     turns: [
@@ -151,9 +180,18 @@ test("a text that couldn't be sent is still there, with what was typed since", a
   await page.getByRole("button", { name: "Send", exact: true }).click();
   const request = await asked.promise;
   expect(await composer.inputValue()).toBe("");
-  await page.keyboard.type("and bread");
+  await page.keyboard.type("and ");
+  const input = await page.context().newCDPSession(page);
+  const compose = (text: string) => input.send("Input.imeSetComposition", { text, selectionStart: 4, selectionEnd: 4 });
+  await compose("mian");
   await request.fulfill({ status: 500 });
-  await expect.poll(() => composer.inputValue()).toBe("buy milk\nand bread");
+  await page.getByText("Your text is still here.").waitFor();
+  // It comes back around the word that is being put together.
+  await compose("mianbao");
+  await input.send("Input.insertText", { text: "面包" });
+  await expect.poll(() => composer.inputValue()).toBe("buy milk\nand 面包");
+  await page.keyboard.type("!");
+  expect(await composer.inputValue()).toBe("buy milk\nand 面包!");
   // Nothing looks as if it were on its way.
   await page.getByText("What needs doing?").waitFor();
   expect(frames("chat.send")).toEqual([]);

@@ -134,16 +134,23 @@ test("what must end with the page ends when it goes, not when it may come back",
   expect(happens("pageshow", false)).toEqual([false, 1]);
 });
 
-test.each<[string, string, boolean, object]>([
-  ["a stray file is refused", "Files", false, { dropEffect: "none" }],
-  ["a file that something takes is left to it", "Files", true, { dropEffect: "copy" }],
-  ["words are left to the browser", "text/plain", false, { dropEffect: "copy" }],
-])("%s", (_, type, isTaken, expected) => {
+test.each<[string, string, string, boolean]>([
+  ["a stray file is refused", "Files", "p", true],
+  ["so is a stray link", "text/uri-list", "p", true],
+  ["a link can be put into a text", "text/uri-list", "textarea", false],
+  ["words are left to the browser", "text/plain", "p", false],
+])("%s", (_, type, over, isRefused) => {
   const end = refuseStrayFiles();
-  const dataTransfer = { types: [type], dropEffect: "copy" };
-  const event = Object.assign(new Event("dragover", { bubbles: true, cancelable: true }), { dataTransfer });
-  if (isTaken) event.preventDefault();
-  window.dispatchEvent(event);
-  expect([dataTransfer, event.defaultPrevented]).toMatchObject([expected, type === "Files"]);
+  const target = document.body.appendChild(document.createElement(over));
+  const drag = () => {
+    const dataTransfer = { types: [type], dropEffect: "copy" };
+    const event = Object.assign(new Event("dragover", { bubbles: true, cancelable: true }), { dataTransfer });
+    target.dispatchEvent(event);
+    return [event.defaultPrevented, dataTransfer.dropEffect];
+  };
+  expect(drag()).toEqual(isRefused ? [true, "none"] : [false, "copy"]);
+  // What something takes is left to it.
+  target.addEventListener("dragover", (event) => event.preventDefault());
+  expect(drag()).toEqual([true, "copy"]);
   end();
 });

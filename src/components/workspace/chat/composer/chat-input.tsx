@@ -234,6 +234,7 @@ export function ChatInput(props: ChatInputProps) {
       ) : (
         <Editor
           {...editing}
+          composerId={composerId}
           onPaste={(event) => {
             files.onPaste(event);
             inline.paste(event);

@@ -1,19 +1,14 @@
-import {
-  type ChangeEvent,
-  type ClipboardEvent,
-  type KeyboardEvent,
-  type RefCallback,
-  useImperativeHandle,
-  useLayoutEffect,
-  useRef,
-} from "react";
+import { type ClipboardEvent, type KeyboardEvent, type RefCallback, useImperativeHandle, useRef } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { isLongText } from "../../chat-content/long-text.tsx";
 import { useWaitingReferences, type WaitingReferences } from "./inline-editor/use-waiting-references.ts";
+import { useEditHistory } from "./use-edit-history.ts";
 import { useFreeFocus } from "./use-free-focus.ts";
 
 type EditorProps = {
+  /** Differs between composers, whose texts have nothing in common. */
+  composerId: number;
   text: string;
   placeholder: string;
   readOnly: boolean;
@@ -35,24 +30,26 @@ const FINDS_DIRECTION = "[unicode-bidi:plaintext]";
 
 /** Where the message is written. It grows with the text. */
 export function Editor(props: EditorProps) {
-  const { text, placeholder, readOnly, roomy, onText, onKeyDown, onPaste, onLeave, onComposing, waiting, ref } = props;
+  const {
+    composerId,
+    text,
+    placeholder,
+    readOnly,
+    roomy,
+    onText,
+    onKeyDown,
+    onPaste,
+    onLeave,
+    onComposing,
+    waiting,
+    ref,
+  } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   useWaitingReferences(field, text, waiting);
   const focus = () => field.current?.focus();
   useImperativeHandle(ref, () => ({ focus }));
   useFreeFocus(focus);
-  // With its `value`, React also writes the element's default, and from then on each undo takes back one letter.
-  useLayoutEffect(() => {
-    if (field.current && field.current.value !== text) field.current.value = text;
-  });
-  const typed = useRef<{ element: HTMLTextAreaElement; length: number; caret: number }>(null);
-  useLayoutEffect(() => {
-    const { current } = typed;
-    typed.current = null;
-    const cut = (current?.length ?? 0) - text.length;
-    // An order was taken off the beginning. The browser would go on at the end.
-    if (current && cut > 0) current.element.setSelectionRange(current.caret - cut, current.caret - cut);
-  }, [text]);
+  const onEdited = useEditHistory(field, composerId, text, onText);
   return (
     <textarea
       ref={field}
@@ -67,10 +64,7 @@ export function Editor(props: EditorProps) {
       )}
       placeholder={placeholder}
       readOnly={readOnly}
-      onChange={({ target }: ChangeEvent<HTMLTextAreaElement>) => {
-        typed.current = { element: target, length: target.value.length, caret: target.selectionEnd };
-        onText(target.value);
-      }}
+      onChange={({ nativeEvent }) => onEdited(nativeEvent)}
       onKeyDown={(event) => {
         onKeyDown(event);
         const { key, ctrlKey, altKey, metaKey } = event;

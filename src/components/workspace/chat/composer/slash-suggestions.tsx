@@ -61,8 +61,8 @@ export function SlashSuggestions(props: SlashSuggestionsProps) {
           onKeyDown={(event) => onKeyDown(event, index)}
           onClick={run}
         >
-          <Icon className="size-4 text-rest" strokeWidth={1.75} aria-hidden />
-          <span className="font-medium">/{name}</span>
+          <Icon className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
+          <span className="max-w-3/4 shrink-0 truncate font-medium">/{name}</span>
           <span className="min-w-0 truncate text-secondary">{label}</span>
         </button>
       ))}

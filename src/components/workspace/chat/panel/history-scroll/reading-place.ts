@@ -14,6 +14,8 @@ const AT_END_PX = 2;
 const INPUT_END_MS = 150;
 /** What the reader opens or closes has moved to its place by then. */
 const FOLDED_MS = 400;
+/** What is still missing above a saved place, such as formulas, mostly comes within this time. */
+const LOADED_MS = 3000;
 
 /** How much room is still taken by what folds away. */
 const heightOfFolding = (scroller: HTMLElement): number =>
@@ -38,8 +40,9 @@ export class ReadingPlace {
   readonly #onChange: (isAway: boolean) => void;
   #isFollowing: boolean;
   #anchor: ChatReadingAnchor | null;
-  /** The saved place isn't reached yet. */
+  /** The saved place isn't reached yet, or what is loaded above it may still push it away. */
   #isRestoring: boolean;
+  #restoreEnd: ReturnType<typeof setTimeout> | undefined;
   /** A smooth scroll back to the end is under way. */
   #isReturning = false;
   /** The reader is scrolling back, or holds the scroll bar or a selection. */
@@ -69,6 +72,7 @@ export class ReadingPlace {
     const listeners = new AbortController();
     life.add(() => listeners.abort());
     life.add(() => clearTimeout(this.#inputEnd));
+    life.add(() => clearTimeout(this.#restoreEnd));
     const passive = { passive: true, signal: listeners.signal };
     for (const name of INPUTS) scroller.addEventListener(name, this.#onInput, passive);
     window.addEventListener("pointerup", this.#onRelease, passive);
@@ -141,6 +145,7 @@ export class ReadingPlace {
   }
 
   readonly #onInput = (event: Event): void => {
+    this.#isRestoring = false;
     const before = this.#touchedAt;
     if (event.type.startsWith("touch")) this.#touchedAt = touchHeight(event);
     if (event.type === "pointerdown" && event.target !== this.#scroller) {
@@ -193,6 +198,7 @@ export class ReadingPlace {
     const isByReader = isUpward && this.#height === scrollHeight && this.#viewHeight === clientHeight;
     this.#top = scrollTop;
     const isAtEnd = this.#isAtEnd();
+    if (this.#isRestoring) return;
     if (isAtEnd && !this.#isHeld) {
       this.#isReturning = false;
       this.#setFollowing(true);
@@ -246,10 +252,21 @@ export class ReadingPlace {
     const { scrollTop: before } = this.#scroller;
     const outcome = restoreChatReadingAnchor(this.#scroller, this.#anchor);
     this.#top = this.#scroller.scrollTop;
-    // Rows that are drawn above it can still push it away.
-    if (outcome !== "waiting" && this.#top === before) this.#isRestoring = false;
-    if (outcome === "missing") this.#capture();
+    if (outcome === "missing") {
+      this.#isRestoring = false;
+      this.#capture();
+    } else if (this.#isRestoring && (this.#top !== before || !this.#restoreEnd)) {
+      clearTimeout(this.#restoreEnd);
+      this.#restoreEnd = setTimeout(this.#onRestored, LOADED_MS);
+    }
   }
+
+  readonly #onRestored = (): void => {
+    if (!this.#isRestoring) return;
+    this.#isRestoring = false;
+    if (this.#isAtEnd()) this.#setFollowing(true);
+    else this.#capture();
+  };
 
   #capture(): void {
     if (this.#isRestoring) return;
