@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { Browser } from "./browser.ts";
-import { forgetStaleLock } from "./launch.ts";
+import { browserEnvironment, forgetStaleLock } from "./launch.ts";
 
 test.skipIf(process.platform === "win32")("a program that never says a word isn't waited for without end", async () => {
   const folder = temporaryFolder();
@@ -36,4 +36,11 @@ test.runIf(process.platform === "linux")("only a browser that runs on a profile 
   const own = runsOn(`${profile}/`);
   const owners = [`${hostname()}-${own}`, `${hostname()}-${runsOn("/")}`, `${hostname()}-${process.pid}`, `old-${own}`];
   expect(owners.map(isKept)).toEqual([true, false, false, false]);
+});
+
+test.runIf(process.platform === "linux")("a proxy for the internet isn't asked for devices at home", () => {
+  const LANG = "de_DE.UTF-8";
+  expect(browserEnvironment({ LANG })).toEqual({ LANG });
+  const { no_proxy } = browserEnvironment({ HTTPS_PROXY: "http://proxy.example:3128", NO_PROXY: "intranet.example" });
+  expect(no_proxy?.split(",")).toEqual(expect.arrayContaining(["intranet.example", "192.168.0.0/16"]));
 });

@@ -94,7 +94,7 @@ export function launchBrowser({
       ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
       ...(process.platform === "linux" ? linuxFlags(headless) : []),
     ],
-    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: readingAllNames(process.env) },
+    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: browserEnvironment(process.env) },
   );
   let said = "";
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
@@ -179,8 +179,20 @@ function mayUseProfile(process: string, profile: string): boolean {
   }
 }
 
-/** Without an encoding for all letters the browser loses the paths of files whose names have more than plain ones. */
-function readingAllNames(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+/** The home network, where devices are. */
+const NEARBY = "10.0.0.0/8,172.16.0.0/12,192.168.0.0/16,169.254.0.0/16,fc00::/7,fe80::/10,.local";
+
+/** What the browser is told by the environment, where that would keep it from files or devices. */
+export function browserEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (process.platform !== "linux") return env;
   const locale = env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "";
-  return process.platform !== "linux" || /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: "C.UTF-8" };
+  const hasProxy = ["http_proxy", "https_proxy", "all_proxy"].some((name) => env[name] || env[name.toUpperCase()]);
+  const direct = env["no_proxy"] || env["NO_PROXY"];
+  return {
+    ...env,
+    // Without an encoding for all letters it loses the paths of files whose names have more than plain ones.
+    ...(!/utf-?8/i.test(locale) && { LC_ALL: "C.UTF-8" }),
+    // A proxy for the internet seldom leads to devices at home, and would see what is said to them.
+    ...(hasProxy && { no_proxy: direct ? `${direct},${NEARBY}` : NEARBY }),
+  };
 }
