@@ -6,6 +6,7 @@ import { startShell } from "#platform/chromium/start-shell.ts";
 import { acquireInstance } from "#platform/instance.ts";
 import { buildSettings } from "./build-settings.ts";
 import { pageRules, startHost } from "./host.ts";
+import { forgetLostTemporaryFolder, systemLocale, workingFolder } from "./life/surroundings.ts";
 import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
 import { createLog } from "./log/log.ts";
 
@@ -23,6 +24,7 @@ const { values: options } = parseArgs({
   options: { headless: { type: "boolean" }, control: { type: "boolean" } },
   strict: false,
 });
+forgetLostTemporaryFolder(process.env);
 const settings = { ...process.env };
 /** The build's output, with pages and bridge script beside the host. */
 const built = join(import.meta.dirname, "..");
@@ -46,12 +48,12 @@ function cannotStart(error: Error): never {
   process.exit(1);
 }
 
-const launch = { arguments: process.argv.slice(2), folder: process.cwd() };
+const launch = { arguments: process.argv.slice(2), folder: workingFolder() };
 const instance = await acquireInstance(folder, launch).catch(cannotStart);
 // The running application has been told and comes forward.
 if (!instance) process.exit(0);
 
-const { locale } = Intl.DateTimeFormat().resolvedOptions();
+const locale = systemLocale(settings, Intl.DateTimeFormat().resolvedOptions().locale);
 const shell = await startShell({
   ...pageRules(() => host),
   folder,

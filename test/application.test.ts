@@ -7,6 +7,9 @@ import { type Application, startApplication } from "./support/application.ts";
 import { processes } from "./support/processes.ts";
 import { temporaryFolder } from "./support/temporary-folder.ts";
 
+/** As in a terminal whose session has ended, with a language that isn't set for everything. */
+const WORN_TERMINAL = { TMPDIR: "/nowhere/session", LC_ALL: "", LC_MESSAGES: "", LANG: "zh_CN.UTF-8" };
+
 const launch = (settings: Record<string, string>, ...more: string[]) =>
   spawnSync(process.execPath, ["out/host/main.js", "--headless", ...more], {
     encoding: "utf8",
@@ -49,7 +52,7 @@ async function expectNoWayAround(application: Application, page: Page): Promise<
 
 test("the application opens its window on the welcome page, keeps others out, runs once, and leaves nothing behind", async () => {
   const folder = temporaryFolder();
-  const application = await startApplication(folder);
+  const application = await startApplication(folder, WORN_TERMINAL);
   const page = await application.page();
   await page.waitForURL("**/index.html#/onboarding/welcome");
   expect(await page.title()).toBe("Morvane Tolv");
@@ -58,8 +61,9 @@ test("the application opens its window on the welcome page, keeps others out, ru
   const facts = await page.evaluate(async () => ({
     role: globalThis.desktop?.window?.role,
     version: await globalThis.desktop?.getVersion?.(),
+    language: document.documentElement.lang,
   }));
-  expect(facts).toEqual({ role: "main", version: manifest.version });
+  expect(facts).toEqual({ role: "main", version: manifest.version, language: "zh-CN" });
   expect(await permissionsOf(page)).toEqual([
     "microphone granted",
     "notifications granted",

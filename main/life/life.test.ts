@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hostForTest } from "#test/support/host.ts";
 import { blockedCopy } from "./relaunch.ts";
+import { systemLocale } from "./surroundings.ts";
 import { configureDesktopUserDataPath } from "./user-data.ts";
 
 const applicationData = join("/", "data");
@@ -32,6 +33,16 @@ test.each([
     configureDesktopUserDataPath({ packaged: false, edition: undefined, applicationData, ...build }, environment);
   if (typeof expected === "string") expect(configure).toThrow(expected);
   else expect(configure()).toEqual(expected);
+});
+
+test.each([
+  [{ LC_ALL: "", LANG: "zh_CN.UTF-8" }, "und", "zh-CN"],
+  [{ LC_MESSAGES: "de_DE@euro", LANG: "fr_FR" }, "und", "de-DE"],
+  [{ LC_ALL: "", LANG: "" }, "und", "en"],
+  [{ LANG: "C.UTF-8" }, "und", "en"],
+  [{ LANG: "zh_CN.UTF-8" }, "ja", "ja"],
+])("the system's language with %o, which the engine takes for %s, is %s", (environment, known, expected) => {
+  expect(systemLocale(environment, known)).toBe(expected);
 });
 
 async function running(options: Parameters<typeof hostForTest>[0] = {}) {

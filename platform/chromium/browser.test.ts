@@ -1,8 +1,11 @@
-import { chmodSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { chmodSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { Browser } from "./browser.ts";
+import { browserEnvironment, forgetStaleLock } from "./launch.ts";
 
 test.skipIf(process.platform === "win32")("a program that never says a word isn't waited for without end", async () => {
   const folder = temporaryFolder();
@@ -14,4 +17,30 @@ test.skipIf(process.platform === "win32")("a program that never says a word isn'
   const hears = { appeared: () => {}, gone: () => {}, mayLoad: () => true, happened: () => {} };
   const started = Browser.start({ ...launch, pages: { host: "localhost", port: 1 } }, hears, 200);
   await expect(started).rejects.toThrow("doesn't answer");
+});
+
+test.runIf(process.platform === "linux")("only a browser that runs on a profile keeps it locked", () => {
+  const profile = temporaryFolder();
+  const runsOn = (folder: string) => {
+    const child = spawn(process.execPath, ["-e", "setInterval(() => {}, 1e6)", "--", `--user-data-dir=${folder}`]);
+    onTestFinished(() => void child.kill());
+    return child.pid;
+  };
+  const isKept = (owner: string) => {
+    symlinkSync(owner, join(profile, "SingletonLock"));
+    forgetStaleLock(profile);
+    const kept = readdirSync(profile).length > 0;
+    if (kept) rmSync(join(profile, "SingletonLock"));
+    return kept;
+  };
+  const own = runsOn(`${profile}/`);
+  const owners = [`${hostname()}-${own}`, `${hostname()}-${runsOn("/")}`, `${hostname()}-${process.pid}`, `old-${own}`];
+  expect(owners.map(isKept)).toEqual([true, false, false, false]);
+});
+
+test.runIf(process.platform === "linux")("a proxy for the internet isn't asked for devices at home", () => {
+  const LANG = "de_DE.UTF-8";
+  expect(browserEnvironment({ LANG })).toEqual({ LANG });
+  const { no_proxy } = browserEnvironment({ HTTPS_PROXY: "http://proxy.example:3128", NO_PROXY: "intranet.example" });
+  expect(no_proxy?.split(",")).toEqual(expect.arrayContaining(["intranet.example", "192.168.0.0/16"]));
 });

@@ -55,6 +55,12 @@ test("a device tells whether it is there, and what it can do", async () => {
     expect(() => capabilitiesIn({ capabilities }, { strict: true })).toThrow("runtime_capabilities_unknown");
 });
 
+test("a title of nothing but spaces is none", async () => {
+  const { client, answer } = await clientForTest();
+  answer("GET /api/v1/chat/sessions", [{ id: "a", title: " \n" }]);
+  expect(await client.listAllChatSessions()).toEqual([{ id: "a" }]);
+});
+
 test("pages of history are asked for within what a device allows, and have time to come over a slow way", async () => {
   const { client, asked } = await clientForTest();
   const [session] = await client.listChatSessions("main");

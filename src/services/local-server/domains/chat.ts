@@ -31,7 +31,7 @@ export class AllChatSessionsNotSupportedError extends Error {
 const session = openRecord({
   id: keyText(SESSION_ID),
   agent_id: optional(text(SESSION_ID)),
-  title: optional(text()),
+  title: optional(filledText()),
   title_source: optional(text(64)),
   last_message: optional(text()),
   created_at: optional(count),
@@ -81,7 +81,7 @@ export type ChatHistorySince = CallLimits & {
 const sessionHit = openRecord({
   session_id: filledText(SESSION_ID),
   agent_id: optional(text(SESSION_ID)),
-  title: optional(text()),
+  title: optional(filledText()),
   /** The words around the match; the match itself stands between "<mark>" and "</mark>". */
   snippet: optional(text()),
   updated_at: optional(count),

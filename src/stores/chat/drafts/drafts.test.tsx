@@ -62,6 +62,27 @@ test("two windows keep each other's drafts", () => {
   expect(getDraft("theirs")).toBe("There");
 });
 
+test("what is typed while another window stores a draft isn't lost; what that one has seen and cleared is gone", () => {
+  const stored = () => localStorage.getItem(KEY) ?? "";
+  const hear = () => window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
+  drafts().setDraft("mine", "Hell");
+  const before = stored();
+  drafts().setDraft("mine", "Hello");
+  const [scope = ""] = Object.keys(loadBuckets());
+  localStorage.setItem(KEY, before.replace('"mine":"Hell"', '"mine":"Hell","theirs":"There"'));
+  hear();
+  const both = { mine: "Hello", theirs: "There" };
+  expect([drafts().draftsByConv, loadBuckets()[scope]?.drafts]).toEqual([both, both]);
+
+  localStorage.setItem(KEY, stored().replace('"mine":"Hello"', '"mine":""'));
+  hear();
+  expect(drafts().draftsByConv).toEqual({ theirs: "There" });
+  drafts().setDraft("mine", "Secret");
+  localStorage.removeItem(KEY);
+  hear();
+  expect([drafts().draftsByConv, stored()]).toEqual([{}, ""]);
+});
+
 test("text stays in the window when the computer can't store it, and is stored as soon as it can", () => {
   const makeRoom = fillStorage();
   onTestFinished(makeRoom);

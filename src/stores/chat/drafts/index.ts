@@ -16,10 +16,12 @@ import {
   draftIn,
   emptyBucket,
   loadBuckets,
+  loadDrafts,
   type SkillDraft,
   storeBuckets,
   validBuckets,
   withDraft,
+  type Writes,
 } from "./stored.ts";
 
 export { joinTexts, mergeDraftText, withDictated } from "./merge.ts";
@@ -46,8 +48,20 @@ type DraftState = {
   clearAll: () => void;
 };
 
+type Place = { scope: string; composer: string };
+const without = <One extends Place>(places: readonly One[], others: readonly Place[]): One[] =>
+  places.filter((one) => !others.some(({ scope, composer }) => one.scope === scope && one.composer === composer));
+
 /** The composers whose drafts this window hasn't been able to store. */
-let unstored: { scope: string; composer: string }[] = [];
+let unstored: Place[] = [];
+
+/** Names this window to the others. */
+const OWN = Math.random().toString(36).slice(2);
+let written = 0;
+/** What all have written, as far as this window knows. Where no drafts are left, nothing is stored that would tell. */
+let known: Writes = {};
+/** What this window has stored, each with the number of its last write. */
+let stored: (Place & { write: number })[] = [];
 
 const shown = (buckets: DraftBuckets, scope: DraftScope) => {
   const { drafts, skills } = buckets[scopeKey(scope) ?? ""] ?? emptyBucket;
@@ -61,8 +75,8 @@ export const useDraftStore = create<DraftState>((set, get) => {
     if (!composer || !bucket || !isCurrentWriter(scope)) return false;
     const { buckets, persistenceFailed } = get();
     const changed = withDraft(buckets, bucket, composer, change(draftIn(buckets, bucket, composer)));
-    const others = unstored.filter((one) => one.scope !== bucket || one.composer !== composer);
-    unstored = storeChanges(changed, [{ scope: bucket, composer }, ...others]);
+    const place = { scope: bucket, composer };
+    unstored = storeChanges(changed, [place, ...without(unstored, [place])]);
     set({ ...shown(changed, get().scope), persistenceFailed: unstored.length > 0 });
     if (unstored.length > 0 && !persistenceFailed) {
       const text = t("chat:inputBar.draftOnlyHere");
@@ -79,6 +93,7 @@ export const useDraftStore = create<DraftState>((set, get) => {
     setDraftWithSkill: (composer, text, skill, scope) => take(composer, scope, () => ({ text, skill })),
     clearAll: () => {
       unstored = [];
+      stored = [];
       storeBuckets({});
       set({ ...shown({}, get().scope), persistenceFailed: false });
     },
@@ -89,16 +104,23 @@ export const useDraftStore = create<DraftState>((set, get) => {
  * Other windows store their drafts in the same place, so only these composers are changed there. Answers those that
  * found no room.
  */
-function storeChanges(buckets: DraftBuckets, changes: typeof unstored): typeof unstored {
-  let stored = loadBuckets();
+function storeChanges(buckets: DraftBuckets, changes: Place[]): Place[] {
+  const { writes, ...before } = loadDrafts();
+  let all = before.buckets;
   const refused = changes.filter(({ scope, composer }) => {
-    const next = withDraft(stored, scope, composer, draftIn(buckets, scope, composer));
+    const next = withDraft(all, scope, composer, draftIn(buckets, scope, composer));
     if (!validBuckets(next)) return true;
-    stored = next;
+    all = next;
     return false;
   });
   try {
-    storeBuckets(stored);
+    const write = written + 1;
+    const { [OWN]: _before, ...others } = { ...known, ...writes };
+    known = { ...others, [OWN]: write };
+    storeBuckets(all, known);
+    written = write;
+    const taken = without(changes, refused);
+    stored = [...without(stored, taken), ...taken.map((place) => ({ ...place, write }))];
     return refused;
   } catch {
     return changes;
@@ -127,9 +149,23 @@ export function syncDraftScope(scope = captureDraftScope()): void {
   if (!sameScope(scope, before)) useDraftStore.setState(shown(buckets, scope));
 }
 
+/**
+ * A window that writes at the same moment doesn't know of this one's last words, and puts the text before them in their
+ * place. They are stored again. After a sign-out nothing tells who had written, and nothing comes back.
+ */
+function storeOverwritten(buckets: DraftBuckets): void {
+  const { writes } = loadDrafts();
+  known = { ...known, ...writes };
+  if (!writes) stored = [];
+  const seen = writes?.[OWN] ?? Infinity;
+  const overwritten = stored.filter(({ write }) => write > seen);
+  if (overwritten.length > 0) unstored = storeChanges(buckets, [...overwritten, ...without(unstored, overwritten)]);
+}
+
 /** What other windows have stored, and what this one couldn't store. */
 function reload(): void {
   const { buckets } = useDraftStore.getState();
+  storeOverwritten(buckets);
   const merged = unstored.reduce(
     (all, { scope, composer }) => withDraft(all, scope, composer, draftIn(buckets, scope, composer)),
     loadBuckets(),

@@ -1,4 +1,15 @@
-import { flag, isRecord, list, matching, record, type ReadBy, text, type Reader } from "#shared/readers.ts";
+import {
+  count,
+  dictionary,
+  flag,
+  isRecord,
+  list,
+  matching,
+  record,
+  type ReadBy,
+  text,
+  type Reader,
+} from "#shared/readers.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 const MAX_SKILLS = 4;
@@ -24,7 +35,12 @@ const MAX_DRAFT_ENTRIES = 400;
 const MAX_DRAFT_CHARS = 1_000_000;
 const SCOPE_KEY_CHARS = 2048;
 const COMPOSER_KEY_CHARS = 1024;
+const MAX_WRITERS = 64;
 const VERSION = 2;
+
+/** How often each window had written, as far as the last writer knew. */
+export type Writes = Readonly<Record<string, number>>;
+const writesOf = dictionary(count, MAX_WRITERS);
 
 /** Whether so much may be stored. */
 export function validBuckets(buckets: DraftBuckets): boolean {
@@ -50,26 +66,32 @@ function readBy<Value>(reader: Reader<Value>, values: Record<string, unknown>): 
   return Object.fromEntries(read);
 }
 
+export const loadBuckets = (): DraftBuckets => loadDrafts().buckets;
+
 /** What all windows have stored. A damaged entry counts as nothing, rather than as a part of what there was. */
-export function loadBuckets(): DraftBuckets {
+export function loadDrafts(): { buckets: DraftBuckets; writes?: Writes | undefined } {
   try {
     const stored = storage.getObject(STORAGE_KEYS.chatDrafts);
-    if (!isRecord(stored) || stored["version"] !== VERSION || !isRecord(stored["scopes"])) return {};
+    if (!isRecord(stored) || stored["version"] !== VERSION || !isRecord(stored["scopes"])) return { buckets: {} };
     const buckets = Object.entries(stored["scopes"]).flatMap(([key, bucket]): [string, DraftBucket][] =>
       key.length <= SCOPE_KEY_CHARS && isRecord(bucket) && isRecord(bucket["drafts"]) && isRecord(bucket["skills"])
         ? [[key, { drafts: readBy(filled, bucket["drafts"]), skills: readBy(skillDraft, bucket["skills"]) }]]
         : [],
     );
     const read = Object.fromEntries(buckets);
-    return validBuckets(read) ? read : {};
+    return validBuckets(read) ? { buckets: read, writes: writesOf(stored["writes"]) } : { buckets: {} };
   } catch {
-    return {};
+    return { buckets: {} };
   }
 }
 
-export function storeBuckets(buckets: DraftBuckets): void {
+export function storeBuckets(buckets: DraftBuckets, writes: Writes = {}): void {
   if (Object.keys(buckets).length > 0)
-    storage.setObject(STORAGE_KEYS.chatDrafts, { version: VERSION, scopes: buckets });
+    storage.setObject(STORAGE_KEYS.chatDrafts, {
+      version: VERSION,
+      scopes: buckets,
+      writes: Object.fromEntries(Object.entries(writes).slice(-MAX_WRITERS)),
+    });
   else storage.delete(STORAGE_KEYS.chatDrafts);
 }
 

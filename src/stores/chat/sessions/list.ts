@@ -80,7 +80,8 @@ function listPatch(state: ChatState, agentId: string, views: readonly DeviceChat
   // Some devices count a conversation as changed only once its first answer is there.
   const { turnStateBySession } = useTurnStateStore.getState();
   const isInUse = (id: string) => turnStateBySession.has(id) || (messagesByConv[id]?.length ?? 0) > 0;
-  const listed = views
+  // One that was listed twice would leave a row that nothing takes away.
+  const listed = [...new Map(views.map((view) => [view.id, view])).values()]
     .filter((view) => !deleted.has(view.id) && (!isUntouched(view) || isInUse(view.id)))
     .map((view) => chatSessionViewToConversation(view, agentId));
   const before = conversationsByAgent[agentId];

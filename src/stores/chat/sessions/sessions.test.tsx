@@ -45,6 +45,14 @@ test("the list is the device's, without sessions in which nobody has written", a
   expect([chat().loadingSessions, chat().sessionsLoadingByAgent]).toEqual([false, {}]);
 });
 
+test("a session that the device lists twice is one conversation", async () => {
+  const { device } = await chatForTest({ sessions: [] });
+  const sessions = ["old", "new"].map((title) => ({ id: id("a"), title, last_message: "Tides" }));
+  device.fail(`GET ${LIST}`, { status: 200, json: { code: 200, data: { sessions } } });
+  await chat().fetchSessions("main");
+  expect(titles()).toEqual(["new"]);
+});
+
 test("of two requests for one list the later one counts", async () => {
   const { client, device, world } = await chatForTest({ sessions: [stored("a")] });
   device.fail(`GET ${LIST}`, { hold: "first" });

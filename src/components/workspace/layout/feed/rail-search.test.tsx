@@ -27,6 +27,10 @@ test("finds words in conversations that the rail never loaded, and opens them at
   });
   useConversationSearchStore.getState().show();
   const router = await renderInRouter(<Rail />);
+  // A whole page that was copied.
+  await userEvent.paste("会".repeat(20_000));
+  await screen.findByText(/^No chat/);
+  await userEvent.clear(screen.getByRole("textbox"));
   await userEvent.keyboard("longtails");
   // Rows for the first letters may show before the device has the whole word.
   await waitFor(() => {

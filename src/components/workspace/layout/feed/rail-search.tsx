@@ -85,7 +85,7 @@ function SearchResults({ query }: { query: string }) {
   if (!data?.sessions.length) {
     const note = disconnected ? "search.away" : data ? "search.nothing" : "search.hint";
     return (
-      <p role="status" className="px-3 text-footnote wrap-anywhere text-tertiary">
+      <p role="status" className="mx-3 line-clamp-6 text-footnote wrap-anywhere text-tertiary">
         {t(note, { query: query.trim() })}
       </p>
     );

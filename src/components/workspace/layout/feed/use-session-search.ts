@@ -1,10 +1,13 @@
 import { useEffect, useMemo, useState } from "react";
 import { isCronTaskSessionId } from "#shared/chat-protocol.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { cutBetweenClusters } from "#src/stores/chat/converters/clusters.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 
 const DEBOUNCE = 250;
 const LIMIT_PER_AGENT = 20;
+/** The words stand in an address, and no device takes one of any length. */
+const LONGEST_QUERY = 500;
 
 export type SessionSearchResult = Awaited<ReturnType<LocalServerClient["searchSessions"]>>;
 
@@ -12,7 +15,8 @@ export type SessionSearchResult = Awaited<ReturnType<LocalServerClient["searchSe
 export function useSessionSearch(queryText: string, agentId?: string, enabled = true) {
   const connection = useConnectionStore((state) => state.result);
   const [revision, setRevision] = useState(0);
-  const query = enabled ? queryText.normalize("NFC").trim() : "";
+  const asked = enabled ? queryText.normalize("NFC").trim() : "";
+  const query = useMemo(() => cutBetweenClusters(asked, LONGEST_QUERY, ({ length }) => length), [asked]);
   // What a search was made for. Its result counts only as long as that is still asked.
   const identity = useMemo(
     () => (query && connection ? { query, connection, agentId, revision } : undefined),
