@@ -15,6 +15,7 @@ import { CodeField } from "./code-field.tsx";
 import { CodeStep } from "./code-step.tsx";
 import { type Fault, failureText, sendFault, type SignInPlace } from "./failure-texts.ts";
 import { StepFault } from "./step.tsx";
+import { useCodeSendState } from "./use-code-send-state.ts";
 import { useSignIn } from "./use-sign-in.ts";
 
 afterEach(() => {
@@ -101,6 +102,7 @@ test.each([
   ["+86 138-0013-8000", "8613800138000"],
   ["008613800138000", "8613800138000"],
   ["１３８００１３８０００", "8613800138000"],
+  ["\u202d138–0013–8000\u202c", "8613800138000"],
   ["12800138000", undefined],
   ["1380013800", undefined],
 ])("%s as a mobile number", (typed, normalized) => {
@@ -166,6 +168,14 @@ test("the pause before the next code counts down to its end, and is read out onc
   screen.getByText("Codes were sent too quickly. You can send the next one in 54 s.");
   rerender(at(0));
   expect(container.textContent).toBe("");
+});
+
+test("whoever sets a clock right that ran ahead doesn't wait hours for the next code", () => {
+  const from = Date.now() + 3_600_000;
+  const { result } = renderHook(() => useCodeSendState({ to: "a", from, until: from + 60_000 }));
+  expect([result.current.cooldownFor("a"), result.current.tryStart("a")]).toEqual([0, true]);
+  act(() => result.current.sent("a", 60));
+  expect([result.current.cooldownFor("a"), result.current.tryStart("a")]).toEqual([60, false]);
 });
 
 test.each([

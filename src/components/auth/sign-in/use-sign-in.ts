@@ -76,7 +76,9 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const [fault, setFault] = useState<Fault | undefined>(() =>
     cloudOf(region) ? undefined : { at: "all", text: failureText(place, new CloudMissingError()) },
   );
-  const codes = useCodeSendState(kept && { to: kept.flow.identifier, until: kept.sentAt + kept.cooldown * 1000 });
+  const codes = useCodeSendState(
+    kept && { to: kept.flow.identifier, from: kept.sentAt, until: kept.sentAt + kept.cooldown * 1000 },
+  );
   const running = useRef<{ ended: Promise<void>; cancel: (() => void) | undefined }>(undefined);
   // An answer that is given elsewhere once this card is gone would sign in where nobody expects it.
   useEffect(() => () => running.current?.cancel?.(), []);
