@@ -241,3 +241,21 @@ test("a code that was guessed at too often isn't offered after a reload", async 
   await act(() => afterReload.current.sendCode());
   expect(afterReload.current).toMatchObject({ isResent: true, fault: undefined });
 });
+
+test("whose sign-in is lost because another window turned to the other region is told to try again", async () => {
+  const { cloud, world } = await cloudForTest();
+  const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
+  const start = { identifier: "demo@example.com", mode: "password" as const };
+  const onSignedIn = async () => {};
+  const { result } = renderHook(() => useSignIn({ region: "Global", place: "email", consent, start, onSignedIn }));
+  act(() => result.current.setPassword("tolv-demo-1"));
+  cloud.fail("POST /api/vorn/v1/auth/login", { hold: "login" });
+  await act(async () => {
+    const signedIn = result.current.passwordLogin();
+    await world.holds.held("login");
+    setRegion("CN");
+    world.holds.release("login");
+    await signedIn;
+  });
+  expect(result.current.fault).toEqual({ at: "all", text: "That didn’t work. Please try again." });
+});
