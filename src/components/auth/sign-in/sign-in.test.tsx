@@ -3,10 +3,12 @@ import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
 import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { isAuthChallengeCancelled, runWithAuthChallenge } from "#src/stores/auth/index.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { getRegion, setRegion } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
+import { AuthChallengeDialog } from "../challenge/auth-challenge-dialog.tsx";
 import { formatSliderError } from "../challenge/slider-challenge.tsx";
 import { formatTotpError } from "../challenge/totp-challenge.tsx";
 import { type LoginConsent, useDesktopLoginConsent } from "../consent/use-login-consent.ts";
@@ -258,4 +260,14 @@ test("whose sign-in is lost because another window turned to the other region is
     await signedIn;
   });
   expect(result.current.fault).toEqual({ at: "all", text: "That didn’t work. Please try again." });
+});
+
+test("a check that the cloud wants doesn't follow the user to another page", async () => {
+  const page = render(<AuthChallengeDialog />);
+  const operation = () => Promise.reject(refused("CHALLENGE_REQUIRED", 403, { step_up_id: "s", type: "totp" }));
+  const ended = runWithAuthChallenge({ action: "password_login", operation }).catch(isAuthChallengeCancelled);
+  await screen.findByText("Confirm it’s you");
+  page.unmount();
+  render(<AuthChallengeDialog />);
+  expect([await ended, screen.queryByRole("dialog")]).toEqual([true, null]);
 });
