@@ -1,5 +1,16 @@
+import { settingsPages } from "./components/profile/settings/settings-pages.ts";
+
 /** What every page has running, and its first screen does without. */
 export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startFollowing } from "./stores/chat/following.ts";
+
+/** A browser that has lost its network can't load these any more, and its user signs out all the same. */
+export const prepareForOffline = (): Promise<unknown> =>
+  Promise.all([
+    import("./components/ui/confirm/confirm-dialog.tsx"),
+    import("./components/auth/session-expired-dialog.tsx"),
+    import("./components/profile/settings/settings-modal.tsx"),
+    ...Object.values(settingsPages).map((page) => page.load?.()),
+  ]);

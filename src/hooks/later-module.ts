@@ -6,7 +6,8 @@ const never = () => () => {};
  * A module that the first screen does without. It is loaded from the first use on; from then on all uses have it at
  * once, so that nothing flickers in its place. `load` fetches it ahead.
  *
- * A failed load isn't tried again. The uses fail with it, unless `goWithout` hears of it: then they never get it.
+ * A failed load isn't tried again, unless it was one ahead. The uses fail with it, unless `goWithout` hears of it: then
+ * they never get it.
  */
 export function laterModule<Module extends object>(start: () => Promise<Module>, goWithout?: (error: unknown) => void) {
   let loaded: { module?: Module; error?: unknown } = {};
@@ -19,7 +20,14 @@ export function laterModule<Module extends object>(start: () => Promise<Module>,
   const load = (): Promise<Module> => {
     if (loading) return loading;
     loading = start();
-    loading.then((module) => settle({ module }), goWithout ?? ((error: unknown) => settle({ error })));
+    loading.then(
+      (module) => settle({ module }),
+      (error: unknown) => {
+        if (uses.size === 0) loading = undefined;
+        else if (goWithout) goWithout(error);
+        else settle({ error });
+      },
+    );
     return loading;
   };
   const subscribe = (drawAgain: () => void) => {
@@ -44,8 +52,9 @@ export function laterComponent<Props extends object>(
   meanwhile: ReactNode = null,
 ) {
   const useComponent = laterModule(async () => ({ Component: await start() }));
-  return function LaterComponent(props: Props) {
+  function LaterComponent(props: Props) {
     const Component = useComponent()?.Component;
     return Component ? createElement(Component, props) : meanwhile;
-  };
+  }
+  return Object.assign(LaterComponent, { load: useComponent.load });
 }

@@ -1,5 +1,5 @@
-/** What people type or paste: full-width digits, separators, a country code. */
-const digitsOf = (typed: string) => typed.normalize("NFKC").replace(/[\s()\-.]/g, "");
+/** What people type or paste: full-width digits, separators, the invisible marks around a number of an address book. */
+const digitsOf = (typed: string) => typed.normalize("NFKC").replace(/[\s\p{Pd}\p{Cf}().]/gu, "");
 
 const cnMobile = /^(?:(?:\+|00)?86)?(1[3-9]\d{9})$/;
 

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
 import { openProfile } from "../support/pages.ts";
 import { homeForTest } from "../support/simulated-home.ts";
 import { agree, inWorkspace, signOut, welcomePage } from "./walk.ts";
@@ -71,6 +72,23 @@ test("signing out in one window ends the session in all, and the next sign-in re
 
   await signIn();
   await inWorkspace(other);
+});
+
+test("a browser that has lost its network still opens the settings and asks before it signs out", async () => {
+  const { page } = await chatPage({});
+  const modules = ["settings-modal", "shortcut-settings-page", "application-page", "confirm-dialog"];
+  await page.waitForFunction((names) => {
+    const loaded = performance.getEntriesByType("resource").map(({ name }) => name);
+    return names.every((name) => loaded.some((address) => address.includes(name)));
+  }, modules);
+  await page.context().setOffline(true);
+  await page.keyboard.press("Control+Comma");
+  await page.getByRole("button", { name: "Keyboard shortcuts" }).click();
+  await page.getByText("Stop the answer").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Robin Vale" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("alertdialog", { name: "Sign out?" }).waitFor();
 });
 
 test("WeChat signs in to a simulated home in a plain browser, too", async () => {

@@ -66,6 +66,7 @@ test.each<[string, ShortcutAction, object, string | null]>([
   ["win32", "new-session", { code: "KeyQ", primary: true }, null],
   ["win32", "new-session", { code: "F4", alt: true }, "reserved"],
   ["win32", "new-session", { code: "ArrowUp" }, "invalid"],
+  ["win32", "new-session", { code: "Tab", shift: true }, "invalid"],
 ])("on %s, %s with %o: %s", (platform, id, binding, fault) => {
   on(platform);
   expect(validateBinding({ code: "", ...binding }, definitionOf(id))).toBe(fault);

@@ -26,15 +26,14 @@ const NAVIGATION_KEYS: ReadonlySet<string> = new Set([
 const RESERVED_KEYS: ReadonlySet<string> = new Set(["KeyA", "KeyC", "KeyR", "KeyV", "KeyW", "KeyX", "KeyZ"]);
 const LONE_MODIFIER = /^(Control|Shift|Alt|Meta|OS)(Left|Right)?$|^(CapsLock|Fn|Dead|Unidentified)?$/;
 
-const hasModifier = (binding: ShortcutBinding): boolean => MODIFIERS.some((flag) => binding[flag]);
-/** Shift alone only writes another character. */
+/** Shift alone only writes another character, or moves and selects the other way. */
 const hasCommandModifier = ({ primary, control, alt }: ShortcutBinding): boolean => Boolean(primary || control || alt);
 
 export function matchesBinding(press: KeyPress, binding: ShortcutBinding | null): boolean {
   if (!binding) return false;
   // The number pad's Enter is an Enter, unless somebody chose it for something else.
   if (press.code !== binding.code && !(press.code === "NumpadEnter" && binding.code === "Enter")) return false;
-  if (NAVIGATION_KEYS.has(binding.code) && !hasModifier(binding)) return false;
+  if (NAVIGATION_KEYS.has(binding.code) && !hasCommandModifier(binding)) return false;
   const { primary = false, control = false, alt = false, shift = false } = binding;
   const main = isMac()
     ? press.metaKey === primary && press.ctrlKey === control
@@ -84,7 +83,7 @@ export function validateBinding(
   { id, scope }: Pick<ShortcutDefinition, "id" | "scope">,
 ): BindingFault | null {
   const { code } = binding;
-  if (!code || (NAVIGATION_KEYS.has(code) && !hasModifier(binding))) return "invalid";
+  if (!code || (NAVIGATION_KEYS.has(code) && !hasCommandModifier(binding))) return "invalid";
   if ((id === "send-message" || id === "insert-line-break") && code !== "Enter") return "requires-enter";
   if (id === "stop-generation" && code !== "Escape") return "requires-escape";
   if (scope !== "page" && !hasCommandModifier(binding)) return "missing-modifier";

@@ -11,6 +11,8 @@ import { TotpChallenge } from "./totp-challenge.tsx";
 /** Lets the user pass whatever the cloud wants to see first. Closing it gives up the sign-in that waits. */
 export function AuthChallengeDialog() {
   const asked = useAuthChallenge((state) => state.asked);
+  // Whoever goes to another page gives it up, too.
+  useEffect(() => () => useAuthChallenge.getState().asked?.cancelled(), []);
   return asked && <Challenge key={asked.number} asked={asked} />;
 }
 

@@ -6,7 +6,7 @@ import {
   isUpgradeRequiredError,
   retryAfterSeconds,
 } from "#src/services/account/index.ts";
-import { CloudMissingError } from "#src/utils/session/index.ts";
+import { CloudMissingError, SessionBoundaryError } from "#src/utils/session/index.ts";
 
 /** What went wrong, and where the user can mend it. */
 export type Fault =
@@ -117,6 +117,7 @@ export function failureText(place: SignInPlace, error: unknown): string {
   if (isStepUpTxnNotFoundError(error)) return t(texts.stepUpExpired);
   if (isUpgradeRequiredError(error)) return t(texts.upgradeRequired);
   if (error instanceof CloudMissingError) return t("auth:errors.noCloud");
+  if (error instanceof SessionBoundaryError) return t("auth:errors.authFailed");
   if (!(error instanceof AuthProxyError)) return t("auth:errors.cloudUnreachable");
   const known = Object.entries(texts.reasons).find(([reason]) => reason === error.reason)?.[1];
   if (known) return t(known);

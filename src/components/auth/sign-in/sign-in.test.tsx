@@ -3,10 +3,12 @@ import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { AuthProxyError, retryAfterSeconds } from "#src/services/account/index.ts";
 import { isCnPhone, normalizeCnPhone } from "#src/utils/account-identifiers.ts";
+import { isAuthChallengeCancelled, runWithAuthChallenge } from "#src/stores/auth/index.ts";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { getRegion, setRegion } from "#src/utils/session/index.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { fillStorage } from "#test/support/full-storage.ts";
+import { AuthChallengeDialog } from "../challenge/auth-challenge-dialog.tsx";
 import { formatSliderError } from "../challenge/slider-challenge.tsx";
 import { formatTotpError } from "../challenge/totp-challenge.tsx";
 import { type LoginConsent, useDesktopLoginConsent } from "../consent/use-login-consent.ts";
@@ -15,6 +17,7 @@ import { CodeField } from "./code-field.tsx";
 import { CodeStep } from "./code-step.tsx";
 import { type Fault, failureText, sendFault, type SignInPlace } from "./failure-texts.ts";
 import { StepFault } from "./step.tsx";
+import { useCodeSendState } from "./use-code-send-state.ts";
 import { useSignIn } from "./use-sign-in.ts";
 
 afterEach(() => {
@@ -101,6 +104,7 @@ test.each([
   ["+86 138-0013-8000", "8613800138000"],
   ["008613800138000", "8613800138000"],
   ["１３８００１３８０００", "8613800138000"],
+  ["\u202d138–0013–8000\u202c", "8613800138000"],
   ["12800138000", undefined],
   ["1380013800", undefined],
 ])("%s as a mobile number", (typed, normalized) => {
@@ -168,6 +172,14 @@ test("the pause before the next code counts down to its end, and is read out onc
   expect(container.textContent).toBe("");
 });
 
+test("whoever sets a clock right that ran ahead doesn't wait hours for the next code", () => {
+  const from = Date.now() + 3_600_000;
+  const { result } = renderHook(() => useCodeSendState({ to: "a", from, until: from + 60_000 }));
+  expect([result.current.cooldownFor("a"), result.current.tryStart("a")]).toEqual([0, true]);
+  act(() => result.current.sent("a", 60));
+  expect([result.current.cooldownFor("a"), result.current.tryStart("a")]).toEqual([60, false]);
+});
+
 test.each([
   ["Global", "welcomeEmail", "138 0000 0000", "switch to Mainland China"],
   ["CN", "phone", "me@example.com", "switch to Global"],
@@ -230,4 +242,32 @@ test("a code that was guessed at too often isn't offered after a reload", async 
   cloud.clockOffset = 61;
   await act(() => afterReload.current.sendCode());
   expect(afterReload.current).toMatchObject({ isResent: true, fault: undefined });
+});
+
+test("whose sign-in is lost because another window turned to the other region is told to try again", async () => {
+  const { cloud, world } = await cloudForTest();
+  const consent = { requestConsent: () => Promise.resolve(true) } as LoginConsent;
+  const start = { identifier: "demo@example.com", mode: "password" as const };
+  const onSignedIn = async () => {};
+  const { result } = renderHook(() => useSignIn({ region: "Global", place: "email", consent, start, onSignedIn }));
+  act(() => result.current.setPassword("tolv-demo-1"));
+  cloud.fail("POST /api/vorn/v1/auth/login", { hold: "login" });
+  await act(async () => {
+    const signedIn = result.current.passwordLogin();
+    await world.holds.held("login");
+    setRegion("CN");
+    world.holds.release("login");
+    await signedIn;
+  });
+  expect(result.current.fault).toEqual({ at: "all", text: "That didn’t work. Please try again." });
+});
+
+test("a check that the cloud wants doesn't follow the user to another page", async () => {
+  const page = render(<AuthChallengeDialog />);
+  const operation = () => Promise.reject(refused("CHALLENGE_REQUIRED", 403, { step_up_id: "s", type: "totp" }));
+  const ended = runWithAuthChallenge({ action: "password_login", operation }).catch(isAuthChallengeCancelled);
+  await screen.findByText("Confirm it’s you");
+  page.unmount();
+  render(<AuthChallengeDialog />);
+  expect([await ended, screen.queryByRole("dialog")]).toEqual([true, null]);
 });

@@ -1,16 +1,21 @@
 import { useEffect, useRef, useState } from "react";
 
+type Pause = { from: number; until: number };
+
+/** A clock that was set back since would make minutes into hours; then the cloud says how long it still takes. */
+const leftOf = (pause: Pause | undefined, now: number): number =>
+  pause && now >= pause.from ? Math.max(0, pause.until - now) : 0;
+
 /** Lets one code be sent at a time, and to the same address only after the cloud's pause. `sent` is under way already. */
-export function useCodeSendState(sent?: { to: string; until: number }) {
+export function useCodeSendState(sent?: Pause & { to: string }) {
   const inFlight = useRef(false);
   /** When each address may get its next code. */
-  const [until, setUntil] = useState<Record<string, number>>(sent ? { [sent.to]: sent.until } : {});
+  const [pauses, setPauses] = useState<Record<string, Pause>>(sent ? { [sent.to]: sent } : {});
   const [now, setNow] = useState(Date.now);
   /** Who got the newest code. It takes the place of all before it. */
   const [holder, setHolder] = useState(sent?.to);
 
-  const last = Math.max(0, ...Object.values(until));
-  const isCoolingDown = last > now;
+  const isCoolingDown = Object.values(pauses).some((pause) => leftOf(pause, now) > 0);
   useEffect(() => {
     if (!isCoolingDown) return;
     const timer = setInterval(() => setNow(Date.now()), 1000);
@@ -18,11 +23,11 @@ export function useCodeSendState(sent?: { to: string; until: number }) {
   }, [isCoolingDown]);
 
   /** Seconds until this address may get another code. */
-  const cooldownFor = (to: string): number => Math.max(0, Math.ceil(((until[to] ?? 0) - now) / 1000));
+  const cooldownFor = (to: string): number => Math.ceil(leftOf(pauses[to], now) / 1000);
   const finish = (to: string, seconds = 0): void => {
     const ended = Date.now();
     inFlight.current = false;
-    setUntil((others) => ({ ...others, [to]: ended + seconds * 1000 }));
+    setPauses((others) => ({ ...others, [to]: { from: ended, until: ended + seconds * 1000 } }));
     setNow(ended);
   };
   return {
@@ -30,7 +35,7 @@ export function useCodeSendState(sent?: { to: string; until: number }) {
     /** Instead of waiting for another code, the one that this address got can be entered. */
     hasCode: (to: string): boolean => holder === to && cooldownFor(to) > 0,
     tryStart: (to: string): boolean => {
-      if (inFlight.current || Date.now() < (until[to] ?? 0)) return false;
+      if (inFlight.current || leftOf(pauses[to], Date.now()) > 0) return false;
       inFlight.current = true;
       return true;
     },

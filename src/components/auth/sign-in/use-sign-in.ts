@@ -29,6 +29,7 @@ import {
   isRegionSelectionLocked,
   SessionBoundaryError,
   setRegion,
+  tokenStorage,
 } from "#src/utils/session/index.ts";
 import type { LoginConsent } from "../consent/use-login-consent.ts";
 import { type Fault, failureText, mistakeText, sendFault, type Mistake, type SignInPlace } from "./failure-texts.ts";
@@ -76,7 +77,9 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
   const [fault, setFault] = useState<Fault | undefined>(() =>
     cloudOf(region) ? undefined : { at: "all", text: failureText(place, new CloudMissingError()) },
   );
-  const codes = useCodeSendState(kept && { to: kept.flow.identifier, until: kept.sentAt + kept.cooldown * 1000 });
+  const codes = useCodeSendState(
+    kept && { to: kept.flow.identifier, from: kept.sentAt, until: kept.sentAt + kept.cooldown * 1000 },
+  );
   const running = useRef<{ ended: Promise<void>; cancel: (() => void) | undefined }>(undefined);
   // An answer that is given elsewhere once this card is gone would sign in where nobody expects it.
   useEffect(() => () => running.current?.cancel?.(), []);
@@ -115,7 +118,9 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
       setWork(name);
       await action();
     } catch (error) {
-      if (!isQuiet(error)) setFault({ at: "all", text: failureText(place, error) });
+      // Another window has turned to the other region or signed out, and nobody is signed in.
+      const isLost = error instanceof SessionBoundaryError && !tokenStorage.hasSession();
+      if (isLost || !isQuiet(error)) setFault({ at: "all", text: failureText(place, error) });
     } finally {
       running.current = undefined;
       setWork(undefined);
@@ -152,7 +157,8 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
         setEntersCode(true);
       } catch (error) {
         codes.finish(to, retryAfterSeconds(error));
-        if (!isQuiet(error)) setFault(sendFault(place, error));
+        if (isQuiet(error)) throw error;
+        setFault(sendFault(place, error));
       }
     });
 
@@ -163,7 +169,7 @@ export function useSignIn({ region, place, start, consent, onSignedIn }: SignInC
       try {
         await verifySignInCode(flow, entered);
       } catch (error) {
-        if (isQuiet(error)) return;
+        if (isQuiet(error)) throw error;
         if (isTerminalCodeFlowError(error)) {
           codes.finish(flow.identifier);
           forgetSentCode();

@@ -1,12 +1,13 @@
 import { useState, useSyncExternalStore } from "react";
+import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { formatCnPhone } from "#src/utils/account-identifiers.ts";
 import { firstCharacter } from "#src/utils/characters.ts";
 import { getRegion, subscribeRegion, type UserInfo } from "#src/utils/session/index.ts";
 
-/** What the account is called in the interface. */
-const nameOf = (user: UserInfo | null): string =>
-  user ? user.nickname || user.name || user.preferred_username || user.email || (user.phone_number ?? "") : "";
+/** What the account is called in the interface, if it has a name at all. */
+const nameOf = (user: UserInfo | null): string | undefined =>
+  [user?.name, user?.nickname, user?.preferred_username].find((name) => name?.trim());
 
 /** Outside mainland China a number is nobody's public name. */
 const shownPhone = (number: string, region: string) =>
@@ -14,11 +15,13 @@ const shownPhone = (number: string, region: string) =>
 
 /** How the signed-in account is shown. A picture that doesn't load gives way to the initial. */
 export function useAccountDisplay() {
+  const { t } = useTranslation("profile");
   const user = useAuthStore(({ userInfo }) => userInfo);
   const region = useSyncExternalStore(subscribeRegion, getRegion);
   const [missing, setMissing] = useState<string>();
   const picture = user?.avatar_url ?? user?.avatar;
-  const name = nameOf(user);
+  // The profile may come late or not at all, and an account needs no name.
+  const name = nameOf(user) ?? t("nav.defaultUserName");
   return {
     name,
     identifier: user?.email || (user?.phone_number ? shownPhone(user.phone_number, region) : ""),

@@ -28,7 +28,7 @@ export const AppearanceOption = ({ value, label, selected, onSelect }: Appearanc
       type="button"
       aria-label={label}
       aria-pressed={selected}
-      className="group/theme w-20 cursor-pointer rounded-card"
+      className="group/theme w-20 min-w-0 cursor-pointer rounded-card"
       onClick={() => onSelect(value)}
     >
       <span

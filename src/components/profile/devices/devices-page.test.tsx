@@ -66,3 +66,12 @@ test("a chat in a window of its own stays on its device", async () => {
   await screen.findByText("Cabin");
   expect(screen.queryByRole("button", { name: /Use this one/ })).toBeNull();
 });
+
+test("who opens the list while the cloud is away is told so, and can try again", async () => {
+  useRelayStore.setState({ refreshDevices: async () => ({ authoritative: false, bindings: [] }) });
+  await renderInRouter(<DevicesPage />);
+  await screen.findByText(/^Couldn’t reach the cloud/);
+  screen.getByRole("button", { name: "Try again" });
+  act(() => useRelayStore.setState({ devices, devicesResolved: true }));
+  screen.getByText("Hallway");
+});

@@ -4,6 +4,8 @@ import { Button } from "#src/components/ui/button.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
@@ -19,9 +21,11 @@ export function DevicesPage() {
   const statusOf = useDeviceStatus();
   // A conversation in a window of its own stays on its device.
   const canChange = !isDetachedChat();
+  const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
     const look = async () => {
-      const { bindings } = await refreshDevices();
+      const { authoritative, bindings } = await refreshDevices();
+      setFailed(!authoritative);
       // The application watches the ways to all devices by itself.
       if (desktop()) return;
       await Promise.allSettled(bindings.map((binding) => probeDeviceReachability(binding.device_sn, { binding })));
@@ -30,7 +34,7 @@ export function DevicesPage() {
   }, [refreshDevices, probeDeviceReachability]);
   return (
     <SubViewLayout>
-      {devices.length > 0 && (
+      {devices.length > 0 ? (
         <InfoPanel>
           {devices.map((device) => (
             <DeviceEntry
@@ -42,8 +46,13 @@ export function DevicesPage() {
             />
           ))}
         </InfoPanel>
+      ) : devicesResolved ? (
+        <p className="text-small text-secondary">{t("devices.none")}</p>
+      ) : hasFailed ? (
+        <DevicesUnknownState />
+      ) : (
+        <SkeletonText />
       )}
-      {!devices.length && devicesResolved && <p className="text-small text-secondary">{t("devices.none")}</p>}
     </SubViewLayout>
   );
 }

@@ -15,6 +15,8 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import type { ParentSection, SettingsSection } from "#src/utils/settings/sections.ts";
 
+type SettingsPage = ComponentType & { load?: () => Promise<unknown> };
+
 const page = (load: () => Promise<ComponentType>) =>
   laterComponent(load, createElement(SkeletonText, { className: "pt-3" }));
 
@@ -22,7 +24,7 @@ const page = (load: () => Promise<ComponentType>) =>
  * The page of each section, loaded when it opens. A feature adds its pages here, one line each; the sidebar shows a
  * section as soon as it has one. Titles and ways back stand in `#src/utils/settings/sections.ts`.
  */
-export const settingsPages: Partial<Record<SettingsSection, ComponentType>> = {
+export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),
   shortcuts: page(async () => (await import("../shortcuts/shortcut-settings-page.tsx")).ShortcutSettingsPage),

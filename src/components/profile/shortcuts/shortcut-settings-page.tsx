@@ -74,8 +74,9 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
         statusTone={feedback?.tone ?? "muted"}
         statusRole="status"
         control={
-          <>
-            <span className="flex opacity-0 transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100">
+          <div className="relative flex items-center gap-3">
+            {/* In a small window the keys have no room to spare beside their name. */}
+            <span className="flex bg-surface opacity-0 transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100 max-md:absolute max-md:right-full">
               {!isDefault && (
                 <IconButton
                   label={t("shortcuts.restore", { action: label })}
@@ -99,7 +100,7 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
               aria-label={t("shortcuts.change", { action: label })}
               aria-describedby={keysId}
               aria-pressed={isRecording}
-              className="-mr-2 flex min-h-8 min-w-28 cursor-pointer items-center justify-end rounded-control px-2 transition-colors hover:bg-fill aria-pressed:justify-center aria-pressed:bg-fill"
+              className="-mr-2 flex min-h-8 min-w-28 cursor-pointer max-md:min-w-16 items-center justify-end rounded-control px-2 transition-colors hover:bg-fill aria-pressed:justify-center aria-pressed:bg-fill"
               onClick={() => (isRecording ? editor.stopRecording() : editor.startRecording(id))}
               onBlur={() => isRecording && editor.stopRecording()}
             >
@@ -111,7 +112,7 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
                 )}
               </span>
             </button>
-          </>
+          </div>
         }
       />
     </div>

@@ -103,3 +103,15 @@ test("an update is offered until it is being downloaded, and a failure is offere
   seen.push(offered());
   expect([seen, asked]).toEqual([[["Robin"], ["Robin"], ["Robin", "Updating"], ["Robin", "Update"]], ["download"]]);
 });
+
+test.each([
+  ["a profile that didn't come", null, "Your account"],
+  ["an account without a name", { name: "", preferred_username: "" }, "Your account"],
+  ["a name of blanks", { name: "  ", preferred_username: "robin" }, "robin"],
+])("the account menu is there with %s", async (_, names, shown) => {
+  const user = { sub: "a", nickname: "", email: "robin@example.com" };
+  useAuthStore.setState({ userInfo: names && { ...user, ...names } });
+  await renderInRouter(<RailUser expanded />);
+  fireEvent.click(screen.getByRole("button", { name: shown }));
+  await screen.findByRole("menuitem", { name: "Sign out" });
+});

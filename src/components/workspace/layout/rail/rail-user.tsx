@@ -22,9 +22,10 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const { t } = useTranslation(["profile", "auth"]);
   const { name, avatar } = useAccountDisplay();
   const flow = useUpdateFlow();
-  const { act, commands, isSigningOut, endSignOut } = useAccountActions(flow);
+  const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
+  const { act, commands, isSigningOut, endSignOut } = useAccountActions(flow, isLoggedIn);
   const question = isSigningOut && <SignOutQuestion onEnd={endSignOut} />;
-  if (!name) return <div className="h-3 shrink-0">{question}</div>;
+  if (!isLoggedIn) return <div className="h-3 shrink-0">{question}</div>;
   return (
     <div className="relative flex h-14 shrink-0 items-center gap-1">
       <Dropdown
@@ -66,11 +67,10 @@ export function RailUser({ expanded }: { expanded: boolean }) {
 }
 
 /** The account menu and the system's application menu do the same three things. */
-function useAccountActions({ updates, checkForUpdates, closeDialog }: UpdateFlow) {
+function useAccountActions({ updates, checkForUpdates, closeDialog }: UpdateFlow, isLoggedIn: boolean) {
   const { openSettings } = useSettingsNav();
   const [commands, setCommands] = useState(0);
   const [isSigningOut, setSigningOut] = useState(false);
-  const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
   const act = (action: ApplicationMenuAction) => {
     if (!isLoggedIn || updates.app.phase === "restarting") return;
     // The system's menu can be used while a dialog is open.
