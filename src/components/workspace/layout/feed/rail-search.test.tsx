@@ -37,13 +37,13 @@ test("finds words in conversations that the rail never loaded, and opens them at
     const rows = screen.getAllByRole("listitem");
     expect(rows.map((row) => row.querySelector("mark")?.textContent)).toEqual(["Longtails"]);
   });
-  await userEvent.keyboard("{ArrowDown}{Enter}");
+  await userEvent.keyboard("{Enter}");
   expect(router.state.location.href).toMatch(/^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/);
   // Whoever has read on meanwhile wants to get back to it.
   const { loadAroundMessage } = useChatStore.getState();
   const gone: string[] = [];
   useChatStore.setState({ loadAroundMessage: async (...to) => gone.push(to.join(" ")) > 0 });
-  await userEvent.keyboard("{Enter}");
+  await userEvent.keyboard("{ArrowDown}{Enter}");
   await waitFor(() => expect(gone).toHaveLength(1));
   useChatStore.setState({ loadAroundMessage });
   await userEvent.keyboard("{Escape}");

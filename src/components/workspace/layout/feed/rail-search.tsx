@@ -34,6 +34,8 @@ export function RailSearch() {
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return;
     if (event.key === "Escape") hide();
+    else if (event.key === "Enter" && event.target === field.current)
+      search.current?.querySelector<HTMLElement>("[data-conversation]")?.click();
     else moveAlongConversations(event);
   };
   return (
