@@ -9,3 +9,13 @@ test("who leaves a notice for another place is there, not back where they came f
   await page.getByRole("button", { name: "Copy report" }).click();
   expect(await page.evaluate(() => document.activeElement?.textContent)).toMatch(/^Cop/);
 });
+
+test.each([380, 600, 1000])("a notice stands whole in the middle of a window that is %i wide", async (width) => {
+  const page = await (await openProfile({ viewport: { width, height: 500 } })).newPage();
+  await page.goto(componentPage("test/kit/long-texts-page.tsx"));
+  await page.getByRole("button", { name: "Tell" }).click();
+  const box = await page.locator("[data-sonner-toast]").boundingBox();
+  const [left = 0, right = 0] = box ? [box.x, width - box.x - box.width] : [];
+  expect(left).toBeGreaterThanOrEqual(16);
+  expect(Math.abs(left - right)).toBeLessThanOrEqual(1);
+});

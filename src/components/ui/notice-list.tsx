@@ -33,6 +33,7 @@ export function NoticeList() {
         visibleToasts={3}
         expand
         gap={12}
+        mobileOffset={{ left: 0, right: 0 }}
         icons={icons}
         containerAriaLabel={t("status.notices")}
         style={{ zIndex: TOAST_Z, fontFamily: "inherit", "--width": "22.5rem" } as CSSProperties}
@@ -42,7 +43,8 @@ export function NoticeList() {
           classNames: {
             toast: cn(
               "pointer-events-auto flex w-full items-start gap-3 rounded-composer bg-surface px-4 py-3 text-footnote shadow-float dark:bg-elevated",
-              "data-[x-position=center]:left-1/2 data-[x-position=center]:w-max data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
+              // In a narrow window the library stretches notices from side to side.
+              "data-[x-position=center]:left-1/2! data-[x-position=center]:w-max! data-[x-position=center]:max-w-[min(22.5rem,100vw-2rem)] data-[x-position=center]:-translate-x-1/2",
             ),
             icon: "relative mt-0.5 size-4 shrink-0 text-rest dark:text-secondary",
             content: "max-h-[30vh] min-w-0 flex-1 overflow-y-auto wrap-anywhere",

@@ -1,5 +1,9 @@
 import { snMatches } from "#shared/device-serial.ts";
-import { isContractMismatchActive, useContractMismatchStore } from "#src/services/local-server/index.ts";
+import {
+  isContractMismatchActive,
+  type LocalServerClient,
+  useContractMismatchStore,
+} from "#src/services/local-server/index.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
 import { isBusyNow } from "./destructive-reconnect.ts";
 import { useConnectionStore } from "./store.ts";
@@ -37,4 +41,9 @@ export async function recheckContractVersion({ deviceSn, source }: Recheck = {})
     mismatch.endRecheck(useContractMismatchStore.getState().mismatch?.serverContractVersion !== before);
   }
   return "started";
+}
+
+/** A device that was away may have been updated there. What it says to any read tells which version it speaks now. */
+export function hearContractVersion(client: LocalServerClient): void {
+  if (isContractMismatchActive()) client.listAllChatSessions({ limit: 1, preview: false }).catch(() => {});
 }

@@ -159,6 +159,18 @@ test("a device that spoke another version is asked anew, but not while it works 
   expect(isContractMismatchActive()).toBe(false);
 });
 
+test("the chat opens again when a device comes back from its update with the right version", async () => {
+  const { device } = await connectedPage();
+  device.contractVersion = 5;
+  await getCurrentLocalServerClient()?.listAllChatSessions();
+  device.lan = false;
+  await expect.poll(() => state().phase).toBe("failed");
+  expect(isContractMismatchActive()).toBe(true);
+  device.contractVersion = 4;
+  device.lan = true;
+  await expect.poll(isContractMismatchActive).toBe(false);
+});
+
 test("what a page tries by itself has an end, and the user's wish begins anew", async () => {
   const { device } = await connectedPage();
   for (let time = 0; time < 5; time++) automaticAttempts.take();

@@ -5,6 +5,7 @@ import { isOnline } from "#src/utils/is-online.ts";
 import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { answersAgain } from "./answers-again.ts";
 import { automaticAttempts } from "./automatic-attempts.ts";
+import { hearContractVersion } from "./contract-recheck.ts";
 import { forgetDeferredReconnect } from "./destructive-reconnect.ts";
 import { awaitServices, isKnownHealthy, startHealthPoll, stopHealthPoll } from "./health-poll.ts";
 import { applyPendingDesktopRoute, followHostRoutes, hostHasRoute } from "./host-routes.ts";
@@ -111,6 +112,7 @@ function changed(now: ConnectionState, before: ConnectionState): void {
       void rememberSelfReportedLanIp(result);
     } else stopHealthPoll();
   }
+  if (client && phase === "connected" && before.phase !== phase) hearContractVersion(client);
   if (now.socketStatus === "error" && before.socketStatus !== "error") void awaitServices();
   if (targetSn && (phase !== before.phase || result !== before.result))
     now.pushEvent({ deviceSn: targetSn, at: Date.now(), phase, mode: result?.mode, ...(error && { error }) });

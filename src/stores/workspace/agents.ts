@@ -1,4 +1,5 @@
 import type { StoreApi } from "zustand";
+import { deviceFailureText } from "#src/services/local-server/index.ts";
 import { sameData } from "../chat/timeline/changes.ts";
 import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
@@ -11,6 +12,8 @@ export type AgentsState = {
   loadingAgents: boolean;
   /** The device that has answered with its agents. */
   agentsLoadedDeviceSn: string | null;
+  /** For the user, why the device's agents couldn't be had when it was last asked; empty when there is nothing to tell. */
+  agentsFailure: string;
 
   /** Never fails. False when the device's agents couldn't be had, or aren't wanted any more. */
   fetchAgents: () => Promise<boolean>;
@@ -24,6 +27,7 @@ export const noAgents = {
   currentAgentId: null,
   loadingAgents: false,
   agentsLoadedDeviceSn: null,
+  agentsFailure: "",
 } satisfies Partial<AgentsState>;
 
 export const selectCurrentAgent = ({ agents, currentAgentId }: AgentsState): Agent | undefined =>
@@ -43,7 +47,8 @@ export class AgentList {
 
   showLastSeen(deviceSn: string): void {
     const seen = readAgentSnapshot(deviceSn);
-    if (seen) this.#store.setState({ agents: seen.agents, currentAgentId: seen.currentAgentId });
+    const shown = seen && { agents: seen.agents, currentAgentId: seen.currentAgentId };
+    this.#store.setState({ ...shown, agentsFailure: "" });
   }
 
   fetch(): Promise<boolean> {
@@ -57,12 +62,15 @@ export class AgentList {
 
   async #load({ client, deviceSn }: ConnectionResult, isNewest: () => boolean): Promise<boolean> {
     const isOver = makeConnectionGuard(deviceSn);
+    let agentsFailure = "";
     const rows = await client.getAgents().catch((error: unknown) => {
-      if (!isOver()) console.warn("[workspace] fetch agents failed:", error);
+      if (isOver()) return;
+      console.warn("[workspace] fetch agents failed:", error);
+      agentsFailure = deviceFailureText(error) ?? "";
     });
     // Whoever asked earlier is served by the later answer.
     if (!isNewest()) return this.#newest ?? false;
-    this.#store.setState({ loadingAgents: false });
+    this.#store.setState({ loadingAgents: false, agentsFailure });
     if (!rows || isOver()) return false;
     const { agents: before, currentAgentId: wished } = this.#store.getState();
     const told = rows

@@ -48,6 +48,15 @@ test("the agents of the device are listed, and are there again before it answers
   expect(state()).toMatchObject({ agentsLoadedDeviceSn: null, agents: [{}, {}, {}] });
 });
 
+test("a device that doesn't tell its agents leaves a word for the user, until it does", async () => {
+  const { device } = await connectedPage();
+  device.fail(AGENTS, { status: 500, json: { code: 500 } });
+  expect(await state().fetchAgents()).toBe(false);
+  expect(state()).toMatchObject({ agents: [], agentsFailure: "That didn’t work. Try again." });
+  expect(await state().fetchAgents()).toBe(true);
+  expect(state().agentsFailure).toBe("");
+});
+
 test("a new name shows at once, and one that the device refuses goes back", async () => {
   const { device } = await workspacePage();
   const nameOf = (agentId: string) => state().agents.find(({ id }) => id === agentId)?.name;

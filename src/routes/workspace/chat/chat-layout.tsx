@@ -8,6 +8,7 @@ import type { ChatNeighbour } from "#src/components/workspace/chat/surface/besid
 import { ChatConversationSurface } from "#src/components/workspace/chat/surface/conversation-surface.tsx";
 import {
   AgentNotFoundState,
+  AgentsUnknownState,
   DeviceRefusesState,
   DevicesUnknownState,
   NoDeviceState,
@@ -30,6 +31,7 @@ export function ChatLayout() {
   const { conversationId = null, anchorMessageId, prompt } = useSearch({ from: "/workspace/chat" });
   const agents = useWorkspaceStore((state) => state.agents);
   const isLoaded = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.loadingAgents);
+  const agentsFailure = useWorkspaceStore((state) => state.agentsFailure);
   const hasNoDevice = useNoDeviceBound();
   const areDevicesUnknown = useDevicesUnknown();
   const refusal = useConnectionStore(selectRefusal);
@@ -82,6 +84,8 @@ export function ChatLayout() {
           <DeviceRefusesState reason={refusal} />
         ) : areDevicesUnknown ? (
           <DevicesUnknownState />
+        ) : agentsFailure ? (
+          <AgentsUnknownState reason={agentsFailure} />
         ) : (
           <ChatConversationSkeleton />
         )}

@@ -23,7 +23,10 @@ const calls = domain({
     call("GET", "/api/v1/agent-import/capabilities", { maxBytes: SMALL_ANSWER, reads: capabilities }),
   getAgentImportRecipientKey: () => call("GET", "/api/v1/agent-import/recipient-key", { reads: open }),
   getAgentImportTransferFlow: (transferId: string) =>
-    call("GET", path`/api/v1/agent-import/transfers?transfer_id=${transferId}`, { reads: nullable(open) }),
+    call("GET", path`/api/v1/agent-import/transfers?transfer_id=${transferId}`, {
+      // Devices leave out what is nothing.
+      reads: (flow) => nullable(open)(flow ?? null),
+    }),
   getAgentImportJob: (importId: string) => call("GET", JOBS + path`/${importId}`, { reads: job }),
   beginAgentImportUpload: (request: Record<string, unknown>) =>
     call("POST", UPLOADS, { body: request, acceptedHttpStatuses: [201], reads: open }),

@@ -121,6 +121,8 @@ test("what older devices lack is told from what went wrong", async () => {
   const TRANSFERS = "GET /api/v1/agent-import/transfers";
   device.fail(TRANSFERS, { status: 404, json: { code: 404, msg: "no such transfer" } });
   expect(await client.getAgentImportTransferFlow("t")).toBeUndefined();
+  device.fail(TRANSFERS, { status: 200, json: { code: 200, msg: "" } });
+  expect(await client.getAgentImportTransferFlow("t")).toBeUndefined();
   device.fail(TRANSFERS, { status: 404 });
   await expect(client.getAgentImportTransferFlow("t")).rejects.toMatchObject({ httpStatus: 404 });
   const gone = client.getAgentModelState("main", { isCurrent: () => false });

@@ -5,6 +5,7 @@ import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-scree
 import { useTranslation } from "#src/i18n/index.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { initRelayStore, useRelayStore } from "#src/stores/relay/index.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
 type AgentNotFoundStateProps = { onRetry: () => void; onBack: () => void };
 
@@ -78,6 +79,25 @@ export function DeviceRefusesState({ reason }: { reason: string }) {
       action={
         <Button variant="outline" size="sm" busy={isConnecting(phase)} onClick={() => void reconnect()}>
           {t("outage.retry")}
+        </Button>
+      }
+    />
+  );
+}
+
+/** The device lets the page in, but doesn't say which agents it has. It is asked again by itself, too. */
+export function AgentsUnknownState({ reason }: { reason: string }) {
+  const { t } = useTranslation("common");
+  const { loadingAgents, fetchAgents } = useWorkspaceStore();
+  return (
+    <EmptyState
+      className="flex-1"
+      icon={CircleAlert}
+      title={t("loadFailed")}
+      description={reason}
+      action={
+        <Button variant="outline" size="sm" busy={loadingAgents} onClick={() => void fetchAgents()}>
+          {t("retry")}
         </Button>
       }
     />

@@ -129,6 +129,8 @@ test("another device can take over; one that belongs to somebody else by now say
   useRelayStore.setState({ switchToDevice });
   act(loseDevice);
   await pass(3000);
+  // Somebody who doesn't see the row hears which device that is.
+  expect(screen.getByRole("button", { name: "Use this one", description: "Cabin" })).toBeTruthy();
   await press("Use this one");
   expect(screen.getByText(/linked to another account/)).toBeTruthy();
   expect(screen.getByRole("status").textContent).toBe("");

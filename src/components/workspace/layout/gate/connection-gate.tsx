@@ -60,11 +60,11 @@ function SessionConnectionGate({ children, recovery }: GateProps) {
   useReturnNotice(targetSn, blocked, action.failure !== null);
   useFocusAcross(isClosed);
   return (
-    <div className="relative h-full">
-      <div className="flex h-full" inert={isClosed}>
+    <div className="relative flex h-full flex-col">
+      {isUpgrading && <UpgradeNotice deviceSn={targetSn} />}
+      <div className="flex min-h-0 flex-1" inert={isClosed}>
         <GateClosed value={isClosed}>{children}</GateClosed>
       </div>
-      {isUpgrading && <UpgradeNotice deviceSn={targetSn} />}
       {isClosed && (
         <div data-workspace-outage="" className="motion-fade absolute inset-0 z-200 bg-canvas">
           {recovery ?? <OutageScreen deviceSn={targetSn} action={action} />}

@@ -1,4 +1,5 @@
 import { Server } from "lucide-react";
+import { useId } from "react";
 import { canonicalSn } from "#shared/device-serial.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -11,15 +12,24 @@ type DeviceRowProps = { device: DeviceBinding; label: string; busy: boolean; dis
 /** A device of the account that can be connected. */
 export function DeviceRow({ device, label, busy, disabled, onUse }: DeviceRowProps) {
   const { t } = useTranslation("device");
+  const nameId = useId();
   const isReady = useConnectionStore((state) => Boolean(state.routesBySn[canonicalSn(device.device_sn) ?? ""]));
   return (
     <li className="flex h-14 items-center gap-3 border-b border-line text-small last:border-none">
       <Server aria-hidden className="shrink-0 text-rest" />
-      <span dir="auto" className="min-w-0 truncate text-left font-medium">
+      <span id={nameId} dir="auto" className="min-w-0 truncate text-left font-medium">
         {deviceBindingName(device) ?? device.device_sn}
       </span>
-      {isReady && <span className="text-footnote text-tertiary">{t("outage.ready")}</span>}
-      <Button variant="outline" size="sm" className="ml-auto" busy={busy} disabled={disabled && !busy} onClick={onUse}>
+      {isReady && <span className="shrink-0 text-footnote text-tertiary">{t("outage.ready")}</span>}
+      <Button
+        variant="outline"
+        size="sm"
+        className="ml-auto"
+        aria-describedby={nameId}
+        busy={busy}
+        disabled={disabled && !busy}
+        onClick={onUse}
+      >
         {label}
       </Button>
     </li>

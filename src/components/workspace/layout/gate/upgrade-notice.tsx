@@ -1,26 +1,20 @@
-import { NonmodalFloater } from "#src/components/ui/nonmodal-floater.tsx";
 import { Mark } from "#src/components/ui/mark.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useDeviceOtaStore } from "#src/stores/device-ota/index.ts";
 import { deviceNameOf } from "./outage-screen.tsx";
 
-/** Says why the device doesn't answer for a while, and stops nobody from writing. */
+/** Says why the device doesn't answer. It stands above the page for minutes, so it has room of its own there. */
 export function UpgradeNotice({ deviceSn }: { deviceSn: string | null }) {
   const { t } = useTranslation("device");
   const isUpgrading = useDeviceOtaStore((state) => deviceSn !== null && state.isUpgrading(deviceSn));
+  if (!isUpgrading) return null;
   return (
-    <NonmodalFloater
-      open={isUpgrading}
-      role="status"
-      contentClassName="flex w-80 gap-3 rounded-card bg-elevated p-4 shadow-float"
-    >
-      <Mark state="away" className="mt-1" />
-      <div>
-        <p className="text-small font-medium wrap-anywhere">
-          {t("ota.installing", { device: deviceNameOf(deviceSn) })}
-        </p>
-        <p className="mt-1 text-footnote text-secondary">{t("ota.installingText")}</p>
+    <div role="status" className="flex shrink-0 gap-3 px-5 pt-3 pb-1 text-footnote">
+      <Mark state="away" className="mt-0.5" />
+      <div className="flex min-w-0 flex-wrap gap-x-2 wrap-anywhere">
+        <p className="font-medium">{t("ota.installing", { device: deviceNameOf(deviceSn) })}</p>
+        <p className="text-secondary">{t("ota.installingText")}</p>
       </div>
-    </NonmodalFloater>
+    </div>
   );
 }
