@@ -42,6 +42,19 @@ export type BrowserLaunch = {
 /** Where the browser writes the port that it chose. */
 export const debuggingPortFile = (profile: string): string => join(profile, "DevToolsActivePort");
 
+const needless = [
+  "BackForwardCache",
+  "Translate",
+  "MediaRouter",
+  // They draw the suggestions of an address bar, in a page process that each window would bring.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  // They tell the browser's maker about the forms of a page, and ask it for the time and for hints.
+  "AutofillServerCommunication",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "OptimizationGuideModelDownloading",
+];
 const PROFILE_OPTION = "--user-data-dir=";
 const LONGEST_COMPLAINT = 1000;
 
@@ -86,8 +99,7 @@ export function launchBrowser({
       "--disable-background-timer-throttling",
       "--disable-renderer-backgrounding",
       "--disable-backgrounding-occluded-windows",
-      // The last two draw the suggestions of an address bar, in a page process that each window would bring.
-      "--disable-features=BackForwardCache,Translate,MediaRouter,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
+      `--disable-features=${needless.join()}`,
       // The second is for the pages: on Linux the browser takes its own language from the environment alone.
       ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
       ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
