@@ -21,8 +21,10 @@ async function writing() {
   onTestFinished(() => useDraftStore.getState().clearAll());
   onTestFinished(startChatDraftScopeLifecycle());
   useDraftStore.getState().setDraft(SESSION, TYPED);
-  const messagesByConv = { [SESSION]: [message("1", "sent"), message("2", "failed"), message("3", "queued")] };
-  useChatStore.setState({ messagesByConv, activeConversationId: SESSION });
+  const messages = [message("1", "sent"), message("4", "queued"), message("2", "failed"), message("3", "queued")];
+  // The user has moved the last one up.
+  const messageQueue = { [SESSION]: ["3", "4"] };
+  useChatStore.setState({ messagesByConv: { [SESSION]: messages }, messageQueue, activeConversationId: SESSION });
   return device;
 }
 
@@ -42,7 +44,7 @@ test("what was still to be sent in a chat that another client deletes goes into 
     },
   }));
   acceptDeletion(SESSION);
-  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\n${TYPED}`, ""]);
+  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\nText 4\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     activeConversationId: null,
     locallyDeletedSessionIds: [SESSION],
@@ -64,7 +66,7 @@ test("a chat that the device no longer has is listed until what was to be sent t
     false,
   ]);
   await fetchSessions("main");
-  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\n${TYPED}`, ""]);
+  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\nText 4\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     conversationsByAgent: { main: [] },
     messagesByConv: { [SESSION]: [message("1", "sent")] },
