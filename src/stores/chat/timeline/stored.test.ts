@@ -96,6 +96,15 @@ test.each<[string, Partial<ThinkingActivity>]>([
   expect(ended?.activities).toMatchObject([{ text: "Hm.", status: "done" }]);
 });
 
+test("a question whose turn ended unheard waits for nobody", () => {
+  const asks = host({ agentStatus: "streaming", awaitingApproval: { approvalId: "q" }, awaitingQuestionItemId: "i1" });
+  for (const load of [tail, (messages: Message[], copies: Message[]) => delta(messages, { messages: copies })]) {
+    const [stopped] = load([asks], [host({ id: "hist-1", aborted: true })]);
+    expect(stopped).toMatchObject({ agentStatus: "done", aborted: true });
+    expect(Object.keys(stopped ?? {}).filter((name) => name.startsWith("awaiting"))).toEqual([]);
+  }
+});
+
 test("text that was taken back never stays in a body", () => {
   const written = { textBodyAuthority: from("text", 5), updatedSeq: 5 };
   const messages = [host({ content: "Wrong. Right.", historyBodyAuthority: from("owner", 9) })];
