@@ -1,5 +1,7 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { t } from "#src/i18n/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { newAgentDraftKey } from "./composer-keys.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
@@ -43,7 +45,10 @@ test("what was still to be sent in a chat that another client deletes goes into 
       })),
     },
   }));
+  const told = vi.fn();
+  onTestFinished(showNoticesWith({ info: told, warning: told, error: told }));
   acceptDeletion(SESSION);
+  expect(told.mock.calls.map(([text]) => text)).toEqual([t("chat:session.unsentKept")]);
   expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\nText 4\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     activeConversationId: null,

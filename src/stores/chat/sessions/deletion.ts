@@ -77,7 +77,11 @@ export function takeUnsentAlong(sessionId: string): void {
     useChatStore.setState((state) =>
       restoredComposerAttachments(state, composer, attachments, appElementAttachment, true),
     );
-  if (text) useDraftStore.getState().setDraft(composer, joinTexts([text, getDraft(composer)]), scope);
+  if (text) {
+    useDraftStore.getState().setDraft(composer, joinTexts([text, getDraft(composer)]), scope);
+    // The page leads to another chat, in which nothing of it is to be seen.
+    tellUser("info", t("chat:session.unsentKept"), { id: "chat:session.unsentKept" });
+  }
   useDraftStore.getState().setDraft(sessionId, "", scope);
   useChatStore.setState(({ messagesByConv, messageQueue }) => {
     const messages = messagesByConv[sessionId]?.filter((message) => !isUnsent(message));
