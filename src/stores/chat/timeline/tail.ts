@@ -69,10 +69,13 @@ function outlives(messages: Message[], batch: TailBatch): (message: Message, has
   const gap = newerAfter && placeInHistory(newerAfter);
   return (message, hasFirst) => {
     if (unheard.has(message)) return isUnsent(message);
-    if (isUnsent(message) || isRunning(message) || liveTurns.has(message.turnId)) return true;
+    if (isUnsent(message) || isRunning(message)) return true;
     // Otherwise the device has messages between the list and the page.
     const goesOn = hasFirst || reach >= first;
     const place = placeInHistory(message);
+    // What is stored before them is loaded again with them, also when it was said a moment ago.
+    const isBeforeGap = !goesOn && place !== undefined && place < first;
+    if (!isBeforeGap && liveTurns.has(message.turnId)) return true;
     if (place !== undefined && gap !== undefined && place <= gap && gap < first) return false;
     // Between its first and its last row the snapshot is the truth: what it lacks there is gone.
     return place === undefined ? goesOn : place > last || (goesOn && place < first);

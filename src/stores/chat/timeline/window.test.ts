@@ -98,6 +98,14 @@ test.each([
   expect(next.map(({ id }) => id)).toEqual(rows(from || STORED - PAGE, STORED + 2).map(({ id }) => id));
 });
 
+test("a turn that ended a moment ago leaves no gap behind it that nobody can close", () => {
+  const ended = { ...stored(0), turnId: "ended" };
+  const snapshot = rows(STORED - PAGE, STORED);
+  const live = { recentlyEndedTurnIds: new Set(["ended"]) };
+  const next = reduce([ended], { source: "tail", snapshot, more: { older: true }, live });
+  expect([next[0]?.id, windowGaps(next).older]).toEqual([snapshot[0]?.id, true]);
+});
+
 test("a new turn shows in a full window, and the oldest leaves", () => {
   const delta = { source: "delta", messages: rows(MAX, MAX + 2), context: { maxRows: MAX } } as const;
   const messages = reduce(rows(0, MAX), delta);
