@@ -98,12 +98,16 @@ test.each([
   expect(next.map(({ id }) => id)).toEqual(rows(from || STORED - PAGE, STORED + 2).map(({ id }) => id));
 });
 
-test("a turn that ended a moment ago leaves no gap behind it that nobody can close", () => {
-  const ended = { ...stored(0), turnId: "ended" };
+test.each([
+  ["stored", stored(1)],
+  ["never loaded", { ...stored(1), id: "reply" }],
+])("after more than a page, a turn that ended a moment ago comes again with its own page: %s", (_, reply) => {
+  const ended = new Set(["turn-0"]);
   const snapshot = rows(STORED - PAGE, STORED);
-  const live = { recentlyEndedTurnIds: new Set(["ended"]) };
-  const next = reduce([ended], { source: "tail", snapshot, more: { older: true }, live });
-  expect([next[0]?.id, windowGaps(next).older]).toEqual([snapshot[0]?.id, true]);
+  const live = { recentlyEndedTurnIds: ended, endedBeforePage: ended };
+  const next = reduce([reply], { source: "tail", snapshot, more: { older: true }, live });
+  expect(next.map(({ id }) => id)).toEqual(snapshot.map(({ id }) => id));
+  expect(windowGaps(next).older).toBe(true);
 });
 
 test("a new turn shows in a full window, and the oldest leaves", () => {
