@@ -212,10 +212,15 @@ test.each([
 
 test("older and stricter devices", async () => {
   const traits = { plainText: true, storesWhileRunning: false, strictHistory: true, notReady: 1, noAcks: true };
-  const chat = await start([{ steps: [{ say: "Old " }, { hold: "mid" }, { say: "friend" }] }], traits);
+  const chat = await start(
+    [{ steps: [{ think: "Hm." }, { say: "Old " }, { hold: "mid" }, { say: "friend" }] }],
+    traits,
+  );
   await chat.send("chat.send", send);
   await client.world.holds.held("mid");
   const running = await history();
+  client.device.append(SESSION, { role: "user", content: "Meanwhile" });
+  const meanwhile = (await history()).messages.at(-1);
   await chat.send("chat.resume", { agent_id: "main", epoch: 0 });
   expect((await chat.until("turn.resume.ack")).data).toMatchObject({ ready: false, retry_after_ms: 100 });
   client.world.holds.release("mid");
@@ -224,7 +229,10 @@ test("older and stricter devices", async () => {
   expect(running.history_generation).toBe(1);
   expect(end.data.final_text).toBe("Old friend");
   expect(chat.frames.some(({ type, data }) => type === "chat.send.ack" || data.item_id !== undefined)).toBe(false);
-  expect((await history()).messages.at(-1)?.content).toBe("Old friend");
+  // Who has asked for news since its question was stored gets the answer with the next ones.
+  const reply = (await history()).messages.filter(({ role }) => role === "assistant");
+  expect(reply[0]?.content).toBe("Old friend");
+  expect(Math.min(...reply.map(({ updated_seq }) => updated_seq))).toBeGreaterThan(meanwhile?.updated_seq ?? Infinity);
 });
 
 test("a goal is told on both sockets from its start to its end", async () => {

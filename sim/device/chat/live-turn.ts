@@ -93,6 +93,12 @@ export function tell(device: Device, session: ChatSession, live: LiveTurn, beat:
 
 function finish(device: Device, session: ChatSession, live: LiveTurn): void {
   clearTimeout(live.timer);
+  const { traits, counters } = device.chat;
+  const { rows, host } = live.turn;
+  // What the history has kept back until now is new to everybody.
+  if (traits.storesWhileRunning === false)
+    for (const row of [...rows.filter((one) => one !== host && one.role !== "user"), host])
+      row.updated_seq = ++counters.write;
   session.live = null;
   if (session.goal?.turn_id === live.turn.turnId && session.goal.state === "running")
     changeGoal(device, session, live.turn.host.status === "done" ? "completed" : "paused");

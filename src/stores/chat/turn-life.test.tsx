@@ -123,8 +123,11 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
 });
 
-test("what never arrived of an answer is there once the turn is over", async () => {
-  const { begin, world } = await page([{ say: "Look: " }, ...slow], { hearsOfAccount: false });
+test.each<[string, Step[]]>([
+  ["is over", []],
+  ["has failed", [{ fail: { code: "provider_timeout" } }]],
+])("what never arrived of an answer is there once the turn %s", async (_, end) => {
+  const { begin, world } = await page([{ say: "Look: " }, ...slow, ...end], { hearsOfAccount: false });
   await begin();
   const { applyChatEvent } = chatFlows;
   vi.spyOn(chatFlows, "applyChatEvent").mockImplementation((event, origin) => {
@@ -134,6 +137,18 @@ test("what never arrived of an answer is there once the turn is over", async () 
   const texts = () => replyIn()?.activities?.flatMap((row) => (row.kind === "text" ? row.text : []));
   await until(() => texts()?.join("") === "Look: High tide at 14:10.");
   expect(isIdle()).toBe(true);
+});
+
+test("an answer that broke off with its device doesn't look whole", async () => {
+  const { begin, client, answer } = await page([{ say: "High tide" }, ...slow], { hearsOfAccount: false });
+  await begin();
+  // What it had stored until then is all that it knows of the turn when it is back.
+  const stored = await client.getChatSessionHistory("main", A);
+  answer(`GET /api/v1/chat/agents/main/sessions/${encodeURIComponent(A)}/history`, { ...stored, active_turn: null });
+  const data = { ready: true, in_flight: false, session_id: A, agent_id: "main" };
+  chatFlows.applyChatEvent({ type: "turn.resume.ack", data }, { sessionId: A, by: "server" });
+  await until(() => isIdle());
+  expect(replyIn()).toMatchObject({ content: "High tide", agentStatus: "done", aborted: true });
 });
 
 test("the first words of an answer stay, also when a device doesn't say which step they belong to", async () => {

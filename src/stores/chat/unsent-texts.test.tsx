@@ -1,5 +1,7 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { t } from "#src/i18n/index.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
 import { newAgentDraftKey } from "./composer-keys.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
@@ -21,8 +23,10 @@ async function writing() {
   onTestFinished(() => useDraftStore.getState().clearAll());
   onTestFinished(startChatDraftScopeLifecycle());
   useDraftStore.getState().setDraft(SESSION, TYPED);
-  const messagesByConv = { [SESSION]: [message("1", "sent"), message("2", "failed"), message("3", "queued")] };
-  useChatStore.setState({ messagesByConv, activeConversationId: SESSION });
+  const messages = [message("1", "sent"), message("4", "queued"), message("2", "failed"), message("3", "queued")];
+  // The user has moved the last one up.
+  const messageQueue = { [SESSION]: ["3", "4"] };
+  useChatStore.setState({ messagesByConv: { [SESSION]: messages }, messageQueue, activeConversationId: SESSION });
   return device;
 }
 
@@ -41,8 +45,11 @@ test("what was still to be sent in a chat that another client deletes goes into 
       })),
     },
   }));
+  const told = vi.fn();
+  onTestFinished(showNoticesWith({ info: told, warning: told, error: told }));
   acceptDeletion(SESSION);
-  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\n${TYPED}`, ""]);
+  expect(told.mock.calls.map(([text]) => text)).toEqual([t("chat:session.unsentKept")]);
+  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\nText 4\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     activeConversationId: null,
     locallyDeletedSessionIds: [SESSION],
@@ -64,7 +71,7 @@ test("a chat that the device no longer has is listed until what was to be sent t
     false,
   ]);
   await fetchSessions("main");
-  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\n${TYPED}`, ""]);
+  expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\nText 4\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({
     conversationsByAgent: { main: [] },
     messagesByConv: { [SESSION]: [message("1", "sent")] },

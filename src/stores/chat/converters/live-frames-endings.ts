@@ -1,5 +1,6 @@
 import { textSoFar } from "../timeline/body.ts";
 import type { MessagePatch } from "../timeline/records.ts";
+import { NO_WAITS } from "../timeline/waits.ts";
 import { chatErrorPresentation } from "./errors/index.ts";
 import { failedReply } from "./history-errors.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
@@ -42,10 +43,7 @@ function ended(content: string, { at, atSource, reach }: Told): MessagePatch {
     streamingContent: undefined,
     streamingFanoutSeq: undefined,
     willRetry: undefined,
-    awaitingApproval: undefined,
-    awaitingClarify: undefined,
-    awaitingQuestionItemId: undefined,
-    resumeQuestionTarget: undefined,
+    ...NO_WAITS,
     turnFinishedAt: at,
     turnFinishedAtSource: atSource,
   };

@@ -1,3 +1,4 @@
+import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { normalizeChatContext, normalizeHistoryAttachments } from "../converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "../converters/history-active-turn.ts";
 import { clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
@@ -77,10 +78,12 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
 async function settleMissedEnd(sessionId: string, turnId: string): Promise<void> {
   const agentId = agentIdForConversation(sessionId);
   const lastActivity = lastTurnActivity(turnId);
-  if (agentId) await chatFlows.loadChatSessionHistory(agentId, sessionId, TAIL);
+  const isLoaded = agentId !== null && (await chatFlows.loadChatSessionHistory(agentId, sessionId, TAIL));
   // What goes on after the answer began after it. Not every device says when it answered.
   if (getTurnIdForConv(sessionId) !== turnId || lastTurnActivity(turnId) !== lastActivity) return;
-  const end = { type: "turn.end", turn_id: turnId, data: { reason: "stop" } } as const;
+  // Had it come to its end, the history would say so.
+  const reason = isLoaded ? "interrupt" : "stop";
+  const end: ChatEvent = { type: "turn.end", turn_id: turnId, data: { reason } };
   const reply = replyOfTurn(sessionId, turnId);
   if (reply && isRunning(reply)) applyToReply(end, sessionId, reply);
   endTurn({ sessionId, by: "local" }, turnId);

@@ -33,6 +33,12 @@ function isNew(turnId: string, { seq = -1, fanout_seq: fanout = -1 }: ChatEvent)
   return fanout >= 0 ? fanout > before.fanout : seq < 0 || seq > before.seq;
 }
 
+/** Whether frames of the turn are missing before its last one. */
+export function hasGaps(turnId: string, last: ChatEvent): boolean {
+  isNew(turnId, last);
+  return incomplete.has(turnId);
+}
+
 /** Frames that still tell something new of a turn that has ended. */
 const LATE: ReadonlySet<ChatFrameType> = new Set(["turn.end", "todo.update", "attachment"]);
 /** The agent has begun to answer. */

@@ -6,6 +6,7 @@ import { forgetVanishedRetractions } from "../endings/retracted-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { reduce } from "../timeline/reduce.ts";
+import { isTerminal } from "../timeline/status-rank.ts";
 import { getTurnIdForConv, turnToUserMsg } from "../turns.ts";
 import { without } from "../without.ts";
 import { recordFailure } from "./failures.ts";
@@ -20,13 +21,14 @@ const MOST_TRIES = 3;
 /** The newest page takes the place of what is shown. */
 export async function loadTail(agentId: string, convId: string, options: LoadOptions = {}): Promise<boolean> {
   for (let attempt = 0; attempt < MOST_TRIES; attempt++) {
+    const endedBeforePage = endedTurnsOf(convId);
     const outcome = await load({
       kind: "window",
       agentId,
       convId,
       options,
       ask: (client) => client.getChatSessionHistory(agentId, convId, { limit: PAGE, signal: options.signal }),
-      take: (page) => showTail(convId, page),
+      take: (page) => showTail(convId, page, endedBeforePage),
     });
     if (outcome !== "outdated") return outcome === "loaded";
   }
@@ -34,7 +36,14 @@ export async function loadTail(agentId: string, convId: string, options: LoadOpt
   return false;
 }
 
-function showTail(convId: string, page: ChatHistoryPage): void {
+const endedTurnsOf = (convId: string): ReadonlySet<string> =>
+  new Set(
+    (useChatStore.getState().messagesByConv[convId] ?? []).flatMap((message) =>
+      message.role === "agent" && message.turnId && isTerminal(message) ? [message.turnId] : [],
+    ),
+  );
+
+function showTail(convId: string, page: ChatHistoryPage, endedBeforePage: ReadonlySet<string>): void {
   const { activeConversationId, historyLoadFailureByConv } = useChatStore.getState();
   foldHistory(
     convId,
@@ -47,6 +56,7 @@ function showTail(convId: string, page: ChatHistoryPage): void {
         live: {
           sendingMessageIds: messagesOnTheirWay(convId),
           recentlyEndedTurnIds: recentlyEndedTurnIds(),
+          endedBeforePage,
           ...(kept !== undefined && { keptReclaimedTurnId: kept }),
           ...(flushedCron && { flushedCron }),
         },

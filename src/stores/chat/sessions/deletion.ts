@@ -7,6 +7,7 @@ import { newAgentDraftKey } from "../composer-keys.ts";
 import { captureDraftScope, getDraft, joinTexts, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatPrincipal } from "../principal.ts";
+import { waitingMessages } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { isUnsent } from "../timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -64,15 +65,23 @@ export function takeUnsentAlong(sessionId: string): void {
   const scope = captureDraftScope();
   const { sub } = currentChatPrincipal() ?? {};
   if (beingDeleted.has(sessionId) || !agentId || !sub) return;
-  const unsent = (useChatStore.getState().messagesByConv[sessionId] ?? []).filter(isUnsent);
-  const left = joinTexts([...unsent.map(({ content }) => content.trim()), getDraft(sessionId)]);
+  const state = useChatStore.getState();
+  // The user may have put those that wait into another order.
+  const waiting = waitingMessages(state, sessionId);
+  const left = (state.messagesByConv[sessionId] ?? []).filter(isUnsent);
+  const unsent = [...left.filter((message) => !waiting.includes(message)), ...waiting];
+  const text = joinTexts([...unsent.map(({ content }) => content.trim()), getDraft(sessionId)]);
   const composer = newAgentDraftKey(sub, scope.deviceSn, agentId);
   useChatStore.getState().moveComposerAttachments(sessionId, composer);
   for (const { attachments, appElementAttachment } of unsent)
     useChatStore.setState((state) =>
       restoredComposerAttachments(state, composer, attachments, appElementAttachment, true),
     );
-  if (left) useDraftStore.getState().setDraft(composer, joinTexts([left, getDraft(composer)]), scope);
+  if (text) {
+    useDraftStore.getState().setDraft(composer, joinTexts([text, getDraft(composer)]), scope);
+    // The page leads to another chat, in which nothing of it is to be seen.
+    tellUser("info", t("chat:session.unsentKept"), { id: "chat:session.unsentKept" });
+  }
   useDraftStore.getState().setDraft(sessionId, "", scope);
   useChatStore.setState(({ messagesByConv, messageQueue }) => {
     const messages = messagesByConv[sessionId]?.filter((message) => !isUnsent(message));

@@ -100,6 +100,8 @@ export type LiveKnowledge = {
   /** The user's messages whose sends are in flight. */
   sendingMessageIds?: ReadonlySet<string>;
   recentlyEndedTurnIds?: ReadonlySet<string>;
+  /** Turns that had ended when the page was asked for. */
+  endedBeforePage?: ReadonlySet<string>;
   /** A turn that the device gave up while idle and whose shown output the store keeps. */
   keptReclaimedTurnId?: string;
   /** Summaries of scheduled tasks that were appended after a turn, in order. */

@@ -8,6 +8,7 @@ import { findRow, rowsOf } from "./host-rows.ts";
 import { mergeLiveToolMetadata, mergeRows } from "./merge-rows.ts";
 import type { AppActivity, Message, MessagePatch } from "./records.ts";
 import { isRunning, isTerminal } from "./status-rank.ts";
+import { NO_WAITS } from "./waits.ts";
 
 /** Folds a page's messages into the list. Those of an older page go before it, others where history has them. */
 export function mergeMessagePage(messages: Message[], page: readonly Message[], older = false): Message[] {
@@ -145,6 +146,7 @@ function mergeHost(stored: Message, copy: Message, late: boolean): Message {
       stored.toolCall && copy.toolCall
         ? mergeLiveToolMetadata(copy.toolCall, stored.toolCall)
         : (copy.toolCall ?? stored.toolCall),
+    ...(isTerminal(copy) && NO_WAITS),
   });
   return withMergedRows(merged, copy, late);
 }

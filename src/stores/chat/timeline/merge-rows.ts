@@ -39,10 +39,12 @@ function findCopy(rows: readonly AppActivity[], copy: AppActivity): number {
   const same = find(({ text }) => text === copy.text);
   if (same >= 0) return same;
   const { lastFanoutSeq: reach = Infinity } = copy;
-  return find(({ text, lastFanoutSeq = 0 }) =>
+  const begun = find(({ text, lastFanoutSeq = 0 }) =>
     // One that has only just begun.
     text === "" ? reach >= lastFanoutSeq : text.startsWith(copy.text) || copy.text.startsWith(text),
   );
+  // Words that never came have left holes in it.
+  return begun >= 0 ? begun : find(({ lastFanoutSeq = Infinity }) => lastFanoutSeq <= (copy.lastFanoutSeq ?? -1));
 }
 
 /** Rows as plain fields; spreading several of the row kinds at once would make the compiler try every combination. */

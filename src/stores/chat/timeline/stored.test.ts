@@ -84,13 +84,25 @@ test.each<[string, Partial<Message>, Partial<Message>, string]>([
   expect(delta(messages, { messages: [host({ id: "hist-1", content: "new", ...copy })] })[0]?.content).toBe(expected);
 });
 
-test("a thought that has only just begun is the stored one, also where neither is numbered", () => {
+test.each<[string, Partial<ThinkingActivity>]>([
+  ["that has only just begun", { itemId: "i0" }],
+  ["of which words are missing", { text: "m.", lastFanoutSeq: 3 }],
+])("a thought %s is the stored one, also where nothing numbers both", (_, seen) => {
   const thought = (fields: Partial<ThinkingActivity>): ThinkingActivity => {
     return { kind: "thinking", id: "", turnId, text: "", status: "done", ...fields };
   };
-  const begun = host({ agentStatus: "streaming", activities: [thought({ itemId: "i0", status: "streaming" })] });
-  const [ended] = tail([begun], [host({ activities: [thought({ activityId: 4, text: "Hm." })] })]);
+  const begun = host({ agentStatus: "streaming", activities: [thought({ ...seen, status: "streaming" })] });
+  const [ended] = tail([begun], [host({ activities: [thought({ activityId: 4, text: "Hm.", lastFanoutSeq: 4 })] })]);
   expect(ended?.activities).toMatchObject([{ text: "Hm.", status: "done" }]);
+});
+
+test("a question whose turn ended unheard waits for nobody", () => {
+  const asks = host({ agentStatus: "streaming", awaitingApproval: { approvalId: "q" }, awaitingQuestionItemId: "i1" });
+  for (const load of [tail, (messages: Message[], copies: Message[]) => delta(messages, { messages: copies })]) {
+    const [stopped] = load([asks], [host({ id: "hist-1", aborted: true })]);
+    expect(stopped).toMatchObject({ agentStatus: "done", aborted: true });
+    expect(Object.keys(stopped ?? {}).filter((name) => name.startsWith("awaiting"))).toEqual([]);
+  }
 });
 
 test("text that was taken back never stays in a body", () => {

@@ -65,14 +65,21 @@ function outlives(messages: Message[], batch: TailBatch): (message: Message, has
   ]);
   liveTurns.delete(undefined);
   const unheard = endedUnheard(messages, batch);
+  const onPage = new Set(batch.snapshot.map(({ turnId }) => turnId));
+  // Nothing of the list was ever loaded, and more than a page was said since.
+  const isPassed = ({ turnId = "" }: Message) =>
+    reach === Infinity && batch.more?.older && batch.live?.endedBeforePage?.has(turnId) && !onPage.has(turnId);
   const { newerAfter } = windowGaps(messages);
   const gap = newerAfter && placeInHistory(newerAfter);
   return (message, hasFirst) => {
-    if (unheard.has(message)) return isUnsent(message);
-    if (isUnsent(message) || isRunning(message) || liveTurns.has(message.turnId)) return true;
+    if (unheard.has(message) || isPassed(message)) return isUnsent(message);
+    if (isUnsent(message) || isRunning(message)) return true;
     // Otherwise the device has messages between the list and the page.
     const goesOn = hasFirst || reach >= first;
     const place = placeInHistory(message);
+    // What is stored before them is loaded again with them, also when it was said a moment ago.
+    const isBeforeGap = !goesOn && place !== undefined && place < first;
+    if (!isBeforeGap && liveTurns.has(message.turnId)) return true;
     if (place !== undefined && gap !== undefined && place <= gap && gap < first) return false;
     // Between its first and its last row the snapshot is the truth: what it lacks there is gone.
     return place === undefined ? goesOn : place > last || (goesOn && place < first);

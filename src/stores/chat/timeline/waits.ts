@@ -6,6 +6,14 @@ import { isTerminal } from "./status-rank.ts";
 /** How many replies to one approval can be on their way. */
 const PENDING_REPLY_CAP = 16;
 
+/** A turn that is over, or has its answer, waits for nobody. */
+export const NO_WAITS = {
+  awaitingApproval: undefined,
+  awaitingClarify: undefined,
+  awaitingQuestionItemId: undefined,
+  resumeQuestionTarget: undefined,
+} satisfies MessagePatch;
+
 const isWaitingHost = (message: Message, turnId: string) =>
   message.role === "agent" &&
   message.turnId === turnId &&
@@ -20,12 +28,7 @@ export function settleInteractionsForReply(messages: Message[], turnId: string, 
       host.awaitingQuestionItemId !== undefined &&
       host.awaitingQuestionItemId !== questionItemId;
     if (waitsForAnother) return host;
-    return withChanges(host, {
-      awaitingApproval: undefined,
-      awaitingClarify: undefined,
-      awaitingQuestionItemId: undefined,
-      resumeQuestionTarget: undefined,
-    });
+    return withChanges(host, NO_WAITS);
   });
 }
 

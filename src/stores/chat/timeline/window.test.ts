@@ -98,6 +98,18 @@ test.each([
   expect(next.map(({ id }) => id)).toEqual(rows(from || STORED - PAGE, STORED + 2).map(({ id }) => id));
 });
 
+test.each([
+  ["stored", stored(1)],
+  ["never loaded", { ...stored(1), id: "reply" }],
+])("after more than a page, a turn that ended a moment ago comes again with its own page: %s", (_, reply) => {
+  const ended = new Set(["turn-0"]);
+  const snapshot = rows(STORED - PAGE, STORED);
+  const live = { recentlyEndedTurnIds: ended, endedBeforePage: ended };
+  const next = reduce([reply], { source: "tail", snapshot, more: { older: true }, live });
+  expect(next.map(({ id }) => id)).toEqual(snapshot.map(({ id }) => id));
+  expect(windowGaps(next).older).toBe(true);
+});
+
 test("a new turn shows in a full window, and the oldest leaves", () => {
   const delta = { source: "delta", messages: rows(MAX, MAX + 2), context: { maxRows: MAX } } as const;
   const messages = reduce(rows(0, MAX), delta);
