@@ -14,12 +14,15 @@ export function mergeRows(
 ): readonly AppActivity[] {
   const merged = [...rows];
   const isComplete = late && rows.some(({ updatedSeq }) => updatedSeq !== undefined);
+  /** Each is the counterpart of one copy only. */
+  const met = new Set<AppActivity>();
   let changed = false;
   for (const copy of copies) {
-    const at = findCopy(merged, copy);
+    const at = findCopy(merged, copy, met);
     const known = merged[at];
     if (known ? late && known.visible === false : isComplete) continue;
     const row = mergeRow(known, copy);
+    met.add(row);
     if (row === known) continue;
     if (known) replaceRow(merged, at, row);
     else insertRow(merged, row);
@@ -28,13 +31,18 @@ export function mergeRows(
   return changed ? merged : rows;
 }
 
-function findCopy(rows: readonly AppActivity[], copy: AppActivity): number {
+function findCopy(rows: readonly AppActivity[], copy: AppActivity, met: ReadonlySet<AppActivity>): number {
   const at = findRow(rows, copy);
   if (at >= 0 || copy.kind !== "thinking") return at;
   // Some devices name the item of a thought only live, only stored, or never; there the text itself tells.
   const find = (isSame: (row: ThinkingActivity) => boolean) =>
     rows.findIndex(
-      (row) => row.kind === "thinking" && !(row.itemId && copy.itemId) && row.activityId === undefined && isSame(row),
+      (row) =>
+        row.kind === "thinking" &&
+        !(row.itemId && copy.itemId) &&
+        row.activityId === undefined &&
+        !met.has(row) &&
+        isSame(row),
     );
   const same = find(({ text }) => text === copy.text);
   if (same >= 0) return same;

@@ -96,6 +96,14 @@ test.each<[string, Partial<ThinkingActivity>]>([
   expect(ended?.activities).toMatchObject([{ text: "Hm.", status: "done" }]);
 });
 
+test("two thoughts stay two where nothing numbers them, also when the second is news", () => {
+  const thoughts = ["Hm.", "Hm. So."].map((text, at): ThinkingActivity => {
+    return { kind: "thinking", id: `${at}`, turnId, text, status: "done", lastFanoutSeq: at };
+  });
+  const [reply] = tail([host({ activities: thoughts.slice(0, 1) })], [host({ activities: thoughts })]);
+  expect(reply?.activities).toMatchObject(thoughts);
+});
+
 test("a question whose turn ended unheard waits for nobody", () => {
   const asks = host({ agentStatus: "streaming", awaitingApproval: { approvalId: "q" }, awaitingQuestionItemId: "i1" });
   for (const load of [tail, (messages: Message[], copies: Message[]) => delta(messages, { messages: copies })]) {
