@@ -75,7 +75,7 @@ test("what was being typed is still there after an outage, and so is the cursor"
   expect([title(), document.activeElement]).toEqual([undefined, message]);
   await pass(200);
   await pass(20);
-  expect([title(), document.activeElement?.textContent]).toEqual(["Hallway isn’t answering", "Try again"]);
+  expect([title(), document.activeElement?.textContent]).toEqual(["\u2068Hallway\u2069 isn’t answering", "Try again"]);
   act(() => connectTo("hall-1"));
   await pass(100);
   expect([title(), message.isConnected, message.value, document.activeElement]).toEqual([
@@ -151,7 +151,7 @@ test.each([
   globalThis.desktop = { ...globalThis.desktop, window: { role } } as never;
   act(loseDevice);
   await pass(3000);
-  const outage = within(screen.getByRole("region", { name: "Hallway isn’t answering" }));
+  const outage = within(screen.getByRole("region", { name: "\u2068Hallway\u2069 isn’t answering" }));
   expect(outage.getAllByRole("button").map(({ textContent }) => textContent)).toEqual(ways);
 });
 

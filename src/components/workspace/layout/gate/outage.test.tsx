@@ -22,7 +22,7 @@ test("a device that ends is noticed, and the gate opens when it is back", async 
       return device.settled();
     });
   await turn(false);
-  await expect.poll(title).toBe("Your device isn’t answering");
+  await expect.poll(title).toBe("\u2068Your device\u2069 isn’t answering");
   await turn(true);
   await expect.poll(title).toBeUndefined();
   expect([message.isConnected, message.value]).toEqual([true, "Half a sen"]);
