@@ -90,6 +90,6 @@ later.startFollowing();
 later.installChatUxSessionLifecycle(router.history);
 later.refuseStrayFiles();
 later.keepDoubleClick();
-void later.prepareForOffline().catch(() => {});
+if (role === "browser") void later.prepareForOffline().catch(() => {});
 // A session may have ended before its device took everything back.
 void replayPlannerGrantRevokes().catch(() => {});
