@@ -40,7 +40,7 @@ const page: ReplyPage = {
   drawCard: () =>
     show(
       <ChatCard title="Card" dismissAction={{ label: "Close", onClick: () => void opened.push("closed") }}>
-        <p>{"One line,\nand another."}</p>
+        <p>{"One line,\n  and another."}</p>
         <p>אחת (PDF)?</p>
       </ChatCard>,
     ),

@@ -133,7 +133,7 @@ test.each([
 test("a card keeps the lines of its text and the direction of its script, and is closed only by who sees its button", async () => {
   await page.evaluate("replyPage.opened.length = 0; replyPage.drawCard(); scrollTo(0, 0)");
   expect(await page.locator("main section").innerText()).toContain("One line,\nand another.");
-  expect(await copyOf("main section p", "text/html")).toBe("One line,<br>and another.");
+  expect(await copyOf("main section p", "text/html")).toBe("One line,<br>&nbsp; and another.");
   const isReadFromTheRight = page.getByText("אחת").evaluate(({ firstChild }) => {
     const text = firstChild as Text;
     const placeOf = (at: number) => {

@@ -22,19 +22,24 @@ function partOf(range: Range): HTMLElement {
   return copied;
 }
 
-/** What is written in these keeps its lines only by its looks. */
+/** What is written in these keeps its lines and blanks only by its looks. */
 const KEEP_LINES = "[class*='whitespace-pre'],.markdown-plain";
+
+/** A letter would make one blank of several, and none of those that a line begins with. */
+const withBlanks = (text: string): string => text.replaceAll("\t", "    ").replace(/^ | (?= )/gm, "\u00A0");
 
 function writeOutLines(within: Element): void {
   const texts = document.createTreeWalker(within, NodeFilter.SHOW_TEXT);
   const broken: Text[] = [];
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
-    if (text.data.includes("\n") && !text.parentElement?.closest("pre")) broken.push(text);
+    if (/\n|\t| {2}/.test(text.data) && !text.parentElement?.closest("pre")) broken.push(text);
   }
   for (const text of broken)
     text.replaceWith(
-      ...text.data.split("\n").flatMap((line, at) => (at ? [document.createElement("br"), line] : [line])),
+      ...withBlanks(text.data)
+        .split("\n")
+        .flatMap((line, at) => (at ? [document.createElement("br"), line] : [line])),
     );
 }
 
