@@ -74,6 +74,11 @@ test("what is typed while another window stores a draft isn't lost; what that on
   const both = { mine: "Hello", theirs: "There" };
   expect([drafts().draftsByConv, loadBuckets()[scope]?.drafts]).toEqual([both, both]);
 
+  // The other one has read what there was before this one wrote its first word.
+  storeBuckets({ [scope]: { drafts: { theirs: "There" }, skills: {} } }, { other: 1 });
+  hear();
+  expect(drafts().draftsByConv).toEqual(both);
+
   localStorage.setItem(KEY, stored().replace('"mine":"Hello"', '"mine":""'));
   hear();
   expect(drafts().draftsByConv).toEqual({ theirs: "There" });

@@ -60,8 +60,10 @@ const OWN = Math.random().toString(36).slice(2);
 let written = 0;
 /** What all have written, as far as this window knows. Where no drafts are left, nothing is stored that would tell. */
 let known: Writes = {};
-/** What this window has stored, each with the number of its last write. */
-let stored: (Place & { write: number })[] = [];
+/** What this window has stored, each with the number and the time of its last write. */
+let stored: (Place & { write: number; at: number })[] = [];
+/** By then all windows have heard of a write. */
+const HEARD_MS = 1000;
 
 const shown = (buckets: DraftBuckets, scope: DraftScope) => {
   const { drafts, skills } = buckets[scopeKey(scope) ?? ""] ?? emptyBucket;
@@ -120,7 +122,7 @@ function storeChanges(buckets: DraftBuckets, changes: Place[]): Place[] {
     storeBuckets(all, known);
     written = write;
     const taken = without(changes, refused);
-    stored = [...without(stored, taken), ...taken.map((place) => ({ ...place, write }))];
+    stored = [...without(stored, taken), ...taken.map((place) => ({ ...place, write, at: Date.now() }))];
     return refused;
   } catch {
     return changes;
@@ -157,8 +159,11 @@ function storeOverwritten(buckets: DraftBuckets): void {
   const { writes } = loadDrafts();
   known = { ...known, ...writes };
   if (!writes) stored = [];
-  const seen = writes?.[OWN] ?? Infinity;
-  const overwritten = stored.filter(({ write }) => write > seen);
+  const seen = writes?.[OWN];
+  // Who has only just begun to write isn't known to the others, and who wrote long ago may be forgotten.
+  const overwritten = stored.filter(({ write, at }) =>
+    seen === undefined ? Date.now() - at < HEARD_MS : write > seen,
+  );
   if (overwritten.length > 0) unstored = storeChanges(buckets, [...overwritten, ...without(unstored, overwritten)]);
 }
 
