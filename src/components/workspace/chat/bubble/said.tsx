@@ -74,7 +74,7 @@ export function Said({ message }: { message: Message }) {
       <PictureRow pictures={[...drawn.values()]} align="right" />
       {images.showMedia && <MessageInboundMedia media={media} align="right" />}
       {content.trim() !== "" && (
-        <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">
+        <p className="max-w-130 rounded-bubble rounded-br-lg bg-said px-4 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
           <LongText text={withoutBlankEnds(content)} />
         </p>
       )}

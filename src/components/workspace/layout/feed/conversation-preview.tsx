@@ -36,9 +36,9 @@ export function ConversationPreview({ target, open }: { target: PreviewTarget | 
       className="motion-pop pointer-events-none fixed w-72 rounded-card bg-elevated p-3.5 text-footnote text-secondary shadow-float"
       style={{ zIndex: TOOLTIP_Z }}
     >
-      <p className="text-small font-medium wrap-anywhere text-primary [unicode-bidi:plaintext]">{title}</p>
+      <p className="text-small font-medium wrap-anywhere text-primary">{title}</p>
       {lastMessage && target.conversation.lastMessage !== title && (
-        <p className="mt-1 line-clamp-3 wrap-anywhere [unicode-bidi:plaintext]">{lastMessage}</p>
+        <p className="mt-1 line-clamp-3 wrap-anywhere">{lastMessage}</p>
       )}
       <p className="mt-2 flex gap-3 text-caption text-tertiary">
         {agent && <span className="truncate">{agent}</span>}
