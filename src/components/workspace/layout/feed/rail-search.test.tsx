@@ -31,14 +31,15 @@ test("finds words in conversations that the rail never loaded, and opens them at
   await userEvent.paste("会".repeat(20_000));
   await screen.findByText(/^No chat/);
   await userEvent.clear(screen.getByRole("textbox"));
-  await userEvent.keyboard("longtails");
+  // Nobody waits for the result before the last key.
+  await userEvent.keyboard("longtails{Enter}");
   // Rows for the first letters may show before the device has the whole word.
   await waitFor(() => {
     const rows = screen.getAllByRole("listitem");
     expect(rows.map((row) => row.querySelector("mark")?.textContent)).toEqual(["Longtails"]);
   });
-  await userEvent.keyboard("{Enter}");
-  expect(router.state.location.href).toMatch(/^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/);
+  const opened = /^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/;
+  await waitFor(() => expect(router.state.location.href).toMatch(opened));
   // Whoever has read on meanwhile wants to get back to it.
   const { loadAroundMessage } = useChatStore.getState();
   const gone: string[] = [];

@@ -17,12 +17,17 @@ import { useOpenConversation } from "./use-open-conversation.ts";
 import { useShownConversation } from "./use-shown-conversation.ts";
 import { useSessionSearch } from "./use-session-search.ts";
 
+const openFirst = (results: HTMLElement | null) => results?.querySelector<HTMLElement>("[data-conversation]")?.click();
+
 /** Takes the place of the navigation while the user looks for a conversation. */
 export function RailSearch() {
   const { t } = useTranslation("chat");
   const { query, asked, setQuery, hide } = useConversationSearchStore();
   const field = useRef<HTMLInputElement>(null);
   const search = useRef<HTMLDivElement>(null);
+  const found = useSessionSearch(query);
+  /** Enter was pressed before anything was found. */
+  const isEntered = useRef(false);
   useFocusReturn(search);
   // Who came from a row of the rail finds it drawn anew.
   useEffect(() => () => void scheduleRouteFocusHandoff(), []);
@@ -31,12 +36,18 @@ export function RailSearch() {
     field.current?.focus();
     field.current?.select();
   }, [asked]);
+  useEffect(() => {
+    if (found.loading || !isEntered.current) return;
+    isEntered.current = false;
+    openFirst(search.current);
+  }, [found.loading]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return;
     if (event.key === "Escape") hide();
-    else if (event.key === "Enter" && event.target === field.current)
-      search.current?.querySelector<HTMLElement>("[data-conversation]")?.click();
-    else moveAlongConversations(event);
+    else if (event.key === "Enter" && event.target === field.current) {
+      isEntered.current = found.loading;
+      openFirst(search.current);
+    } else moveAlongConversations(event);
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- keys of the field and of the results
@@ -48,19 +59,24 @@ export function RailSearch() {
         showClear={false}
         closeLabel={t("search.close")}
         className="mb-3 shrink-0"
-        onValueChange={setQuery}
+        onValueChange={(value) => {
+          isEntered.current = false;
+          setQuery(value);
+        }}
         onClose={hide}
       />
       <div className="wall-scroll min-h-0 flex-1 pb-6">
-        <SearchResults query={query} />
+        <SearchResults query={query} found={found} />
       </div>
     </div>
   );
 }
 
-function SearchResults({ query }: { query: string }) {
+type SearchResultsProps = { query: string; found: ReturnType<typeof useSessionSearch> };
+
+function SearchResults({ query, found }: SearchResultsProps) {
   const { t } = useTranslation("chat");
-  const { data, loading, error, disconnected, retry } = useSessionSearch(query);
+  const { data, loading, error, disconnected, retry } = found;
   const shownId = useShownConversation();
   if (loading) {
     return (
