@@ -26,6 +26,7 @@ test.each([
 test("a text is read, a failure can be tried again, and what proves to be no text is offered as a download", async () => {
   const { client, device, files } = await clientForTest();
   await writeFile(join(files, "notes.md"), `# Garden\n\nWater the *roses*.${"\n\nAnd wait.".repeat(10_000)}`);
+  await writeFile(join(files, "skill.md"), "---\nname: boiler\ntags: [heat]\n---\n# Boiler\n");
   await writeFile(join(files, "data"), "PK\0\x01");
   await writeFile(join(files, "none.txt"), "");
   const show = (filename: string) => (
@@ -38,6 +39,10 @@ test("a text is read, a failure can be tried again, and what proves to be no tex
   expect((await screen.findByRole("heading", { name: "Garden" })).tagName).toBe("H1");
   expect(screen.getByRole("button", { name: "Download" })).toBeDefined();
 
+  // What programs note above a text is no heading of it.
+  rerender(show("skill.md"));
+  await screen.findByRole("heading", { name: "Boiler" });
+  expect(screen.getAllByRole("heading").map(({ textContent }) => textContent)).toEqual(["skill.md", "Boiler"]);
   rerender(show("data"));
   await screen.findByText("This kind of file can’t be shown here");
   rerender(show("none.txt"));
