@@ -65,9 +65,9 @@ test("a film whose token has ended plays under the next one; one that breaks off
   const { container } = render(<ProducedFilesList files={[file("lake.mp4")]} />);
   fireEvent.click(await screen.findByRole("button", { name: "Play lake.mp4" }));
   const film = () => container.querySelector("video");
-  await expect.poll(() => film()?.src).toBe("http://lan/film?token=old");
+  await expect.poll(() => film()?.src).toMatch("http://lan/film?token=old&");
   fireEvent.error(film()!);
-  await expect.poll(() => film()?.src).toBe("http://lan/film?token=next");
+  await expect.poll(() => film()?.src).toMatch("http://lan/film?token=next&");
   film()!.currentTime = 4;
   fireEvent.error(film()!);
   await screen.findByRole("button", { name: "Play lake.mp4" });
