@@ -53,7 +53,7 @@ test("a text is read, a failure can be tried again, and what proves to be no tex
 
 test("a file that has changed is read anew, one of which only more becomes known isn't", async () => {
   const { client, files, asked } = await clientForTest();
-  const show = (version: { size?: number; contentVersion?: number }) => (
+  const show = (version: { size?: number; contentVersion?: number; madeAt?: number }) => (
     <FilePreviewContent client={client} path="/plan.txt" filename="plan.txt" {...version} />
   );
   await writeFile(join(files, "plan.txt"), "Leave at 8.");
@@ -65,4 +65,8 @@ test("a file that has changed is read anew, one of which only more becomes known
   await writeFile(join(files, "plan.txt"), "Leave at 9.");
   rerender(show({ size: 11, contentVersion: 2 }));
   await screen.findByText("Leave at 9.");
+  // Now an agent changes it, too.
+  await writeFile(join(files, "plan.txt"), "Leave at 7.");
+  rerender(show({ size: 11, contentVersion: 2, madeAt: 3000 }));
+  await screen.findByText("Leave at 7.");
 });
