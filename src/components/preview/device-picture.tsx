@@ -6,9 +6,12 @@ import { useLastingAddress } from "./use-lasting-address.ts";
 
 type Fit = "contain" | "cover";
 
-/** The name is all that shows of a drawing that the browser can't read. */
+/**
+ * Drawings stand on white, as most have black lines and no ground of their own. The name is all that shows of one that
+ * the browser can't read.
+ */
 const pageOf = (picture: string, fit: Fit, name: string) =>
-  `<!doctype html><style>html,body{height:100%;margin:0}body{display:grid;place-items:center;color:GrayText;font:14px system-ui}img{${
+  `<!doctype html><style>html,body{height:100%;margin:0}body{display:grid;place-items:center;color:GrayText;font:14px system-ui}img{background:Canvas;${
     fit === "cover" ? "width:100%;height:100%" : "max-width:100%;max-height:100%;min-height:0;border-radius:8px"
   };object-fit:${fit}}</style><img alt="${quoted(name)}" src="${picture}">`;
 
