@@ -27,6 +27,12 @@ test.each([
   expect(shown()).not.toContain("old2.0 KB");
 });
 
+test("files of the same name say in which folder they are", () => {
+  const pages = ["/out/summer/index.html", "/out/winter/index.html"].map((path) => file("index.html", path));
+  render(<ProducedFilesList files={[...pages, file("style.css")]} />);
+  expect(shown()).toEqual(["index.htmlsummer2.0 KB", "index.htmlwinter2.0 KB", "style.css2.0 KB"]);
+});
+
 test("no files, no list", () => {
   expect(render(<ProducedFilesList files={[undefined]} />).container.innerHTML).toBe("");
 });
