@@ -14,10 +14,11 @@ test("a player keeps its address until the file or the way to it changes", async
     initialProps: { client: clientAt("a"), path: "/1" },
   });
   expect(result.current).toBeUndefined();
-  await waitFor(() => expect(result.current).toBe("a/1?1"));
+  await waitFor(() => expect(result.current).toMatch("a/1?1&"));
+  const { current: first } = result;
   rerender({ client: clientAt("a"), path: "/1" });
-  expect(result.current).toBe("a/1?1");
+  expect(result.current).toBe(first);
   rerender({ client: clientAt("b"), path: "/1" });
   expect(result.current).toBeUndefined();
-  await waitFor(() => expect(result.current).toBe("b/1?2"));
+  await waitFor(() => expect(result.current).toMatch("b/1?2&"));
 });

@@ -5,8 +5,9 @@ import { type LocalServerClient, usesDesktopDeviceMedia } from "#src/services/lo
 
 type PlayableClient = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getPlayUrl">;
 
-const addressOf = (client: PlayableClient, path: string) =>
-  servedAddress(client.getPlayUrl(path), desktop()?.deviceConnections?.mediaKey ?? "");
+/** The time in it keeps the browser from showing what it still has of an earlier file of that path. */
+const addressOf = (client: PlayableClient, path: string, openedAt: number) =>
+  `${servedAddress(client.getPlayUrl(path), desktop()?.deviceConnections?.mediaKey ?? "")}&mv_opened=${openedAt}`;
 
 /**
  * Where a player finds a file of the device; undefined until there is a token for it. The address changes only with the
@@ -18,12 +19,13 @@ export const useDevicePlayUrl = (client: PlayableClient | undefined, path: strin
 export function usePlayAddress(client: PlayableClient | undefined, path: string | undefined) {
   const way = client && (usesDesktopDeviceMedia(client, path ?? "") ? client.deviceSn : client.baseUrl);
   const identity = way && path ? JSON.stringify([way, path]) : undefined;
-  const [found, setFound] = useState<{ identity: string; url: string }>();
+  const [found, setFound] = useState<{ identity: string; url: string; openedAt: number }>();
 
   useEffect(() => {
     if (!client || !path || !identity || found?.identity === identity) return;
     let isAsked = true;
-    const find = () => isAsked && setFound({ identity, url: addressOf(client, path) });
+    const openedAt = Date.now();
+    const find = () => isAsked && setFound({ identity, url: addressOf(client, path, openedAt), openedAt });
     // Without a token the player itself shows that the file can't be had.
     client.ensureAuth().then(find, find);
     return () => {
@@ -34,9 +36,10 @@ export function usePlayAddress(client: PlayableClient | undefined, path: string 
   const url = found?.identity === identity ? found?.url : undefined;
   /** Takes the token of now into the address. False when it is there already. */
   const renew = (): boolean => {
-    const now = client && path && addressOf(client, path);
-    if (!identity || !now || now === url) return false;
-    setFound({ identity, url: now });
+    if (!client || !path || !found || !url) return false;
+    const now = addressOf(client, path, found.openedAt);
+    if (now === url) return false;
+    setFound({ ...found, url: now });
     return true;
   };
   return { url, renew };

@@ -31,6 +31,13 @@ test("chosen files are on the device before the message, which takes a picture a
     paste({ "text/plain": "Copied.txt" }, new File(["from a folder"], "Copied.txt"));
     paste({ "text/plain": "Words", "text/html": "<b>Words</b>" }, new File(["their picture"], "image.png"));
   });
+  // What was added last can be seen, although many stand above it.
+  const last = page.getByRole("list", { name: "Files for this message" }).getByRole("listitem").last();
+  const isInView = (item: Element) => {
+    const [own, list] = [item, item.parentElement!].map((element) => element.getBoundingClientRect());
+    return own!.top >= list!.top && own!.bottom <= list!.bottom;
+  };
+  await expect.poll(() => last.evaluate(isInView)).toBe(true);
   await page.keyboard.type("Which lake is that?");
   // It waits by itself for what is still on its way.
   await page.keyboard.press("Enter");

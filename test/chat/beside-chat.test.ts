@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, utimes, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
@@ -18,10 +18,13 @@ async function chatWithFiles(files: Record<string, string>, turns: { when: strin
     { agent: "main", id: LAKE, title: "Lake", turns: [{ user: "Plan it", steps: [{ say: "Here." }, { make }] }] },
   ];
   const chat = await chatPage({ sessions, turns }, {}, { keep });
-  const write = async (name: string, text: string) => {
-    const file = join(keep, "files", chat.home.devices[0]!.sn, FOLDER, name);
+  const placeOf = (name: string) => join(keep, "files", chat.home.devices[0]!.sn, FOLDER, name);
+  const remove = (name: string) => rm(placeOf(name));
+  const write = async (name: string, text: string | Uint8Array, changedAt = Date.now()) => {
+    const file = placeOf(name);
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, text);
+    await utimes(file, changedAt / 1000, changedAt / 1000);
   };
   for (const [name, text] of Object.entries(files)) await write(name, text);
   const open = () =>
@@ -34,7 +37,7 @@ async function chatWithFiles(files: Record<string, string>, turns: { when: strin
   const beside = chat.page.locator("[data-right-workspace]");
   const tabs = () =>
     beside.getByRole("tab").evaluateAll((all) => all.map((tab) => [tab.textContent, tab.ariaSelected === "true"]));
-  return { ...chat, open, beside, tabs, write };
+  return { ...chat, open, beside, tabs, write, remove };
 }
 
 test("documents stand beside their conversation, also after a restart, and go with the chat pages", async () => {
@@ -102,6 +105,49 @@ test("what the agent makes anew is seen anew, in an open document as well as in 
   await expect.poll(widths).toEqual([40]);
   await make("map.svg", picture(50));
   await expect.poll(widths).toEqual([40, 50]);
+});
+
+/** One black line. */
+function bitmap(width: number): Uint8Array {
+  const file = Buffer.alloc(26 + Math.ceil((width * 3) / 4) * 4);
+  file.write("BM");
+  for (const [at, value] of Object.entries({ 10: 26, 14: 12 })) file.writeUInt32LE(value, Number(at));
+  for (const [at, value] of Object.entries({ 18: width, 20: 1, 22: 1, 24: 24 })) file.writeUInt16LE(value, Number(at));
+  return file;
+}
+
+test("a file that was old a moment ago is seen as it is now, and one that had gone can be looked for again", async () => {
+  const { page, beside, write, remove } = await chatWithFiles({ "list.txt": "", "map.bmp": "", "gone.txt": "" });
+  const weeksAgo = Date.now() - 20 * 86_400_000;
+  await write("list.txt", "Boots", weeksAgo);
+  await write("map.bmp", bitmap(40), weeksAgo);
+  const width = () =>
+    page
+      .getByRole("dialog")
+      .locator("img")
+      .evaluate((img: HTMLImageElement) => img.naturalWidth);
+  const open = (name: string) => page.getByRole("button", { name }).first().click();
+  await open("map.bmp");
+  await expect.poll(width).toBe(40);
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await open("list.txt");
+  await beside.getByText("Boots").waitFor();
+
+  await write("list.txt", "Socks");
+  await write("map.bmp", bitmap(50));
+  await open("list.txt");
+  await beside.getByText("Socks").waitFor();
+  await open("map.bmp");
+  await expect.poll(width).toBe(50);
+  await page.keyboard.press("Escape");
+
+  await remove("gone.txt");
+  await open("gone.txt");
+  await beside.getByText("The file isn’t on your device any more.").waitFor();
+  await write("gone.txt", "Back");
+  await beside.getByRole("button", { name: "Try again" }).click();
+  await beside.getByText("Back").waitFor();
 });
 
 test("who closes tabs with the keys goes on at the next one, and in the end where they came from", async () => {

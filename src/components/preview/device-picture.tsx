@@ -1,14 +1,19 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { toBase64 } from "#shared/base64.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
+import { quoted } from "./safe-page.ts";
 import { useLastingAddress } from "./use-lasting-address.ts";
 
 type Fit = "contain" | "cover";
 
-const pageOf = (picture: string, fit: Fit) =>
-  `<!doctype html><style>html,body{height:100%;margin:0}body{display:grid;place-items:center}img{${
+/**
+ * Drawings stand on white, as most have black lines and no ground of their own. The name is all that shows of one that
+ * the browser can't read.
+ */
+const pageOf = (picture: string, fit: Fit, name: string) =>
+  `<!doctype html><style>html,body{height:100%;margin:0}body{display:grid;place-items:center;color:GrayText;font:14px system-ui}img{background:Canvas;${
     fit === "cover" ? "width:100%;height:100%" : "max-width:100%;max-height:100%;min-height:0;border-radius:8px"
-  };object-fit:${fit}}</style><img alt="" src="${picture}">`;
+  };object-fit:${fit}}</style><img alt="${quoted(name)}" src="${picture}">`;
 
 const dataAddress = (bytes: Uint8Array, type: string) => `data:${type.replaceAll('"', "")};base64,${toBase64(bytes)}`;
 
@@ -38,7 +43,7 @@ export function DrawingFrame({
     <iframe
       title={title}
       aria-hidden={title === undefined}
-      srcDoc={pageOf(dataAddress(svg, type), fit)}
+      srcDoc={pageOf(dataAddress(svg, type), fit, title ?? "")}
       sandbox=""
       loading={loading}
       // Keys and clicks belong to what stands around the picture.
@@ -79,7 +84,7 @@ function Drawing({ src, onLoad, onError, ...looks }: DevicePictureProps) {
   useEffect(() => {
     const gone = new AbortController();
     const load = async () => {
-      const answer = await fetch(src, { signal: gone.signal });
+      const answer = await fetch(src, { signal: gone.signal, cache: "no-cache" });
       const type = answer.headers.get("content-type") ?? "";
       if (!answer.ok || !type.startsWith("image/")) throw new Error(`no picture: ${answer.status} ${type}`);
       setDrawing({ svg: new Uint8Array(await answer.arrayBuffer()), type });

@@ -7,7 +7,7 @@ export type DownloadResult = { ok: boolean; canceled?: boolean };
 type Source = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getViewUrl">;
 
 async function saveInBrowser(url: string, filename: string): Promise<DownloadResult> {
-  const answer = await fetch(url);
+  const answer = await fetch(url, { cache: "no-store" });
   if (!answer.ok) throw new Error(`The device answered ${answer.status}`);
   const link = document.createElement("a");
   link.href = URL.createObjectURL(await answer.blob());

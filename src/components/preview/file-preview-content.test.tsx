@@ -26,6 +26,7 @@ test.each([
 test("a text is read, a failure can be tried again, and what proves to be no text is offered as a download", async () => {
   const { client, device, files } = await clientForTest();
   await writeFile(join(files, "notes.md"), `# Garden\n\nWater the *roses*.${"\n\nAnd wait.".repeat(10_000)}`);
+  await writeFile(join(files, "skill.md"), "---\nname: boiler\ntags: [heat]\n---\n# Boiler\n");
   await writeFile(join(files, "data"), "PK\0\x01");
   await writeFile(join(files, "none.txt"), "");
   const show = (filename: string) => (
@@ -38,6 +39,10 @@ test("a text is read, a failure can be tried again, and what proves to be no tex
   expect((await screen.findByRole("heading", { name: "Garden" })).tagName).toBe("H1");
   expect(screen.getByRole("button", { name: "Download" })).toBeDefined();
 
+  // What programs note above a text is no heading of it.
+  rerender(show("skill.md"));
+  await screen.findByRole("heading", { name: "Boiler" });
+  expect(screen.getAllByRole("heading").map(({ textContent }) => textContent)).toEqual(["skill.md", "Boiler"]);
   rerender(show("data"));
   await screen.findByText("This kind of file can’t be shown here");
   rerender(show("none.txt"));
@@ -48,7 +53,7 @@ test("a text is read, a failure can be tried again, and what proves to be no tex
 
 test("a file that has changed is read anew, one of which only more becomes known isn't", async () => {
   const { client, files, asked } = await clientForTest();
-  const show = (version: { size?: number; contentVersion?: number }) => (
+  const show = (version: { size?: number; contentVersion?: number; madeAt?: number }) => (
     <FilePreviewContent client={client} path="/plan.txt" filename="plan.txt" {...version} />
   );
   await writeFile(join(files, "plan.txt"), "Leave at 8.");
@@ -60,4 +65,8 @@ test("a file that has changed is read anew, one of which only more becomes known
   await writeFile(join(files, "plan.txt"), "Leave at 9.");
   rerender(show({ size: 11, contentVersion: 2 }));
   await screen.findByText("Leave at 9.");
+  // Now an agent changes it, too.
+  await writeFile(join(files, "plan.txt"), "Leave at 7.");
+  rerender(show({ size: 11, contentVersion: 2, madeAt: 3000 }));
+  await screen.findByText("Leave at 7.");
 });

@@ -11,9 +11,9 @@ import { resolveKind } from "./resolve-kind.ts";
 import { useDownload } from "./use-download.ts";
 
 export type FilePreviewContentProps = KindInputs & {
-  /** Changes when the file does, such as the time of its last change. */
+  /** When the device last saw it change, in seconds. */
   contentVersion?: number | undefined;
-  /** When an agent made it, as far as its conversation tells. */
+  /** When an agent made it, in milliseconds, as far as its conversation tells. */
   madeAt?: number | undefined;
   /** Without a bar above the file, where its surroundings name it already. */
   bare?: boolean;
@@ -65,10 +65,14 @@ export function DownloadButton({ client, path, filename }: Pick<KindInputs, "cli
   );
 }
 
-type Facts = readonly (number | undefined)[];
+type Facts = readonly [size: number | undefined, changedAt: number | undefined, madeAt: number | undefined];
 
 const areOther = (before: Facts, now: Facts): boolean =>
-  before.some((fact, at) => Boolean(fact && now[at]) && fact !== now[at]);
+  before.some((fact, at) => Boolean(fact && now[at]) && fact !== now[at]) || isMadeAnew(before, now);
+
+/** An agent may change a file that the user has opened from elsewhere, and tell of it for the first time. */
+const isMadeAnew = ([, changedAt, madeBefore]: Facts, [, , madeAt = 0]: Facts): boolean =>
+  !madeBefore && changedAt !== undefined && Math.floor(madeAt / 1000) > changedAt;
 
 /** Counts the versions of a file. What only becomes known of one, such as its size, makes no other. */
 function useVersion(path: string, facts: Facts): number {

@@ -10,7 +10,8 @@ const INSIDE = [
   "base-uri 'none'",
 ].join("; ");
 
-const quoted = (html: string) => html.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
+/** Text as it stands in an attribute of a page. */
+export const quoted = (html: string) => html.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
 
 /**
  * A page written by somebody else, ready for the `srcdoc` of a frame whose sandbox allows scripts only. It stands in a

@@ -26,7 +26,8 @@ export function FileTextView({ pieceBytes, isFramed = false, children, ...file }
       <DataUnavailableState
         className="h-full"
         availability="failed"
-        {...(failure === "missing" ? { message: t("preview.missing") } : { onAction: readOn })}
+        message={failure === "missing" ? t("preview.missing") : undefined}
+        onAction={readOn}
       />
     );
   if (text.includes("\0")) return <UnsupportedPreview {...file} />;

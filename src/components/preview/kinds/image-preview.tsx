@@ -17,9 +17,10 @@ export const ImagePreview = (file: KindInputs) =>
 function PhotoPreview({ client, path, filename }: KindInputs) {
   const { t } = useTranslation();
   const [failures, setFailures] = useState(0);
+  const [openedAt] = useState(Date.now);
   const original = useDevicePlayUrl(client, path);
   if (!original) return null;
-  const copy = client.getThumbnailUrl(path, LARGE);
+  const copy = client.getThumbnailUrl(path, LARGE, openedAt);
   const address = (DRAWN.test(filename) ? [original, copy] : [copy, original])[failures];
   if (!address)
     return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={path} />;

@@ -34,6 +34,8 @@ async function send(options: LocalHttpOptions): Promise<Answer | Failure> {
       method,
       ...(headers && { headers }),
       ...(body !== undefined && { body }),
+      // Devices don't say how long an answer holds, so the browser would give an old file for one that has changed.
+      cache: "no-store",
       signal: signal ? AbortSignal.any([signal, timeUp]) : timeUp,
     });
     const names = options.responseType === "base64" ? [...KEPT_HEADERS, ...BYTE_HEADERS] : KEPT_HEADERS;

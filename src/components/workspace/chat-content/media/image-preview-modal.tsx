@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, X } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { useEffect, useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
@@ -33,16 +33,19 @@ const control =
 function Pictures({ images, first, onClose }: { images: readonly PreviewImage[]; first: number; onClose: () => void }) {
   const { t } = useTranslation("chat");
   const [at, setAt] = useState(first);
-  const go = (to: number) => images[to] !== undefined && setAt(to);
-  const onKeyDown = ({ key }: KeyboardEvent) => {
-    if (key === "ArrowLeft") go(at - 1);
-    if (key === "ArrowRight") go(at + 1);
-  };
+  const last = images.length - 1;
+  // At first the focus is on the dialog around all this.
+  useEffect(() => {
+    const turn = ({ key }: KeyboardEvent) => {
+      const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+      if (step) setAt((now) => Math.max(0, Math.min(now + step, last)));
+    };
+    addEventListener("keydown", turn);
+    return () => removeEventListener("keydown", turn);
+  }, [last]);
   const image = images[at] ?? "";
   return (
-    // The arrow keys work wherever the focus is inside.
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions
-    <div className="flex min-h-0 flex-1 flex-col" onKeyDown={onKeyDown}>
+    <div className="flex min-h-0 flex-1 flex-col">
       <div className="flex shrink-0 justify-end p-3">
         <IconTooltipButton label={t("imagePreview.close")} className={control} onClick={onClose}>
           <X className="size-4.5" strokeWidth={1.75} aria-hidden />
@@ -53,7 +56,7 @@ function Pictures({ images, first, onClose }: { images: readonly PreviewImage[];
           label={t("imagePreview.previous")}
           className={control}
           disabled={at === 0}
-          onClick={() => go(at - 1)}
+          onClick={() => setAt(at - 1)}
         >
           <ChevronLeft className="size-4.5" strokeWidth={1.75} aria-hidden />
         </IconTooltipButton>
@@ -61,8 +64,8 @@ function Pictures({ images, first, onClose }: { images: readonly PreviewImage[];
         <IconTooltipButton
           label={t("imagePreview.next")}
           className={control}
-          disabled={at === images.length - 1}
-          onClick={() => go(at + 1)}
+          disabled={at >= last}
+          onClick={() => setAt(at + 1)}
         >
           <ChevronRight className="size-4.5" strokeWidth={1.75} aria-hidden />
         </IconTooltipButton>

@@ -12,10 +12,16 @@ import { inferFileType } from "#src/utils/file-types.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { ProducedMediaFileCard } from "./produced-media-file-card.tsx";
 
-type ProducedFileEntryProps = { file: ProducedFile; action: ReactNode; showsMedia: boolean };
+type ProducedFileEntryProps = {
+  file: ProducedFile;
+  action: ReactNode;
+  showsMedia: boolean;
+  /** Tells it from others of the same name. */
+  showsFolder: boolean;
+};
 
 /** A file with its way into the preview and onto this computer. */
-export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntryProps) {
+export function ProducedFileEntry({ file, action, showsMedia, showsFolder }: ProducedFileEntryProps) {
   const { t } = useTranslation();
   const client = useLocalServerClient();
   const preview = useFilePreview();
@@ -25,6 +31,7 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
   const type = inferFileType(name, inferFileType(path));
   const isMedia = type === FileType.Image || type === FileType.Video;
 
+  const folder = showsFolder && path.split("/").at(-2);
   const { isSaving, save } = useDownload(client, path, name);
   return (
     <div className="overflow-hidden rounded-card border border-line-strong">
@@ -47,6 +54,7 @@ export function ProducedFileEntry({ file, action, showsMedia }: ProducedFileEntr
         >
           <FileTypeIcon name={name} />
           <span className="truncate text-small font-medium">{name}</span>
+          {folder && <span className="truncate text-caption text-tertiary">{folder}</span>}
           {size > 0 && <span className="shrink-0 text-caption text-tertiary tabular-nums">{formatBytes(size)}</span>}
         </button>
         {action}

@@ -27,6 +27,12 @@ test.each([
   expect(shown()).not.toContain("old2.0 KB");
 });
 
+test("files of the same name say in which folder they are", () => {
+  const pages = ["/out/summer/index.html", "/out/winter/index.html"].map((path) => file("index.html", path));
+  render(<ProducedFilesList files={[...pages, file("style.css")]} />);
+  expect(shown()).toEqual(["index.htmlsummer2.0 KB", "index.htmlwinter2.0 KB", "style.css2.0 KB"]);
+});
+
 test("no files, no list", () => {
   expect(render(<ProducedFilesList files={[undefined]} />).container.innerHTML).toBe("");
 });
@@ -65,9 +71,9 @@ test("a film whose token has ended plays under the next one; one that breaks off
   const { container } = render(<ProducedFilesList files={[file("lake.mp4")]} />);
   fireEvent.click(await screen.findByRole("button", { name: "Play lake.mp4" }));
   const film = () => container.querySelector("video");
-  await expect.poll(() => film()?.src).toBe("http://lan/film?token=old");
+  await expect.poll(() => film()?.src).toMatch("http://lan/film?token=old&");
   fireEvent.error(film()!);
-  await expect.poll(() => film()?.src).toBe("http://lan/film?token=next");
+  await expect.poll(() => film()?.src).toMatch("http://lan/film?token=next&");
   film()!.currentTime = 4;
   fireEvent.error(film()!);
   await screen.findByRole("button", { name: "Play lake.mp4" });

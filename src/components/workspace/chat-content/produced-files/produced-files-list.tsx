@@ -22,10 +22,17 @@ export function ProducedFilesList({ files = [], actionForFile, className }: Prod
   if (!entries.length) return null;
   const folded = foldedEntries(entries);
   const shown = isExpanded ? entries : folded.shown;
+  const isAlone = ({ name }: ProducedFile) => entries.filter(({ file }) => file.name === name).length === 1;
   return (
     <div className={cn("grid w-full max-w-[420px] grid-cols-1 gap-2", className)}>
       {shown.map(({ file, action }, at) => (
-        <ProducedFileEntry key={`${file.path} ${at}`} file={file} action={action} showsMedia={entries.length === 1} />
+        <ProducedFileEntry
+          key={`${file.path} ${at}`}
+          file={file}
+          action={action}
+          showsMedia={entries.length === 1}
+          showsFolder={!isAlone(file)}
+        />
       ))}
       {folded.hidden > 0 && (
         <Button

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { ImagePreviewModal } from "#src/components/workspace/chat-content/media/later-image-preview.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
@@ -22,10 +22,19 @@ const previewOf = ({ path }: MessageAttachment, url: string) => {
 export function PendingAttachments({ attachments, onRemove, onRetry }: PendingAttachmentsProps) {
   const { t } = useTranslation("chat");
   const [preview, setPreview] = useState<ReturnType<typeof previewOf>>();
+  const list = useRef<HTMLUListElement>(null);
+  const { length } = attachments;
+  const known = useRef(length);
+  useEffect(() => {
+    // Below many others, whoever adds a file wouldn't see that it is there.
+    if (length > known.current) list.current?.scrollTo({ top: list.current.scrollHeight });
+    known.current = length;
+  }, [length]);
   if (attachments.every(isInlineFile)) return null;
   return (
     <>
       <ul
+        ref={list}
         aria-label={t("pending.title")}
         className="mb-2 flex max-h-34 flex-wrap gap-2 overflow-y-auto px-2 pt-1.5 pb-0.5 [&>li]:max-w-full"
       >
