@@ -13,13 +13,13 @@ const notSaved: Record<string, Texts> = {
   "zh-CN": {
     title: "暂时无法重启",
     message: "最近的记忆记录尚未保存完毕",
-    detail: "请稍候再试。只要应用保持打开，就不会丢失任何内容。",
+    detail: "请稍后再试。只要应用保持打开，就不会丢失任何内容。",
     confirm: "知道了",
   },
   "zh-TW": {
     title: "暫時無法重新啟動",
     message: "最近的記憶記錄尚未儲存完畢",
-    detail: "請稍候再試。只要應用程式保持開啟，就不會遺失任何內容。",
+    detail: "請稍後再試。只要應用程式保持開啟，就不會遺失任何內容。",
     confirm: "知道了",
   },
 };

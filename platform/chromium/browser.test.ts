@@ -38,8 +38,16 @@ test.runIf(process.platform === "linux")("only a browser that runs on a profile 
   expect(owners.map(isKept)).toEqual([true, false, false, false]);
 });
 
+test.runIf(process.platform === "linux")(
+  "file names keep all letters where the user's language isn't installed",
+  () => {
+    const { LC_ALL } = browserEnvironment({ PATH: process.env["PATH"], LANG: "xx_XX.UTF-8" });
+    expect(LC_ALL).toBe("C.UTF-8");
+  },
+);
+
 test.runIf(process.platform === "linux")("a proxy for the internet isn't asked for devices at home", () => {
-  const LANG = "de_DE.UTF-8";
+  const LANG = "C.UTF-8";
   expect(browserEnvironment({ LANG })).toEqual({ LANG });
   const { no_proxy } = browserEnvironment({ HTTPS_PROXY: "http://proxy.example:3128", NO_PROXY: "intranet.example" });
   expect(no_proxy?.split(",")).toEqual(expect.arrayContaining(["intranet.example", "192.168.0.0/16"]));

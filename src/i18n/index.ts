@@ -11,6 +11,7 @@ import error from "./locales/en/error.json" with { type: "json" };
 import type en from "./locales/en/index.ts";
 import notice from "./locales/en/notice.json" with { type: "json" };
 import profile from "./locales/en/profile.json" with { type: "json" };
+import { closeSeams, markSeams } from "./seams.ts";
 
 declare module "i18next" {
   interface CustomTypeOptions {
@@ -24,15 +25,20 @@ i18n.on("languageChanged", (language) => {
   if (typeof document !== "undefined") document.documentElement.lang = language;
 });
 
-void i18n.use(initReactI18next).init({
-  lng: "en",
-  fallbackLng: "en",
-  defaultNS: "common",
-  // What the first screen needs. A module beside this one brings each further namespace with the screens that use it.
-  resources: { en: { agent, auth, chat, common, device, error, notice, profile } },
-  interpolation: { escapeValue: false },
-  initAsync: false,
-});
+void i18n
+  .use(initReactI18next)
+  .use(markSeams)
+  .use(closeSeams)
+  .init({
+    lng: "en",
+    fallbackLng: "en",
+    defaultNS: "common",
+    // What the first screen needs. A module beside this one brings each further namespace with the screens that use it.
+    resources: { en: { agent, auth, chat, common, device, error, notice, profile } },
+    interpolation: { escapeValue: false, alwaysFormat: true },
+    postProcess: closeSeams.name,
+    initAsync: false,
+  });
 
 export const { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = createLanguageSwitch(i18n, {
   "zh-CN": async () => (await import("./locales/zh-CN/index.ts")).default,

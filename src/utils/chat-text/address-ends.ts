@@ -8,11 +8,14 @@ const ADDRESS = new RegExp(
   "gi",
 );
 
+/** Without "https" an address is found only at the beginning of a word. */
+const AFTER_WORDS = /(?<=[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])(?=www\.[\w-])/giu;
+
 /**
  * Languages without blanks between words go on right behind an address, and the parser would take the rest of the
- * sentence into it. An empty comment, which never shows, ends it.
+ * sentence into it. An empty comment, which never shows, ends it, or lets it begin.
  */
 export const endAddresses = (source: string): string =>
   /:\/\/|www\./i.test(source) && /[^\0-\x7f]/.test(source)
-    ? mapOutsideCode(source, (text) => text.replace(ADDRESS, "$&<!---->"))
+    ? mapOutsideCode(source, (text) => text.replace(ADDRESS, "$&<!---->").replace(AFTER_WORDS, "<!---->"))
     : source;

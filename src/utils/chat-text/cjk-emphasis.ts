@@ -2,9 +2,9 @@ import type { Nodes } from "mdast";
 import { protectedRanges, type Range } from "./code-ranges.ts";
 
 /**
- * Standard Markdown refuses bold and italic whose marks stand between punctuation and a letter, and then pairs them
- * with the wrong partner. Languages without blanks between words write them there all the time. An invisible
- * character inside the marks lets the parser see the right pair.
+ * Standard Markdown refuses bold, italic and struck words whose marks stand between punctuation and a letter, and
+ * then pairs them with the wrong partner. Languages without blanks between words write them there all the time. An
+ * invisible character inside the marks lets the parser see the right pair.
  */
 const JOINER = "\u2060";
 type EmphasisRange = Range & { marker: string };
@@ -50,7 +50,7 @@ export function acceptPair(open: Run, close: Run, prevOf: Neighbour, nextOf: Nei
 }
 
 /** Marks, and what no pair spans: the end of a line, and a dollar sign unless the words are an amount of money. */
-const TOKENS = /(?<=\*\*)\\?\$\d[\w.,%+/~\p{Script=Han}-]{0,20}(?=\*\*)|\*+|_+|[\n$]/gu;
+const TOKENS = /(?<=\*\*|~~)\\?\$\d[\w.,%+/~\p{Script=Han}-]{0,20}?(?=\*\*|~~)|\*+|_+|~+|[\n$]/gu;
 
 /** The pairs outside of code that the parser would refuse. */
 export function findCjkEmphasisRanges(text: string): EmphasisRange[] {
@@ -67,10 +67,10 @@ export function findCjkEmphasisRanges(text: string): EmphasisRange[] {
       openers.clear();
       continue;
     }
-    if (!/^[*_]/.test(key)) continue;
+    if (!/^[*_~]/.test(key)) continue;
     const run = { start, end: start + key.length, key };
     const [prev, next] = [prevOf(run.start), nextOf(run.end)];
-    if (key.length > 2 || (isSpace(prev) && isSpace(next))) continue;
+    if (key.length > 2 || key === "~" || (isSpace(prev) && isSpace(next))) continue;
     if (key[0] === "_" && isWord(prev) && isWord(next)) continue;
     const open = openers.get(key);
     if (open && isStandardPair(open, run, prevOf, nextOf)) {
@@ -85,12 +85,12 @@ export function findCjkEmphasisRanges(text: string): EmphasisRange[] {
 
 /** Shows the parser every pair that the standard refuses. */
 export function markCjkEmphasis(source: string): string {
-  if (!/[*_]/.test(source) || !/[^\0-\x7f]/.test(source)) return source;
+  if (!/[*_~]/.test(source) || !/[^\0-\x7f]/.test(source)) return source;
   let result = "";
   let from = 0;
   for (const { start, end, marker } of findCjkEmphasisRanges(source)) {
     // Underscores can't close before a letter, so the pair becomes one of asterisks.
-    const marks = "*".repeat(marker.length);
+    const marks = marker.replaceAll("_", "*");
     const inner = source.slice(start + marks.length, end - marks.length);
     result += source.slice(from, start) + marks + JOINER + inner + JOINER + marks;
     from = end;

@@ -1,4 +1,6 @@
-import { fromMarkdown } from "mdast-util-from-markdown";
+import { unified } from "unified";
+import remarkGfm from "remark-gfm";
+import remarkParse from "remark-parse";
 import { expect, test } from "vitest";
 import { processorTime } from "#test/support/processor-time.ts";
 import { protectedRanges } from "./code-ranges.ts";
@@ -51,7 +53,8 @@ test.each([
 });
 
 type Node = { type: string; value?: string; children?: Node[] };
-const MARKS: Record<string, string> = { strong: "B", emphasis: "I" };
+const MARKS: Record<string, string> = { strong: "B", emphasis: "I", delete: "D" };
+const parser = unified().use(remarkParse).use(remarkGfm, { singleTilde: false });
 const shown = ({ type, value = "", children = [] }: Node): string => {
   const inner = value + children.map(shown).join("");
   return MARKS[type] ? `${MARKS[type]}(${inner})` : inner;
@@ -72,13 +75,14 @@ test.each([
   ["- 他**“好”**了\n  她__“坏”__了", "他B(“好”)了\n她B(“坏”)了"],
   ["他**$5：**了", "他**$5：**了"],
   ["价格是**$1,299**起，他说**好**了", "价格是B($1,299)起，他说B(好)了"],
+  ["原价~~￥1,299~~现价**￥999**，或~~$99~~$9，3~5天", "原价D(￥1,299)现价B(￥999)，或D($99)$9，3~5天"],
   ["**总价：$5**，他说**“好”**了", "B(总价：$5)，他说B(“好”)了"],
   ["改**.env**吧，用**、**隔开", "改B(.env)吧，用B(、)隔开"],
   ["&amp;他**“好”**了", "&他B(“好”)了"],
   ["snake_case_“好”_了", "snake_case_“好”_了"],
   ["`**“好”**了`", "**“好”**了"],
 ])("emphasis beside Chinese punctuation in %j", (source, expected) => {
-  const tree = fromMarkdown(markCjkEmphasis(source));
+  const tree = parser.parse(markCjkEmphasis(source));
   walk(tree);
   expect(shown(tree)).toBe(expected);
 });

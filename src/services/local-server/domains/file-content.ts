@@ -4,6 +4,7 @@ import type { LocalServerCore } from "../core.ts";
 import { TRUNCATED_HEADER } from "../core.ts";
 import { LocalServerError } from "../errors.ts";
 import { bindDeviceErrorScope, captureDeviceErrorScope } from "../failures/feedback.ts";
+import { encodingOf, wholeLines } from "./file-text.ts";
 
 const FILE_VIEW_MS = 30_000;
 const LARGEST_TEXT = 64 * 1024 * 1024;
@@ -49,7 +50,7 @@ export async function getFileContent(
     const bytes = new Uint8Array(await response.arrayBuffer());
     // A part of a file is one, whatever stands in it.
     if (!range?.offset && response.status !== 206) requireFile(response, bytes);
-    if (!range) return new TextDecoder().decode(bytes);
+    if (!range) return new TextDecoder(encodingOf(bytes)).decode(bytes);
     const { text, report } = windowText(bytes, response, range);
     onRange?.(report);
     return text;
@@ -108,9 +109,11 @@ function windowText(bytes: Uint8Array, response: Response, { offset, length }: F
   const complete = rangeIgnored
     ? !response.headers.has(TRUNCATED_HEADER)
     : bytes.length < length || offset + bytes.length >= total;
-  const kept = complete ? bytes : completeUtf8Prefix(bytes);
+  const whole = complete ? bytes : completeUtf8Prefix(bytes);
+  const encoding = encodingOf(whole);
+  const kept = complete || encoding === "utf-8" ? whole : wholeLines(bytes);
   // Only at a file's beginning the mark isn't part of its text.
-  const text = new TextDecoder("utf-8", { ignoreBOM: offset > 0 }).decode(kept);
+  const text = new TextDecoder(encoding, { ignoreBOM: offset > 0 }).decode(kept);
   return { text, report: { nextOffset: offset + kept.length, complete, rangeIgnored } };
 }
 

@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
+import { changeLanguage } from "#src/i18n/index.ts";
 import { clientForTest } from "#test/support/device-client.ts";
 import { offerWebService } from "../web-service/web-service.ts";
 import { completeUtf8Prefix, type FileWindowReport } from "./file-content.ts";
@@ -102,6 +103,30 @@ test("a text is read in windows without tearing a character", async () => {
   expect(await client.getFileContent("/a.txt", { range: { offset: 99, length: 5 }, onRange })).toBe("");
   expect(reports.at(-1)).toEqual({ nextOffset: 99, complete: true, rangeIgnored: false });
   expect(await client.getFileContent("/a.txt")).toBe(text.slice(1));
+});
+
+test.each([
+  ["zh-CN", "姓名,城市\n张三,上海，浦东\n", "d0d5c3fb2cb3c7cad00ad5c5c8fd2cc9cfbaa3a3acc6d6b6ab0a", "姓名,城市\n"],
+  ["ja", "東京\n大阪\n", "938c8b9e0a91e58de30a", "東京\n"],
+  ["en", "Café\nMüller\n", "436166e90a4dfc6c6c65720a", "Café\n"],
+  // One byte that some program has broken doesn't turn all the others into something else.
+  ["zh-CN", "上海�浦东\n", "e4b88ae6b5b7ffe6b5a6e4b89c0a", "上海�浦东"],
+] as const)("in %s a file that isn't UTF-8 can be read: %j", async (language, text, hex, first) => {
+  await changeLanguage(language);
+  onTestFinished(async () => {
+    await changeLanguage("en");
+  });
+  const { client, files } = await clientForTest();
+  const bytes = Buffer.from(hex, "hex");
+  await writeFile(join(files, "a.csv"), bytes);
+  expect(await client.getFileContent("/a.csv")).toBe(text);
+  let next = 0;
+  const onRange = ({ nextOffset }: FileWindowReport) => void (next = nextOffset);
+  expect(await client.getFileContent("/a.csv", { range: { offset: 0, length: bytes.length - 1 }, onRange })).toBe(
+    first,
+  );
+  const rest = await client.getFileContent("/a.csv", { range: { offset: next, length: 99 }, onRange });
+  expect(first + rest).toBe(text);
 });
 
 test("a device that ignores windows is read from the beginning only", async () => {

@@ -42,8 +42,8 @@ test.each([
   ["| only text", "<p>| only text</p>"],
   ["[a][x] [b](/workspace/store/x)\n\n[x]: https://x.test", '<p><a href="https://x.test">a</a> <span>b</span></p>'],
   [
-    "见https://x.test/a（b）和 https://x.test/北京，www.x.test看。[去](https://x.test/，a)看",
-    '<p>见<a href="https://x.test/a">https://x.test/a</a>（b）和 <a href="https://x.test/%E5%8C%97%E4%BA%AC">https://x.test/北京</a>，<a href="http://www.x.test">www.x.test</a>看。<a href="https://x.test/%EF%BC%8Ca">去</a>看</p>',
+    "见https://x.test/a（b）和 https://x.test/北京，请上www.x.test看。[去](https://x.test/，a)看",
+    '<p>见<a href="https://x.test/a">https://x.test/a</a>（b）和 <a href="https://x.test/%E5%8C%97%E4%BA%AC">https://x.test/北京</a>，请上<a href="http://www.x.test">www.x.test</a>看。<a href="https://x.test/%EF%BC%8Ca">去</a>看</p>',
   ],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
   ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],

@@ -45,7 +45,7 @@ export function Said({ message }: { message: Message }) {
     <article
       aria-label={t("bubble.you")}
       data-message-bubble=""
-      className="group/said grid justify-items-end gap-2 pl-(--column-inset)"
+      className="group/said grid grid-cols-1 justify-items-end gap-2 pl-(--column-inset)"
     >
       <MessageContextChips message={message} />
       {(attachments.length > 0 || quotes.length > 0) && (

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
+import { uiLocale } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 
 const PAGE = 100;
@@ -14,9 +15,13 @@ type Listing = {
 };
 const unread: Listing = { items: [], total: 0, page: 0, hasMore: false, state: "loading" };
 
-const byName = new Intl.Collator(undefined, { numeric: true });
-const inOrder = (one: NasFileItem, other: NasFileItem) =>
-  Number(other.is_dir) - Number(one.is_dir) || byName.compare(one.filename, other.filename);
+/** Folders first, names as the language of the interface orders them: Chinese ones by their sound. */
+export function inOrder(items: Iterable<NasFileItem>): NasFileItem[] {
+  const names = new Intl.Collator(uiLocale(), { numeric: true });
+  return [...items].toSorted(
+    (one, other) => Number(other.is_dir) - Number(one.is_dir) || names.compare(one.filename, other.filename),
+  );
+}
 
 /** What a folder of the device holds, from the moment that it is shown. */
 export function useDirectory(client: LocalServerClient, path: string, isShown: boolean) {
@@ -27,7 +32,7 @@ export function useDirectory(client: LocalServerClient, path: string, isShown: b
         setListing((before) => {
           // Files that came or went meanwhile move others from page to page.
           const all = new Map([...before.items, ...content].map((item) => [item.path, item]));
-          const items = [...all.values()].toSorted(inOrder);
+          const items = inOrder(all.values());
           return { items, total, page, hasMore: content.length > 0 && items.length < total, state: "idle" };
         }),
       (error: unknown) => {
