@@ -196,7 +196,10 @@ const NEARBY = "10.0.0.0/8,172.16.0.0/12,192.168.0.0/16,169.254.0.0/16,fc00::/7,
 
 /** Small systems and remote terminals name a language that isn't installed. Then its encoding isn't there, either. */
 function hasAllLetters(env: NodeJS.ProcessEnv): boolean {
-  if (!/utf-?8/i.test(env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "")) return false;
+  const named = env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "";
+  if (!/utf-?8/i.test(named)) return false;
+  // Every system has this one, and the start needn't wait for an answer.
+  if (named.startsWith("C.")) return true;
   try {
     return execFileSync("locale", ["charmap"], { env, stdio: ["ignore", "pipe", "ignore"] }).includes("UTF-8");
   } catch {
