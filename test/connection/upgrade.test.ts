@@ -3,7 +3,7 @@ import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import { chatPage } from "../support/chat-page.ts";
 import { ask } from "../support/sign-in.ts";
 
-test("what tells of a device's update, for minutes, leaves the composer free", async () => {
+test("what tells of a device's update, for minutes, leaves the composer free, and comes back after a reload", async () => {
   const { home, page, composer } = await chatPage({}, { viewport: { width: 1024, height: 700 } });
   const [device] = home.devices as [SimulatedDevice];
   await page.clock.install();
@@ -17,4 +17,8 @@ test("what tells of a device's update, for minutes, leaves the composer free", a
   await page.getByText("is installing an update").waitFor();
   // Only what nothing lies on can be pressed.
   await page.getByRole("button", { name: "Send" }).click({ trial: true, timeout: 10_000 });
+
+  // Whoever read that the device isn't answering would look after its plug.
+  await page.reload();
+  await page.getByText("is installing an update").waitFor({ timeout: 20_000 });
 });

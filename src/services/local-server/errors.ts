@@ -114,6 +114,11 @@ export class CloudForwardAuthError extends Error {
   }
 }
 
+/** A device lets nobody in without a token of the account's cloud, and that gave none. */
+export class CloudUnreachableError extends Error {
+  override readonly name = "CloudUnreachableError";
+}
+
 /** The device speaks another version of the chat contract. */
 export class ContractVersionMismatchError extends Error {
   override readonly name = "ContractVersionMismatchError";

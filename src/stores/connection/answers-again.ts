@@ -16,6 +16,11 @@ export async function answersAgain(deviceSn: string, isAwaited: () => boolean): 
   while (isAwaited()) {
     const answers = await client.checkHealth();
     if (answers && wasSilent) return isAwaited();
+    if (!answers && !wasSilent) {
+      // Then the user reads that it installs an update, and not that it may have no power.
+      const { noticeUpgrade } = await import("../device-ota/upgrade-watch.ts");
+      void noticeUpgrade(client);
+    }
     // Where it answers all the time, it isn't the way that fails.
     wasSilent ||= !answers;
     await pause(LOOK_MS);

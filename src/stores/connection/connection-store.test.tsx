@@ -97,13 +97,20 @@ test("why a device that answers doesn't let the page in is told until it does", 
   const route = await globalThis.desktop?.deviceConnections?.currentRoute?.(study.sn);
   useConnectionStore.setState({ routesBySn: { [study.sn]: route ?? null } });
   onTestFinished(() => state().prunePresenceForDevices([]));
-  const notReady = "Your device isn’t ready yet. Try again in a moment.";
-  expect(selectRefusal(state())).toBe(notReady);
+  expect(selectRefusal(state())).toBe("Your device isn’t ready yet. Try again in a moment.");
+
+  // At home without internet: the device is there, but wants a token that only the cloud gives.
+  const headers = { "x-morvane-cloud-auth-error": "token_missing" };
+  study.fail(EXCHANGE, { status: 401, headers, json: { code: 401 } });
+  home.clouds.Global.fail("POST /api/vorn/v1/auth/refresh", "reset");
+  await state().reconnect();
+  const noInternet = "Couldn’t reach the cloud. Check your internet connection, then try again.";
+  expect(selectRefusal(state())).toBe(noInternet);
 
   study.fail(EXCHANGE, { hold: "slow" });
   const again = state().reconnect({ automatic: true });
   await home.world.holds.held("slow");
-  expect(selectRefusal(state())).toBe(notReady);
+  expect(selectRefusal(state())).toBe(noInternet);
   home.world.holds.release("slow");
   await again;
   expect([state().phase, selectRefusal(state())]).toEqual(["connected", ""]);

@@ -1,6 +1,7 @@
 import { snMatches } from "#shared/device-serial.ts";
 import { isRecord, optional, record, text, whole, type ReadBy } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
+import { AuthProxyError } from "#src/services/account/index.ts";
 import { localHttp, type LocalHttpResult } from "#src/utils/http/local-http/index.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { cloudClockAhead } from "#src/utils/qcap/index.ts";
@@ -12,6 +13,7 @@ import { type ClientAddress, routed } from "../device-address.ts";
 import { gaveToken, keepPresence, keepToken } from "./device-tokens.ts";
 import {
   CloudForwardAuthError,
+  CloudUnreachableError,
   DeviceUnboundError,
   LocalServerError,
   LocalTransportError,
@@ -113,15 +115,21 @@ const commit = (write: () => void) => {
   return true;
 };
 
+const cloudToken = (isFresh: boolean) =>
+  getCloudForwardAuthToken(isFresh, "vorn").catch((cause: unknown) => {
+    if (cause instanceof SessionBoundaryError || cause instanceof AuthProxyError) throw cause;
+    throw new CloudUnreachableError(String(cause), { cause });
+  });
+
 /** A cloud token can end before its time. One fresh one is tried before the user hears of it. */
 async function askWithFreshToken(client: ClientAddress, options: ExchangeOptions, requireCurrent: () => void) {
-  const token = await getCloudForwardAuthToken(false, "vorn");
+  const token = await cloudToken(false);
   try {
     requireCurrent();
     return await ask(client, options, token);
   } catch (error) {
     if (!(error instanceof CloudForwardAuthError) || !tokenStorage.getRefreshToken()) throw error;
-    const fresh = await getCloudForwardAuthToken(true, "vorn");
+    const fresh = await cloudToken(true);
     requireCurrent();
     if (fresh === token) throw error;
     return ask(client, options, fresh);

@@ -2,6 +2,7 @@ import { t } from "#src/i18n/index.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import {
   CloudForwardAuthError,
+  CloudUnreachableError,
   ContractVersionMismatchError,
   DeviceUnboundError,
   LocalHttpError,
@@ -19,6 +20,7 @@ import { isSessionDeadError, localTransportFailureKind } from "./kinds.ts";
 export function deviceFailureText(error: unknown): string | undefined {
   if (error instanceof SessionBoundaryError || (error instanceof Error && error.name === "AbortError"))
     return undefined;
+  if (error instanceof CloudUnreachableError) return t("auth:errors.cloudUnreachable");
   return t(`device:failure.${failureWord(error)}`);
 }
 
