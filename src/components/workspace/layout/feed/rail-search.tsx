@@ -60,7 +60,22 @@ export function RailSearch() {
 
 function SearchResults({ query }: { query: string }) {
   const { t } = useTranslation("chat");
-  const { data, loading, error, disconnected, retry } = useSessionSearch(query);
+  const search = useSessionSearch(query);
+  const count = (!search.loading && !search.error && search.data?.sessions.length) || 0;
+  return (
+    <>
+      <p role="status" className="sr-only">
+        {count > 0 && t("search.found", { count })}
+      </p>
+      <ResultsOrNote query={query} {...search} />
+    </>
+  );
+}
+
+type ResultsOrNoteProps = { query: string } & ReturnType<typeof useSessionSearch>;
+
+function ResultsOrNote({ query, data, loading, error, disconnected, retry }: ResultsOrNoteProps) {
+  const { t } = useTranslation("chat");
   const shownId = useShownConversation();
   if (loading) {
     return (
