@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { ImagePreviewModal } from "#src/components/workspace/chat-content/media/later-image-preview.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { isInlineFile } from "../inline-editor/use-inline-files.ts";
@@ -22,9 +23,18 @@ const previewOf = ({ path }: MessageAttachment, url: string) => {
 export function PendingAttachments({ attachments, onRemove, onRetry }: PendingAttachmentsProps) {
   const { t } = useTranslation("chat");
   const [preview, setPreview] = useState<ReturnType<typeof previewOf>>();
-  if (attachments.every(isInlineFile)) return null;
+  const listed = attachments.filter((attachment) => !isInlineFile(attachment));
+  // A failure is told by a notice.
+  const isReady = listed.length > 0 && listed.every(isAttachmentComplete);
+  const said = (
+    <p role="status" className="sr-only">
+      {isReady && t("pending.ready", { count: listed.length })}
+    </p>
+  );
+  if (!listed.length) return said;
   return (
     <>
+      {said}
       <ul
         aria-label={t("pending.title")}
         className="mb-2 flex max-h-34 flex-wrap gap-2 overflow-y-auto px-2 pt-1.5 pb-0.5 [&>li]:max-w-full"
