@@ -128,6 +128,7 @@ test("what was chosen for a message outlives its page, also a file that was on i
   };
   await attach("Bill.txt");
   await page.getByText("800 B").waitFor();
+  await page.getByRole("status").getByText("Files for this message: 1").waitFor();
   home.devices[0]?.fail("POST /api/v1/file/upload", { hold: "upload" });
   await attach("Tax.txt");
   await composer.fill("Is that right?");

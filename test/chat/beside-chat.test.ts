@@ -246,3 +246,21 @@ test("a browser tab that the agent hands over can be seen and used, until the us
   const stopped = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/stop")).length;
   await expect.poll(stopped).toBeGreaterThan(0);
 });
+
+test("where a tab of the agent would cover the chat, it waits for who is writing", async () => {
+  const hint = { type: "takeover_browser", agent_id: "main", browser_session_id: "huts", tab_id: "offer" };
+  const result = JSON.stringify({ success: true, ui_hint: hint });
+  const steps = [{ hold: "looking" }, { tool: "browser_handover", result }, { say: "Yours." }];
+  const { page, beside, composer, home } = await chatWithFiles({}, [{ when: "book", steps }]);
+  await page.setViewportSize({ width: 853, height: 533 });
+  await composer.fill("book it");
+  await page.keyboard.press("Enter");
+  await home.world.holds.held("looking");
+  await page.keyboard.type("And take");
+  home.world.holds.release("looking");
+  await page.getByText("Yours.").waitFor();
+  await page.keyboard.type(" the boat");
+  expect([await composer.inputValue(), await beside.count()]).toEqual(["And take the boat", 0]);
+  await page.getByRole("button", { name: "Show side panel" }).click();
+  await beside.locator("canvas").waitFor();
+});

@@ -208,3 +208,20 @@ test("a message to a device that isn't ready for it stays in sight, and leaves o
   expect(frames("chat.send").length).toBe(1);
   expect(await page.getByText("Is it warm?", { exact: true }).count()).toBe(1);
 });
+
+test("a list of chats that is only about to be loaded isn't told as a failure to who listens", async () => {
+  const { page } = await chatPage({});
+  await page.route("**/chat/agents/*/sessions*", (route) => route.abort());
+  await page.reload();
+  const note = page.getByText("Couldn’t load your chats.").locator("..");
+  await note.waitFor({ state: "attached" });
+  const heardAfter = async (ms: number) => {
+    await note.evaluate((element, ms) => {
+      const [arrival] = element.getAnimations();
+      arrival!.pause();
+      arrival!.currentTime = ms;
+    }, ms);
+    return page.getByRole("button", { name: "Try again" }).count();
+  };
+  expect([await heardAfter(900), await heardAfter(1500)]).toEqual([0, 1]);
+});

@@ -107,6 +107,29 @@ test("who goes back to the end of an answer that goes on growing follows it agai
   await atEnd(page);
 });
 
+test("what the keyboard comes to in a growing answer stays in view", async () => {
+  const page = await historyPage();
+  await show(page, "a", 0, 60);
+  await stream(page, "a", 20);
+  await atEnd(page);
+  await page.keyboard.press("Tab");
+  // The answer grows before the browser tells of its scrolling to the focus.
+  const grown = "Another sentence of the answer, with some words in it. ".repeat(40);
+  const inView = await page.evaluate(async (grown) => {
+    const button = [...document.querySelectorAll<HTMLElement>("[data-chat-message-row]")]
+      .at(-4)!
+      .querySelector("button")!;
+    button.focus();
+    (globalThis as unknown as { historyPage: HistoryPage }).historyPage.show("a", 0, 60, grown);
+    for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame);
+    const { top, bottom } = button.getBoundingClientRect();
+    return button === document.activeElement && top >= 0 && bottom <= innerHeight;
+  }, grown);
+  expect(inView).toBe(true);
+  await page.keyboard.press("End");
+  await atEnd(page);
+});
+
 test("older messages come in above without moving what is read, also at the very top", async () => {
   const page = await historyPage();
   await show(page, "c", 200, 50);

@@ -28,6 +28,7 @@ test("a new chat turns into a conversation; what is written meanwhile waits, and
   await page.keyboard.type("/plan And ");
   await page.keyboard.press("Enter");
   await page.getByRole("list", { name: "Waiting messages" }).getByText("And later?").waitFor();
+  await page.getByRole("status").getByText("Waiting messages: 1").waitFor();
   // Taken back, it is as it was written.
   await page.getByRole("button", { name: "Back to the input box" }).click();
   await page.getByText("Plan first").waitFor();

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { Button } from "#src/components/ui/button.tsx";
+import { Menu } from "#src/components/ui/menu/menu.tsx";
 import { KitProvider } from "#src/components/ui/kit-provider.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { Radio, RadioGroup } from "#src/components/ui/radio-group.tsx";
@@ -37,5 +38,14 @@ createRoot(document.getElementById("root")!).render(
         ))}
       </section>
     ))}
+    <Menu
+      open
+      focusFirst
+      items={["Keep", "Delete"].map((label) => ({ key: label, label }))}
+      onSelect={nothing}
+      onDismiss={nothing}
+      anchor={() => document.querySelector("section:last-of-type")}
+      placement="bottomLeft"
+    />
   </KitProvider>,
 );

@@ -14,4 +14,9 @@ test("a system in high contrast leaves every state to be seen", async () => {
   }
   expect(await rows.count()).toBe(5);
   expect(alike).toEqual([]);
+
+  const second = page.getByRole("menuitem", { name: "Delete" });
+  const atRest = await second.screenshot();
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(async () => atRest.equals(await second.screenshot())).toBe(false);
 });

@@ -31,7 +31,7 @@ export function ApplicationPage() {
         <ProfileSettingRow
           label={t("appSettings.theme")}
           control={
-            <div className="-mr-1 flex min-w-0 justify-end gap-2">
+            <div role="group" aria-label={t("appSettings.theme")} className="-mr-1 flex min-w-0 justify-end gap-2">
               {(["light", "dark", "system"] as const).map((value) => (
                 <AppearanceOption
                   key={value}

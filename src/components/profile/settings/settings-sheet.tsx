@@ -52,7 +52,7 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
           <Button
             variant="ghost"
             size="toolbar-icon"
-            className="-ml-10 shrink-0"
+            className="-ml-10 shrink-0 -outline-offset-3"
             data-settings-back=""
             data-titlebar-control=""
             aria-label={t("common:back")}

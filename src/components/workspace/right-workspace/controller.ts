@@ -45,7 +45,8 @@ export function useRightWorkspaceController({ agentId, conversationId }: ChatOfW
         change((state) => saveReadingPosition(state, id, position)),
       showArtifacts: () => change((state) => activate(state, { type: "artifacts" })),
       closeArtifacts: () => change((state) => closeTool(state, "artifacts")),
-      takeOverBrowser: (target: BrowserTarget) => change((state) => showBrowser(state, target)),
+      takeOverBrowser: (target: BrowserTarget, hidden?: boolean) =>
+        change((state) => showBrowser(state, target, hidden)),
       showBrowser: () => change((state) => activate(state, { type: "browser" })),
       closeBrowser: () => change((state) => closeTool(state, "browser")),
       clearBrowserTarget: () => change(clearBrowserTarget),

@@ -123,9 +123,15 @@ const lastDocument = ({ documents }: RightWorkspaceState): WorkspaceView | null 
 const isSameTab = (one?: BrowserTarget, other?: BrowserTarget): boolean =>
   one?.browser_session_id === other?.browser_session_id && one?.tab_id === other?.tab_id;
 
-/** A tab that the agent hands over comes to the front, once. */
-export const showBrowser = (state: RightWorkspaceState, browserTarget: BrowserTarget): RightWorkspaceState =>
-  isSameTab(state.browserTarget, browserTarget) ? state : activate({ ...state, browserTarget }, { type: "browser" });
+/** A tab that the agent hands over comes to the front, once. It can come put aside. */
+export const showBrowser = (
+  state: RightWorkspaceState,
+  browserTarget: BrowserTarget,
+  hidden = false,
+): RightWorkspaceState =>
+  isSameTab(state.browserTarget, browserTarget)
+    ? state
+    : { ...activate({ ...state, browserTarget }, { type: "browser" }), hidden };
 
 /** Takes the results or the browser away. A browser tab that was closed by hand doesn't come back by itself. */
 export function closeTool(state: RightWorkspaceState, type: "artifacts" | "browser"): RightWorkspaceState {

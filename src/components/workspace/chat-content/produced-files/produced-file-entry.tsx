@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useDownload } from "#src/components/preview/use-download.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
@@ -23,6 +23,7 @@ type ProducedFileEntryProps = {
 /** A file with its way into the preview and onto this computer. */
 export function ProducedFileEntry({ file, action, showsMedia, showsFolder }: ProducedFileEntryProps) {
   const { t } = useTranslation();
+  const nameId = useId();
   const client = useLocalServerClient();
   const preview = useFilePreview();
   const { path, size, mtime } = file;
@@ -53,7 +54,9 @@ export function ProducedFileEntry({ file, action, showsMedia, showsFolder }: Pro
           className="flex min-w-0 flex-1 cursor-pointer items-center gap-2.5 self-stretch rounded-control pl-2.5 text-left -outline-offset-3 disabled:cursor-default"
         >
           <FileTypeIcon name={name} />
-          <span className="truncate text-small font-medium">{name}</span>
+          <span id={nameId} className="truncate text-small font-medium">
+            {name}
+          </span>
           {folder && <span className="truncate text-caption text-tertiary">{folder}</span>}
           {size > 0 && <span className="shrink-0 text-caption text-tertiary tabular-nums">{formatBytes(size)}</span>}
         </button>
@@ -61,6 +64,7 @@ export function ProducedFileEntry({ file, action, showsMedia, showsFolder }: Pro
         {client && path && (
           <IconTooltipButton
             label={t("download.label")}
+            aria-describedby={nameId}
             busy={isSaving}
             onClick={save}
             className="grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary"

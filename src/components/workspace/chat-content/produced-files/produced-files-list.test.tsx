@@ -45,6 +45,7 @@ test("a picture that couldn't be had comes when there is another way to the devi
   onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
   await reach("http://lan");
   const { container } = render(<ProducedFilesList files={[file("chart.png")]} />);
+  expect(screen.getByRole("button", { name: "Download", description: "chart.png" })).toBeDefined();
   const picture = () => container.querySelector("img");
   await expect.poll(() => picture()?.src).toBe("http://lan/small");
   fireEvent.error(picture()!);

@@ -47,6 +47,10 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
       {conversationId && <DelegationBanner key={conversationId} agentId={agent.id} conversationId={conversationId} />}
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
+      {/* Who can't see the list hears that what has left the composer isn't sent yet. */}
+      <p key={conversationId} role="status" className="sr-only">
+        {waiting.length > 0 && t("queue.waiting", { count: waiting.length })}
+      </p>
       {conversationId && waiting.length > 0 && (
         <WaitingMessages conversationId={conversationId} messages={waiting} onEdit={onEdit} />
       )}

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useMemo, useState } from "react";
+import { type ReactNode, useCallback, useLayoutEffect, useMemo, useState } from "react";
 import type { FilePreviewOpener } from "#src/components/preview/file-preview-context.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
 import { useFollowedBrowser } from "#src/components/workspace/right-workspace/browser/followed-browser.ts";
@@ -8,6 +8,7 @@ import { isShown } from "#src/components/workspace/right-workspace/workspace-sta
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import type { BrowserTakeover } from "#src/stores/chat/timeline/records.ts";
 import { selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useOpenFile } from "../panel/open-file.ts";
 import { CHAT_MIN, GAPS, SHEET_MIN, SheetBeside } from "./sheet-beside.tsx";
@@ -50,24 +51,35 @@ export function BesideChat(props: BesideChatProps) {
   );
 }
 
+/** Whether a message is being written. What came over it would swallow the next words. */
+function isWriting(): boolean {
+  const focused = document.activeElement;
+  if (!focused?.matches("[data-chat-composer]")) return false;
+  return (focused instanceof HTMLTextAreaElement ? focused.value : focused.textContent) !== "";
+}
+
 function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps): ReactNode {
   const agentId = agent.id;
   const client = useLocalServerClient();
   const isWide = useBreakpoint("md");
   const controller = useRightWorkspaceController({ agentId, conversationId });
-  const { openDocument, updateDocument, clearBrowserTarget, moveTo } = controller;
+  const { openDocument, updateDocument, takeOverBrowser, clearBrowserTarget, moveTo } = controller;
   const isTabbed = hasTabs && isWide;
   const tabs = useMemo(
     () => (isTabbed ? { openDocument, updateDocument } : undefined),
     [isTabbed, openDocument, updateDocument],
   );
   const { opener, dialog, closeDialog } = useOpenFile(tabs);
-  useFollowedBrowser(agentId, isTabbed ? conversationId : null, controller.takeOverBrowser);
-
   const [marker, setMarker] = useState<HTMLElement | null>(null);
   const width = useElementWidth(marker?.parentElement) ?? 0;
+  const isTight = width > 0 && width < CHAT_MIN + SHEET_MIN + GAPS;
   const isOpen = isTabbed && isShown(controller);
-  const isCovering = isOpen && width > 0 && width < CHAT_MIN + SHEET_MIN + GAPS;
+  const isCovering = isOpen && isTight;
+  const onHandedOver = useCallback(
+    (tab: BrowserTakeover) => takeOverBrowser(tab, isTight && isWriting()),
+    [takeOverBrowser, isTight],
+  );
+  useFollowedBrowser(agentId, isTabbed ? conversationId : null, onHandedOver);
   const [isDrawerOpen, setDrawerOpen] = useState(false);
   const { toggle: toggleSheet } = controller;
   const toggle = useMemo(() => (isWide ? toggleSheet : () => setDrawerOpen(true)), [isWide, toggleSheet]);

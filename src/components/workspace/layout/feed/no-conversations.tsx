@@ -33,7 +33,7 @@ export function NoConversations() {
       // Between connecting and asking there is a moment in which nothing has failed yet.
       <div
         role="status"
-        className="mt-5 animate-[fade-in_var(--motion-small)_1s_both] px-3 text-footnote text-secondary"
+        className="mt-5 animate-[come-late_var(--motion-small)_1s_both] px-3 text-footnote text-secondary"
       >
         <p>{t("feed.failed")}</p>
         <Button

@@ -38,6 +38,7 @@ test("finds words in conversations that the rail never loaded, and opens them at
     const rows = screen.getAllByRole("listitem");
     expect(rows.map((row) => row.querySelector("mark")?.textContent)).toEqual(["Longtails"]);
   });
+  expect(screen.getByText("Chats found: 1").role).toBe("status");
   const opened = /^\/workspace\/chat\/[^/?]+\?conversationId=.+&anchorMessageId=\d+$/;
   await waitFor(() => expect(router.state.location.href).toMatch(opened));
   // Whoever has read on meanwhile wants to get back to it.

@@ -26,6 +26,7 @@ export function RailSearch() {
   const field = useRef<HTMLInputElement>(null);
   const search = useRef<HTMLDivElement>(null);
   const found = useSessionSearch(query);
+  const count = found.data?.sessions.length ?? 0;
   /** Enter was pressed before anything was found. */
   const isEntered = useRef(false);
   useFocusReturn(search);
@@ -65,6 +66,9 @@ export function RailSearch() {
         }}
         onClose={hide}
       />
+      <p role="status" className="sr-only">
+        {count > 0 && t("search.found", { count })}
+      </p>
       <div className="wall-scroll min-h-0 flex-1 pb-6">
         <SearchResults query={query} found={found} />
       </div>

@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import { useState } from "react";
+import { useId, useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { useDownload } from "#src/components/preview/use-download.ts";
@@ -17,6 +17,7 @@ type ProducedFileRowProps = { client: LocalServerClient; file: ProducedFile };
 
 export function ProducedFileRow({ client, file: { path, name, size, mtime } }: ProducedFileRowProps) {
   const { t } = useTranslation();
+  const nameId = useId();
   const preview = useFilePreview();
   const { isSaving, save } = useDownload(client, path, name);
   return (
@@ -30,7 +31,9 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
       >
         <Thumbnail client={client} path={path} name={name} mtime={mtime} />
         <span className="grid min-w-0">
-          <span className="truncate text-small font-medium">{name}</span>
+          <span id={nameId} className="truncate text-small font-medium">
+            {name}
+          </span>
           <span className="truncate text-caption text-tertiary tabular-nums">
             {[size > 0 && formatBytes(size), formatRelativeTime(mtime)].filter(Boolean).join(" · ")}
           </span>
@@ -38,6 +41,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
       </button>
       <IconTooltipButton
         label={t("download.label")}
+        aria-describedby={nameId}
         busy={isSaving}
         className="absolute right-1.5 grid size-8 cursor-pointer place-items-center rounded-control text-secondary opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:bg-fill-active hover:text-primary"
         onClick={save}

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { ImagePreviewModal } from "#src/components/workspace/chat-content/media/later-image-preview.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { isInlineFile } from "../inline-editor/use-inline-files.ts";
@@ -30,9 +31,18 @@ export function PendingAttachments({ attachments, onRemove, onRetry }: PendingAt
     if (length > known.current) list.current?.scrollTo({ top: list.current.scrollHeight });
     known.current = length;
   }, [length]);
-  if (attachments.every(isInlineFile)) return null;
+  const listed = attachments.filter((attachment) => !isInlineFile(attachment));
+  // A failure is told by a notice.
+  const isReady = listed.length > 0 && listed.every(isAttachmentComplete);
+  const said = (
+    <p role="status" className="sr-only">
+      {isReady && t("pending.ready", { count: listed.length })}
+    </p>
+  );
+  if (!listed.length) return said;
   return (
     <>
+      {said}
       <ul
         ref={list}
         aria-label={t("pending.title")}

@@ -105,7 +105,9 @@ export class ReadingPlace {
     this.#viewHeight = clientHeight;
     if (clientHeight === 0 || this.#isReturning) return;
     if (this.#isFollowing) {
-      if (!this.#isHeld) this.#goToEnd();
+      if (this.#isHeld) return;
+      if (this.#wouldLoseFocus()) this.stay();
+      else this.#goToEnd();
     } else if (this.#isRestoring || scrollTop === this.#top) {
       this.#goToAnchor();
     } else {
@@ -240,11 +242,24 @@ export class ReadingPlace {
   }
 
   #goToEnd(): void {
+    this.#scroller.scrollTop = this.#end();
+    this.#top = this.#scroller.scrollTop;
+  }
+
+  #end(): number {
     const { scrollTop, scrollHeight, clientHeight } = this.#scroller;
     const folding = heightOfFolding(this.#scroller);
     // Further than to where the end will be the view would only go to come back.
-    this.#scroller.scrollTop = folding > 0 ? Math.max(scrollTop, scrollHeight - folding - clientHeight) : scrollHeight;
-    this.#top = this.#scroller.scrollTop;
+    return folding > 0 ? Math.max(scrollTop, scrollHeight - folding - clientHeight) : scrollHeight - clientHeight;
+  }
+
+  /** Whether what the keyboard has come to is in view, and would run out of it with the end. */
+  #wouldLoseFocus(): boolean {
+    const focused = document.activeElement;
+    if (!focused || focused === this.#scroller || !this.#scroller.contains(focused)) return false;
+    if (!focused.matches(":focus-visible")) return false;
+    const top = focused.getBoundingClientRect().top - this.#scroller.getBoundingClientRect().top;
+    return top >= 0 && top < this.#end() - this.#scroller.scrollTop;
   }
 
   #goToAnchor(): void {
