@@ -3,7 +3,9 @@ import { chatForTest } from "#test/support/chat-for-test.ts";
 import { t } from "#src/i18n/index.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { newAgentDraftKey } from "./composer-keys.ts";
+import { armDeliveryReceipt } from "./delivery/receipts.ts";
 import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "./drafts/index.ts";
+import { refuseMessage } from "./events/errors.ts";
 import { acceptDeletion } from "./sessions/deletion.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
@@ -47,7 +49,10 @@ test("what was still to be sent in a chat that another client deletes goes into 
   }));
   const told = vi.fn();
   onTestFinished(showNoticesWith({ info: told, warning: told, error: told }));
+  // It left when the deletion ended the answer before it.
+  armDeliveryReceipt({ turnId: "t3", agentId: "main", sessionId: SESSION, convId: SESSION, userMsgId: "3" }, () => {});
   acceptDeletion(SESSION);
+  expect(refuseMessage("t3", { code: "turn_admission_failed" })).toBe(true);
   expect(told.mock.calls.map(([text]) => text)).toEqual([t("chat:session.unsentKept")]);
   expect([getDraft(next), getDraft(SESSION)]).toEqual([`Text 2\nText 3\nText 4\n${TYPED}`, ""]);
   expect(useChatStore.getState()).toMatchObject({

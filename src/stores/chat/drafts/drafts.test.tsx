@@ -49,7 +49,7 @@ test("each account has its own drafts on each device, also for text that comes l
   expect([getDraft("c"), getDraft("c", before), drafts().setDraft("c", "No", before)]).toEqual(["", "", false]);
   account("u1");
   drafts().setDraft("c", "  ");
-  expect(localStorage.getItem(KEY)).toBeNull();
+  expect(loadBuckets()).toEqual({});
 });
 
 test("two windows keep each other's drafts", () => {
@@ -86,6 +86,17 @@ test("what is typed while another window stores a draft isn't lost; what that on
   localStorage.removeItem(KEY);
   hear();
   expect([drafts().draftsByConv, stored()]).toEqual([{}, ""]);
+});
+
+test("what another window begins to write stays also where this one has sent the last draft", () => {
+  const writes = () => (JSON.parse(localStorage.getItem(KEY) ?? "{}") as { writes?: Record<string, number> }).writes;
+  drafts().setDraft("mine", "Hello");
+  const heard = writes();
+  const [scope = ""] = Object.keys(loadBuckets());
+  drafts().setDraft("mine", "");
+  storeBuckets({ [scope]: { drafts: { mine: "T" }, skills: {} } }, { ...heard, ...writes(), other: 1 });
+  window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
+  expect([getDraft("mine"), loadBuckets()[scope]?.drafts]).toEqual(["T", { mine: "T" }]);
 });
 
 test("text stays in the window when the computer can't store it, and is stored as soon as it can", () => {

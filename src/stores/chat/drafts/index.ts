@@ -58,7 +58,7 @@ let unstored: Place[] = [];
 /** Names this window to the others. */
 const OWN = Math.random().toString(36).slice(2);
 let written = 0;
-/** What all have written, as far as this window knows. Where no drafts are left, nothing is stored that would tell. */
+/** What all have written, as far as this window knows. */
 let known: Writes = {};
 /** What this window has stored, each with the number and the time of its last write. */
 let stored: (Place & { write: number; at: number })[] = [];

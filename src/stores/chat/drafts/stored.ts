@@ -85,8 +85,9 @@ export function loadDrafts(): { buckets: DraftBuckets; writes?: Writes | undefin
   }
 }
 
+/** Who has written stands there also where no drafts are left: else the next text would look as if it overwrote them. */
 export function storeBuckets(buckets: DraftBuckets, writes: Writes = {}): void {
-  if (Object.keys(buckets).length > 0)
+  if (Object.keys(buckets).length + Object.keys(writes).length > 0)
     storage.setObject(STORAGE_KEYS.chatDrafts, {
       version: VERSION,
       scopes: buckets,

@@ -47,6 +47,8 @@ export function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean 
   const receipt = clearDeliveryReceipt(turnId);
   if (!receipt) return false;
   turnFeedback.clearTurnFeedback(turnId);
+  // Its conversation was deleted while it was on its way, and the user has been told where its text is now.
+  if (useChatStore.getState().locallyDeletedSessionIds.includes(receipt.convId)) return true;
   const [message, reason] = [data["message"], data["reason"]].map(someText);
   tellUser("error", chatErrorPresentation(data["code"], message, undefined, reason).content);
   chatFlows.markUserMessageFailed(receipt.convId, receipt.userMsgId, turnId);

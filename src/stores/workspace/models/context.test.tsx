@@ -35,7 +35,8 @@ function deviceAnswers(...answers: unknown[]) {
     asked.push([Date.now() - 1_000_000, sessionId]);
     const answer = answers.shift();
     if (answer instanceof Error) throw answer;
-    return { models: [{ id: "pro", source: "cloud" }], default_model_id: "pro", effective_model_id: "pro" };
+    const models = ["pro", "max"].map((id) => ({ id, source: "cloud" }));
+    return { models, default_model_id: "pro", effective_model_id: answer ?? "pro" };
   };
   const connect = () => {
     const result = connectionTo("A", { deviceSn: "A", baseUrl: "http://127.0.0.1:1", getAgentModelState });
@@ -113,6 +114,17 @@ test("the newest viewer counts, a lost connection is waited for, and without a v
   connect();
   await vi.advanceTimersByTimeAsync(600_000);
   expect(asked.map(([, session]) => session)).toEqual(["chat", "dock", "chat", "chat"]);
+});
+
+test("a model that was chosen elsewhere shows when the window is used again, and stays when the device is busy", async () => {
+  deviceAnswers("pro", "max", busy("40"));
+  onTestFinished(state().retainAgentModelContext("main", "s"));
+  await vi.advanceTimersByTimeAsync(0);
+  for (const _answer of ["max", "busy"]) {
+    window.dispatchEvent(new Event("focus"));
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state()).toMatchObject({ selectedModelId: "max", modelStateAvailability: "ready" });
+  }
 });
 
 const verdict = (lastErrorRetry: string) => new LocalServerError(1, "", null, 500, undefined, { lastErrorRetry });

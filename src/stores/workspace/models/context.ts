@@ -140,6 +140,17 @@ export class ModelContext {
     else void this.fetch(scope.agentId, scope.sessionId);
   };
 
+  /** Another window or client may have chosen a model meanwhile, and nobody tells. What is known stays until then. */
+  readonly #lookAgain = async (): Promise<void> => {
+    const [scope, connection, request] = [this.#leases.at(-1), connected(), this.#newest];
+    if (!scope || !connection || !mayAsk() || !isReadyFor(this.#store.getState(), scope)) return;
+    const isOver = makeConnectionGuard(connection.deviceSn);
+    const isCurrent = () => this.#newest === request && !isOver();
+    const { agentId, sessionId } = scope;
+    const answer = await connection.client.getAgentModelState(agentId, { sessionId, isCurrent }).catch(() => undefined);
+    if (answer && isCurrent()) this.#take(scope, answer, connection.deviceSn);
+  };
+
   /** Drops the answer that is under way. */
   forget(): void {
     clearTimeout(this.#timer);
@@ -233,6 +244,7 @@ export class ModelContext {
     scope.add(registerRendererExitCleanup(() => this.#rest()));
     listen(scope, document, "visibilitychange", this.reconcile);
     listen(scope, window, "online", this.reconcile);
+    listen(scope, window, "focus", () => void this.#lookAgain());
   }
 
   #rest(): void {
