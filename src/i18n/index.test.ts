@@ -48,6 +48,12 @@ test.each([
   expect(texts).toEqual([chinese, english]);
 });
 
+test("nor does a Chinese name that keeps its own direction stand apart", async () => {
+  await ensureLocaleLoaded("zh-CN");
+  const asks = ["小助手", "Tolv"].map((agent) => i18n.t("chat:composer.asks", { lng: "zh-CN", agent }).slice(0, 9));
+  expect(asks).toEqual(["\u2068小助手\u2069有问题要", "\u2068Tolv\u2069 有问"]);
+});
+
 test("meeting texts that a language lacks are English, whole groups stay its own", () => {
   const english = {
     start: "Start",

@@ -6,7 +6,8 @@ import type { FormatterModule, PostProcessorModule } from "i18next";
  */
 const SEAM = "\0";
 const OWN = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3001-\u301f\uff01-\uff5e]`;
-const GAPS = new RegExp(`(?<=${OWN})(?: ${SEAM}|${SEAM} )(?=${OWN})`, "gu");
+/** The marks that keep a name's direction to itself may stand between. */
+const GAPS = new RegExp(`(?<=${OWN})(?: (\\u2068?)${SEAM}|${SEAM}(\\u2069?) )(?=${OWN})`, "gu");
 
 /** Marks both ends of a word that is put into a text. The texts name no formats of their own. */
 export const markSeams: FormatterModule = {
@@ -21,5 +22,7 @@ export const closeSeams: PostProcessorModule = {
   type: "postProcessor",
   name: "seams",
   process: (text: unknown) =>
-    (typeof text === "string" && text.includes(SEAM) ? text.replace(GAPS, "").replaceAll(SEAM, "") : text) as string,
+    (typeof text === "string" && text.includes(SEAM)
+      ? text.replace(GAPS, "$1$2").replaceAll(SEAM, "")
+      : text) as string,
 };
