@@ -33,13 +33,14 @@ function deviceAnswers(...answers: unknown[]) {
   const asked: [atMs: number, session: string | null][] = [];
   const getAgentModelState = async (_agent: string, { sessionId }: { sessionId: string | null }) => {
     asked.push([Date.now() - 1_000_000, sessionId]);
-    const answer = answers.shift();
+    const answer = await answers.shift();
     if (answer instanceof Error) throw answer;
     const models = ["pro", "max"].map((id) => ({ id, source: "cloud" }));
     return { models, default_model_id: "pro", effective_model_id: answer ?? "pro" };
   };
   const connect = () => {
-    const result = connectionTo("A", { deviceSn: "A", baseUrl: "http://127.0.0.1:1", getAgentModelState });
+    const device = { getAgentModelState, setSessionModel: async () => {} };
+    const result = connectionTo("A", { deviceSn: "A", baseUrl: "http://127.0.0.1:1", ...device });
     activateDeviceSession(result.client, "u");
     useConnectionStore.setState({ phase: "connected", targetSn: "A", result });
   };
@@ -125,6 +126,18 @@ test("a model that was chosen elsewhere shows when the window is used again, and
     await vi.advanceTimersByTimeAsync(0);
     expect(state()).toMatchObject({ selectedModelId: "max", modelStateAvailability: "ready" });
   }
+});
+
+test("a model that the user chooses while the device is slow to tell the one before it stays", async () => {
+  const answer = Promise.withResolvers<string>();
+  deviceAnswers("pro", answer.promise);
+  onTestFinished(state().retainAgentModelContext("main", "s"));
+  await vi.advanceTimersByTimeAsync(0);
+  window.dispatchEvent(new Event("focus"));
+  await state().setSelectedModel("max");
+  answer.resolve("pro");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().selectedModelId).toBe("max");
 });
 
 const verdict = (lastErrorRetry: string) => new LocalServerError(1, "", null, 500, undefined, { lastErrorRetry });

@@ -145,7 +145,10 @@ export class ModelContext {
     const [scope, connection, request] = [this.#leases.at(-1), connected(), this.#newest];
     if (!scope || !connection || !mayAsk() || !isReadyFor(this.#store.getState(), scope)) return;
     const isOver = makeConnectionGuard(connection.deviceSn);
-    const isCurrent = () => this.#newest === request && !isOver();
+    const { selectedModelId } = this.#store.getState();
+    // What the user has chosen since is newer than the answer.
+    const isCurrent = () =>
+      this.#newest === request && !isOver() && this.#store.getState().selectedModelId === selectedModelId;
     const { agentId, sessionId } = scope;
     const answer = await connection.client.getAgentModelState(agentId, { sessionId, isCurrent }).catch(() => undefined);
     if (answer && isCurrent()) this.#take(scope, answer, connection.deviceSn);
