@@ -1,6 +1,6 @@
 import { cleanup, configure } from "@testing-library/react";
 import FetchBodyUtility from "happy-dom/lib/fetch/utilities/FetchBodyUtility.js";
-import { afterAll, afterEach, beforeEach } from "vitest";
+import { afterAll, afterEach, beforeEach, expect } from "vitest";
 
 // On a busy computer the page of a test can need much longer than a second.
 configure({ asyncUtilTimeout: 60_000 });
@@ -22,6 +22,15 @@ FetchBodyUtility.nodeToWebStream = (answer) => {
 // All test files of a process share one page. Where a test has had it go, it is there again for the next one.
 beforeEach(() => void window.dispatchEvent(new Event("pageshow")));
 afterEach(cleanup);
+
+// React only says so, and then never takes such parts away again.
+const twins: unknown[] = [];
+const { error } = console;
+console.error = (...said: unknown[]) => {
+  if (String(said[0]).includes("two children with the same key")) twins.push(said[1]);
+  error(...said);
+};
+afterEach(() => expect(twins.splice(0), "keys that siblings share").toEqual([]));
 afterAll(() => {
   localStorage.clear();
   sessionStorage.clear();

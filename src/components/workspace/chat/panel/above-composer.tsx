@@ -48,7 +48,7 @@ export function AboveComposer({ agent, conversationId, waiting, onEdit }: AboveC
       {conversationId && <ChosenQuotes conversationId={conversationId} />}
       {state.mode === "answer" && <Strip icon={<CircleHelp />}>{t("composer.asks", { agent: agent.name })}</Strip>}
       {/* Who can't see the list hears that what has left the composer isn't sent yet. */}
-      <p key={conversationId} role="status" className="sr-only">
+      <p key={`waiting ${conversationId}`} role="status" className="sr-only">
         {waiting.length > 0 && t("queue.waiting", { count: waiting.length })}
       </p>
       {conversationId && waiting.length > 0 && (
