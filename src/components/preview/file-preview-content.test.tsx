@@ -27,6 +27,7 @@ test("a text is read, a failure can be tried again, and what proves to be no tex
   const { client, device, files } = await clientForTest();
   await writeFile(join(files, "notes.md"), `# Garden\n\nWater the *roses*.${"\n\nAnd wait.".repeat(10_000)}`);
   await writeFile(join(files, "skill.md"), "---\nname: boiler\ntags: [heat]\n---\n# Boiler\n");
+  await writeFile(join(files, "letter.md"), "---\nDate: 12 May\n\n## Dear Mia\n\n---\nBye");
   await writeFile(join(files, "data"), "PK\0\x01");
   await writeFile(join(files, "none.txt"), "");
   const show = (filename: string) => (
@@ -43,6 +44,8 @@ test("a text is read, a failure can be tried again, and what proves to be no tex
   rerender(show("skill.md"));
   await screen.findByRole("heading", { name: "Boiler" });
   expect(screen.getAllByRole("heading").map(({ textContent }) => textContent)).toEqual(["skill.md", "Boiler"]);
+  rerender(show("letter.md"));
+  await screen.findByRole("heading", { name: "Dear Mia" });
   rerender(show("data"));
   await screen.findByText("This kind of file can’t be shown here");
   rerender(show("none.txt"));

@@ -8,8 +8,14 @@ const ADDRESS = new RegExp(
   "gi",
 );
 
-/** Without "https" an address is found only at the beginning of a word. */
-const AFTER_WORDS = /(?<=[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])(?=www\.[\w-])/giu;
+/**
+ * Without "https" an address is found only at the beginning of a word. In the path of a file, or where a link leads, it
+ * is a part of the name.
+ */
+const AFTER_WORDS = new RegExp(
+  String.raw`(?=www\.[\w-])(?<=[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])(?<!\]\([^)\n]{0,300}|\/[^\s${FOREIGN_MARK}]{0,300})`,
+  "giu",
+);
 
 /**
  * Languages without blanks between words go on right behind an address, and the parser would take the rest of the

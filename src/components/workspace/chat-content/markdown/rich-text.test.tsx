@@ -45,6 +45,10 @@ test.each([
     "见https://x.test/a（b）和 https://x.test/北京，请上www.x.test看。[去](https://x.test/，a)看",
     '<p>见<a href="https://x.test/a">https://x.test/a</a>（b）和 <a href="https://x.test/%E5%8C%97%E4%BA%AC">https://x.test/北京</a>，请上<a href="http://www.x.test">www.x.test</a>看。<a href="https://x.test/%EF%BC%8Ca">去</a>看</p>',
   ],
+  [
+    "[去](https://x.test/【新】片www.x.test.mkv)，见https://x.test/片www.x.test.mkv",
+    '<p><a href="https://x.test/%E3%80%90%E6%96%B0%E3%80%91%E7%89%87www.x.test.mkv">去</a>，见<a href="https://x.test/%E7%89%87www.x.test.mkv">https://x.test/片www.x.test.mkv</a></p>',
+  ],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
   ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],
   [
