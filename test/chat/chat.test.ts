@@ -212,7 +212,10 @@ test("a message to a device that isn't ready for it stays in sight, and leaves o
 test("a list of chats that is only about to be loaded isn't told as a failure to who listens", async () => {
   const { page } = await chatPage({});
   await page.route("**/chat/agents/*/sessions*", (route) => route.abort());
+  // Before the first answer the note comes and goes.
+  const refused = page.waitForEvent("requestfailed", (request) => request.url().includes("/sessions"));
   await page.reload();
+  await refused;
   const note = page.getByText("Couldn’t load your chats.").locator("..");
   await note.waitFor({ state: "attached" });
   const heardAfter = async (ms: number) => {
