@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { Browser } from "./browser.ts";
-import { browserEnvironment, forgetStaleLock } from "./launch.ts";
+import { browserEnvironment } from "./environment.ts";
+import { forgetStaleLock } from "./profile-lock.ts";
 
 test.skipIf(process.platform === "win32")("a program that never says a word isn't waited for without end", async () => {
   const folder = temporaryFolder();

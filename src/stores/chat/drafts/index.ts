@@ -7,6 +7,7 @@ import { signOutSteps, subscribeRegion, subscribeSessionEpochBoundary } from "#s
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { WINDOW } from "../kept/open-windows.ts";
 import { withDictated } from "./merge.ts";
 import { type DraftScope, draftScopeAfter, isCurrentWriter, sameScope, scopeKey } from "./scope.ts";
 import {
@@ -55,8 +56,6 @@ const without = <One extends Place>(places: readonly One[], others: readonly Pla
 /** The composers whose drafts this window hasn't been able to store. */
 let unstored: Place[] = [];
 
-/** Names this window to the others. */
-const OWN = Math.random().toString(36).slice(2);
 let written = 0;
 /** What all have written, as far as this window knows. */
 let known: Writes = {};
@@ -117,8 +116,8 @@ function storeChanges(buckets: DraftBuckets, changes: Place[]): Place[] {
   });
   try {
     const write = written + 1;
-    const { [OWN]: _before, ...others } = { ...known, ...writes };
-    known = { ...others, [OWN]: write };
+    const { [WINDOW]: _before, ...others } = { ...known, ...writes };
+    known = { ...others, [WINDOW]: write };
     storeBuckets(all, known);
     written = write;
     const taken = without(changes, refused);
@@ -159,7 +158,7 @@ function storeOverwritten(buckets: DraftBuckets): void {
   const { writes } = loadDrafts();
   known = { ...known, ...writes };
   if (!writes) stored = [];
-  const seen = writes?.[OWN];
+  const seen = writes?.[WINDOW];
   // Who has only just begun to write isn't known to the others, and who wrote long ago may be forgotten.
   const overwritten = stored.filter(({ write, at }) =>
     seen === undefined ? Date.now() - at < HEARD_MS : write > seen,

@@ -102,7 +102,8 @@ function ConversationList({
   const rows = useRef<HTMLUListElement>(null);
   const { from, to } = useWindowOfRows(rows, conversations.length, ROW_HEIGHT);
   const running = useTurnStateStore((state) => state.turnStateBySession);
-  const asking = useTurnStateStore(askingSessions);
+  const askingIds = useTurnStateStore(askingSessions);
+  const asking = useMemo(() => new Set(askingIds.split("\n")), [askingIds]);
   const [menu, setMenu] = useState<{ conversation: Conversation; anchor: MenuAnchor; open: boolean }>();
   const renaming = useRenaming(({ key }) => key);
   const labels = useMemo(
@@ -163,7 +164,7 @@ function ConversationList({
               active={conversation.id === activeConversationId}
               isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
-              isAsking={asking.split("\n").includes(conversation.id)}
+              isAsking={asking.has(conversation.id)}
               isLeaving={leaving.includes(key)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}
