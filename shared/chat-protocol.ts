@@ -62,7 +62,7 @@ export function isCronTaskSessionId(id: unknown): boolean {
 }
 
 /** The agent that a chat session id names. */
-export function agentOfSessionId(id: string): string | undefined {
+export function agentIdFromSessionId(id: string): string | undefined {
   return CHAT_SESSION.exec(id)?.[1];
 }
 

@@ -6,10 +6,10 @@ const wish = () => (query ??= matchMedia("(prefers-reduced-motion: reduce)"));
 
 export const prefersReducedMotion = (): boolean => wish().matches;
 
-export function followReducedMotion(listener: () => void): () => void {
+export function subscribeReducedMotion(listener: () => void): () => void {
   const followed = wish();
   followed.addEventListener("change", listener);
   return () => followed.removeEventListener("change", listener);
 }
 
-export const useReducedMotion = (): boolean => useSyncExternalStore(followReducedMotion, prefersReducedMotion);
+export const useReducedMotion = (): boolean => useSyncExternalStore(subscribeReducedMotion, prefersReducedMotion);

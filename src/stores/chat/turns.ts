@@ -1,5 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { agentOfSessionId } from "#shared/chat-protocol.ts";
+import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import type { ChatState } from "./state.ts";
 import { useChatStore } from "./store.ts";
 import type { Message } from "./timeline/records.ts";
@@ -28,7 +28,7 @@ export const currentTurnBelongsToConv = (convId: string): boolean => {
 };
 
 export function agentIdForConversation(convId: string): string | null {
-  const named = agentOfSessionId(convId);
+  const named = agentIdFromSessionId(convId);
   if (named) return named;
   const lists = Object.entries(useChatStore.getState().conversationsByAgent);
   return lists.find(([, conversations]) => conversations.some(({ id }) => id === convId))?.[0] ?? null;

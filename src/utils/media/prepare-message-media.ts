@@ -12,6 +12,12 @@ export type MediaUploader = {
   getThumbnailUrl: (path: string, size: number) => string;
 };
 
+/** Of all that a device can be asked for, only these addresses. */
+export const makeMediaUploader = (client: MediaUploader): MediaUploader => ({
+  getViewUrl: (path) => client.getViewUrl(path),
+  getThumbnailUrl: (path, size) => client.getThumbnailUrl(path, size),
+});
+
 class RefusedPictureError extends Error {}
 /** The messages of what was refused are for the user, the others for logs. */
 type PictureFailure<File> = { attachment: File; message: string; isForUser: boolean };
@@ -20,6 +26,8 @@ type SentFile = { type: string; name: string; path?: string; size?: number; mime
 
 /** "dataurl" puts the picture itself into the message, "upload" its address on the device. */
 type MediaMode = "dataurl" | "upload";
+/** Pictures travel whole whatever the model can do: the cloud decides for each how it sees them. */
+export const DEFAULT_MEDIA_SEND_MODE: MediaMode = "dataurl";
 type MediaOptions = { mode?: MediaMode; uploader?: MediaUploader | undefined };
 
 const MOST_IMAGES = 4;
@@ -29,7 +37,7 @@ const THUMB_FETCH_TIMEOUT_MS = 15_000;
 /** The pictures among the files, for the agent to look at. One that can't be had doesn't hold up the others. */
 export async function prepareMessageMedia<File extends SentFile>(
   files: readonly File[],
-  { mode = "dataurl", uploader }: MediaOptions = {},
+  { mode = DEFAULT_MEDIA_SEND_MODE, uploader }: MediaOptions = {},
 ): Promise<{ media: MediaReference[]; errors: PictureFailure<File>[] }> {
   if (mode === "upload" && !uploader) throw new Error("upload mode needs an uploader");
   const media: MediaReference[] = [];

@@ -1,6 +1,6 @@
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
-import { followReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
+import { subscribeReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 type Picture = {
   /** Draws what the passed milliseconds have changed, and answers after how many the next picture is due. */
@@ -54,6 +54,6 @@ export function runWhileSeen(element: Element, { move, redraw }: Picture): { run
   size.observe(element);
   life.add(() => size.disconnect());
   listen(life, document, "visibilitychange", follow);
-  life.add(followReducedMotion(follow));
+  life.add(subscribeReducedMotion(follow));
   return { running: () => running, end: () => life.end() };
 }

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { agentOfSessionId } from "#shared/chat-protocol.ts";
+import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { recoverConversationAfterGone } from "#src/stores/chat/view-state/conversation-choice.ts";
 import { useChatNavigation } from "./navigation.ts";
@@ -13,7 +13,7 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     useShallow((state) => {
       const isGone =
         conversationId !== null &&
-        ((agentOfSessionId(conversationId) ?? agentId) !== agentId ||
+        ((agentIdFromSessionId(conversationId) ?? agentId) !== agentId ||
           state.historyFailureWindowOverflow ||
           state.locallyDeletedSessionIds.includes(conversationId) ||
           state.sessionRouteRecoveryIds.includes(conversationId));

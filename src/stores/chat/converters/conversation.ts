@@ -1,4 +1,4 @@
-import { agentOfSessionId, isCronTaskSessionId, isRealSessionId } from "#shared/chat-protocol.ts";
+import { agentIdFromSessionId, isCronTaskSessionId, isRealSessionId } from "#shared/chat-protocol.ts";
 import { t } from "#src/i18n/index.ts";
 import { cutBetweenClusters } from "./clusters.ts";
 import { normalizeConversationSubtitle } from "./subtitle.ts";
@@ -91,7 +91,7 @@ export function sessionBelongsToAgent(
   agentSessions?: readonly Pick<Conversation, "id" | "agentId">[],
 ): boolean {
   if (!agentId || !isRealSessionId(sessionId)) return false;
-  if (!isCronTaskSessionId(sessionId)) return agentOfSessionId(sessionId) === agentId;
+  if (!isCronTaskSessionId(sessionId)) return agentIdFromSessionId(sessionId) === agentId;
   return agentSessions?.some((session) => session.id === sessionId && session.agentId === agentId) ?? false;
 }
 

@@ -2,7 +2,7 @@ import type { ErrorRecovery, MessagePatch } from "../timeline/records.ts";
 import { type ChatErrorPresentation, classifyErrorChannel } from "./errors/index.ts";
 
 /** The card of a failure whose reply keeps its text. Failures without an action of their own get one, too. */
-function historyErrorRecoveryWithBody(
+export function historyErrorRecoveryWithBody(
   { code, content, errorRecovery }: ChatErrorPresentation,
   recoverable?: boolean,
 ): ErrorRecovery {

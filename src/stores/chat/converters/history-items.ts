@@ -65,7 +65,7 @@ export function thinkingActivityFrom(row: StoredRow, index: number, segment = 0)
   };
 }
 
-function textItemActivityFrom(row: StoredRow, index: number): TextActivity | undefined {
+export function textItemActivityFrom(row: StoredRow, index: number): TextActivity | undefined {
   if (row.kind !== "text" || row.item_id === undefined) return undefined;
   return {
     kind: "text",
@@ -81,7 +81,7 @@ function textItemActivityFrom(row: StoredRow, index: number): TextActivity | und
 const itemRowId = (row: StoredRow, index: number, kind: string, itemId: string) =>
   row.turn_id === undefined ? `${historyIdOf(row, index)}-${kind}-${itemId}` : `item:${row.turn_id}:${kind}:${itemId}`;
 
-function subagentItemActivityFrom(row: StoredRow, index: number): SubagentActivity | undefined {
+export function subagentItemActivityFrom(row: StoredRow, index: number): SubagentActivity | undefined {
   const { subagent, kind } = row;
   const itemId = subagent?.["item_id"] ?? row.item_id;
   if (kind !== "subagent" || !subagent || !validItemId(itemId)) return undefined;
@@ -102,7 +102,7 @@ function subagentItemActivityFrom(row: StoredRow, index: number): SubagentActivi
   };
 }
 
-function todoItemActivityFrom(row: StoredRow, index: number): TodoActivity | undefined {
+export function todoItemActivityFrom(row: StoredRow, index: number): TodoActivity | undefined {
   const { kind, todo_list: list, item_id: itemId } = row;
   if (kind !== "todo_update" || !list) return undefined;
   return {
@@ -114,7 +114,7 @@ function todoItemActivityFrom(row: StoredRow, index: number): TodoActivity | und
   };
 }
 
-function contextCompactionActivityFrom(row: StoredRow, index: number): CompactionActivity | undefined {
+export function contextCompactionActivityFrom(row: StoredRow, index: number): CompactionActivity | undefined {
   if (row.role !== "assistant" || row.kind !== "context_compaction") return undefined;
   const status = compactionStatus(row.context_compaction?.["state"]);
   const message = cleanShortText(row.context_compaction?.["message"], 500);

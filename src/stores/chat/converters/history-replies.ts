@@ -111,7 +111,7 @@ function isErrorText({ error, content = "" }: StoredRow): boolean {
 }
 
 /** Cards and lists that a row brings for the reply it belongs to. */
-function applyStructuredCardsFromHistory(reply: Message, row: StoredRow): void {
+export function applyStructuredCardsFromHistory(reply: Message, row: StoredRow): void {
   if (row.todo_list) reply.todoList = todoListOf(todoItemsFromWire(row.todo_list["items"]));
   const summary = row.delegation_summary && delegationSummaryFromWire(row.delegation_summary);
   if (summary) reply.delegationSummary = summary;
@@ -124,7 +124,7 @@ function applyStructuredCardsFromHistory(reply: Message, row: StoredRow): void {
 }
 
 /** Files of all rows of a turn, each once. */
-function accumulateHistoryAttachments(
+export function accumulateHistoryAttachments(
   existing: MessageAttachment[] | undefined,
   raw: unknown,
 ): MessageAttachment[] | undefined {

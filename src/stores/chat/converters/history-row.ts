@@ -49,7 +49,6 @@ const ofMessage = record({
   context: optional(anything),
   quotes: optional(anything),
   error: optional(plainRecord),
-  status_code: optional(anything),
   delegation_summary: optional(plainRecord),
   goal_id: optional(filled),
   goal_round: optional(positive),

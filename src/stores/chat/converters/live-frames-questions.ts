@@ -25,7 +25,7 @@ function interactionQuestionItemId(host: Message | undefined): string | undefine
 const waitsForUnknown = (host: Message | undefined) => host?.awaitingClarify?.clarifyId === "";
 
 /** The item that answers refer to. What the device stated counts before what was remembered here. */
-function frozenQuestionTarget(
+export function frozenQuestionTarget(
   id: string,
   pendingId: string | undefined,
   host: Message | undefined,

@@ -1,4 +1,4 @@
-import { agentOfSessionId } from "#shared/chat-protocol.ts";
+import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { chatFlows } from "../flows.ts";
 import { isChatSessionUnavailable, leadAwayFrom } from "../sessions/availability.ts";
@@ -16,7 +16,7 @@ export async function loadChatSessionHistory(
   options: LoadOptions = {},
 ): Promise<boolean> {
   // The device would say of another agent's conversation that it doesn't exist, and that would be remembered.
-  if ((agentOfSessionId(convId) ?? agentId) !== agentId) return false;
+  if ((agentIdFromSessionId(convId) ?? agentId) !== agentId) return false;
   if (isChatSessionUnavailable(convId)) {
     leadAwayFrom(convId);
     return false;

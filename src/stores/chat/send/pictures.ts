@@ -1,4 +1,4 @@
-import { type MediaReference, prepareMessageMedia } from "#src/utils/media/prepare-message-media.ts";
+import { makeMediaUploader, type MediaReference, prepareMessageMedia } from "#src/utils/media/prepare-message-media.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import type { MessageAttachment } from "../timeline/records.ts";
@@ -6,8 +6,8 @@ import type { MessageAttachment } from "../timeline/records.ts";
 const MAX_FAILED = 8;
 
 /**
- * The one way from attachments to the pictures of a message, for every kind of send. Pictures always travel whole,
- * whatever the model can do: the cloud decides per model how it sees them. `failed` are positions in the attachments.
+ * The one way from attachments to the pictures of a message, for every kind of send. `failed` are positions in the
+ * attachments.
  */
 export async function prepareSendMedia(
   attachments: MessageAttachment[] = [],
@@ -15,11 +15,11 @@ export async function prepareSendMedia(
   const positionsOf = (isFailed: (attachment: MessageAttachment) => boolean) =>
     attachments.flatMap((attachment, at) => (isFailed(attachment) ? [at] : [])).slice(0, MAX_FAILED);
 
-  const uploader = attachments.length > 0 ? getCurrentLocalServerClient() : undefined;
-  if (!uploader) return { media: [], failed: positionsOf(({ type }) => type === "image") };
+  const client = attachments.length > 0 ? getCurrentLocalServerClient() : undefined;
+  if (!client) return { media: [], failed: positionsOf(({ type }) => type === "image") };
   // The addresses of pictures hold the device's token. Without one they fail by themselves.
-  await uploader.ensureAuth().catch(() => {});
-  const { media, errors } = await prepareMessageMedia(attachments, { uploader });
+  await client.ensureAuth().catch(() => {});
+  const { media, errors } = await prepareMessageMedia(attachments, { uploader: makeMediaUploader(client) });
   if (errors.length > 0) console.warn("[chat] media prep errors:", errors);
   // The message goes out all the same, and its sender would think that the agent has seen everything.
   for (const message of new Set(errors.filter(({ isForUser }) => isForUser).map(({ message }) => message)))

@@ -5,7 +5,10 @@ import type { AppActivity, BodyAuthority, Message, MessagePatch, TextActivity } 
 import { isRunning } from "./status-rank.ts";
 
 /** Which of two bodies of one reply is newer. Bodies mixed from old segments can't be ordered. */
-function compareBodyAuthority(incoming: BodyAuthority, current: BodyAuthority): "incoming" | "current" | "unknown" {
+export function compareBodyAuthority(
+  incoming: BodyAuthority,
+  current: BodyAuthority,
+): "incoming" | "current" | "unknown" {
   if (incoming.source === "legacy" || current.source === "legacy") return "unknown";
   const live = incoming.source === "live" || current.source === "live";
   const winsTie = !live && (incoming.source === "owner" || current.source === "text");
@@ -19,7 +22,7 @@ function compareBodyAuthority(incoming: BodyAuthority, current: BodyAuthority): 
   return incoming.source === "text" && current.source === "text" ? "incoming" : "unknown";
 }
 
-function sameBodyAuthority(a: BodyAuthority | undefined, b: BodyAuthority): boolean {
+export function sameBodyAuthority(a: BodyAuthority | undefined, b: BodyAuthority): boolean {
   return a?.source === b.source && a.updatedSeq === b.updatedSeq && a.lastFanoutSeq === b.lastFanoutSeq;
 }
 
@@ -89,7 +92,7 @@ type TextProjection = {
 };
 
 /** The body that the host's text rows make up. */
-function textBodyFromItems(host: Message): TextProjection | undefined {
+export function textBodyFromItems(host: Message): TextProjection | undefined {
   if (host.role !== "agent" || host.turnId === undefined) return undefined;
   const texts = rowsOf(host).filter((row) => isTextOfTurn(row, host.turnId));
   if (texts.length === 0) return undefined;

@@ -27,7 +27,7 @@ const MAX_TAKEOVER_CHARS = 65_536;
 const filled = (cap = 4096) => mapped(text(cap), (value) => value || undefined);
 const onlyTrue = mapped(anything, (value) => value === true || undefined);
 
-const actionFromWire: Reader<CardAction> = record({
+export const actionFromWire: Reader<CardAction> = record({
   id: filled(),
   style: optional(oneOf("primary", "secondary", "danger")),
   disabled: optional(onlyTrue),
@@ -59,7 +59,7 @@ const card = record({
 });
 
 /** A structured card. Kinds that this client doesn't know are kept as they came. */
-const chatAttachmentFromWire: Reader<ChatAttachment> = mapped(card, ({ declared, ...read }) => {
+export const chatAttachmentFromWire: Reader<ChatAttachment> = mapped(card, ({ declared, ...read }) => {
   if (declared === undefined) return read;
   const actions = list(actionFromWire)(declared) ?? [];
   const malformed = !Array.isArray(declared) || actions.length < declared.length;

@@ -38,7 +38,7 @@ function hostOfCard(messages: Message[], { attachment, turnId, hostId }: Attachm
 }
 
 /** The one host that may take a card again whose turn the replay didn't name. */
-function knownAttachmentReplayHost(messages: Message[], cardId: string, hostId?: string): Message | undefined {
+export function knownAttachmentReplayHost(messages: Message[], cardId: string, hostId?: string): Message | undefined {
   const carriers = messages.filter((message) => message.chatAttachments?.some(({ id }) => id === cardId));
   const [carrier] = carriers;
   if (!carrier || carriers.length > 1 || carrier.role !== "agent") return undefined;

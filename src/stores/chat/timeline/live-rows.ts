@@ -29,7 +29,7 @@ function reaching<Row extends AppActivity>(row: Row, fanoutSeq: number | undefin
   return reach === undefined ? row : { ...row, lastFanoutSeq: reach };
 }
 
-function acceptsLiveUpdate(stored: AppActivity, incoming: AppActivity): boolean {
+export function acceptsLiveUpdate(stored: AppActivity, incoming: AppActivity): boolean {
   if ("v" in stored && "v" in incoming && stored.v !== undefined && incoming.v !== undefined) {
     if (incoming.v <= stored.v) return false;
   }

@@ -6,7 +6,7 @@ export type SameRowOptions = {
 };
 
 /** The keys by which a row can be recognised, strongest first. Live rows lack the stored id, stored rows have it. */
-function activityAliasKeys(row: AppActivity): string[] {
+export function activityAliasKeys(row: AppActivity): string[] {
   const keys: string[] = [];
   const turn = row.turnId ?? "";
   if (row.activityId !== undefined) keys.push(`activity:${row.activityId}`);

@@ -105,7 +105,7 @@ function endedUnheard(messages: readonly Message[], { snapshot, activeTurn }: Ta
 }
 
 /** Output of a turn that ended a moment ago and that the device stored only in part. */
-function markUnpersistedLiveSegments(
+export function markUnpersistedLiveSegments(
   snapshot: Message[],
   messages: readonly Message[],
   endedTurnIds: ReadonlySet<string> = new Set(),
@@ -155,7 +155,7 @@ function settleOrphanSending(messages: Message[], onTheirWay: ReadonlySet<string
 }
 
 /** Summaries of scheduled tasks stay in their order behind the turn after which they came. */
-function restackFlushedCron(messages: Message[], order: LiveKnowledge["flushedCron"]): Message[] {
+export function restackFlushedCron(messages: Message[], order: LiveKnowledge["flushedCron"]): Message[] {
   const summaries = (order?.ids ?? []).flatMap((id) => messages.filter((message) => message.id === id));
   if (!order || summaries.length === 0) return messages;
   const others = messages.filter((message) => !summaries.includes(message));

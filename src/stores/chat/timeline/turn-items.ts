@@ -88,7 +88,7 @@ export function todoListOf(items: TodoItem[]): TodoList {
 }
 
 /** Whether a host of the turn has this todo row at the same version or a later one. */
-function turnHoldsNewerTodo(messages: Message[], turnId: string | undefined, todo: TodoActivity): boolean {
+export function turnHoldsNewerTodo(messages: Message[], turnId: string | undefined, todo: TodoActivity): boolean {
   const { v } = todo;
   if (v === undefined) return false;
   return messages.some(

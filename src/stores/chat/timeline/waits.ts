@@ -57,7 +57,7 @@ function assistantOutputRole(kind: AppActivity["kind"]): "progress" | "text" | u
   return kind === "thinking" || kind === "tool" || kind === "subagent" || kind === "todo" ? "progress" : undefined;
 }
 
-function hasAssistantOutput(batch: LiveBatch, countText: boolean): boolean {
+export function hasAssistantOutput(batch: LiveBatch, countText: boolean): boolean {
   if (batch.source === "local") return false;
   const kinds = [
     ...(batch.items ?? []).map((row) => row.kind),

@@ -1,6 +1,6 @@
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
-import { followReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
+import { subscribeReducedMotion, prefersReducedMotion } from "#src/utils/reduced-motion.ts";
 
 /** `elapsed` and `delta` in milliseconds of animated time; hidden and still time doesn't count. */
 export type AnimationFrame = { elapsed: number; delta: number; reduced: boolean };
@@ -45,7 +45,7 @@ export function createAnimationClock(
   }
 
   listen(scope, document, "visibilitychange", invalidate);
-  scope.add(followReducedMotion(invalidate));
+  scope.add(subscribeReducedMotion(invalidate));
   const theme = new MutationObserver(invalidate);
   theme.observe(document.documentElement, { attributeFilter: ["class"] });
   scope.add(() => theme.disconnect());

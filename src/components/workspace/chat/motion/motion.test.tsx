@@ -27,6 +27,7 @@ const shown = ({ displayed, pending }: ThinkingPlayback) => [displayed, ...pendi
 test("each line of a thought can be read; of those that wait the newest counts", () => {
   const playback = played("a:A", "a:AA", "b:B", "c:C", "d:D")!;
   expect(shown(playback)).toBe("AA B D");
+  expect(shown(played("a:A", "b:B", "c:C", "b:BB")!)).toBe("A BB C");
   const next = promote(playback, 1000);
   expect([shown(next), shown(promote(next, 2000))]).toEqual(["B D", "D"]);
   const resting = promote(promote(promote(playback, 1), 2), 3);

@@ -73,8 +73,11 @@ export function receive(
   if (current.displayed.key === input.key) return { ...next, displayed: input };
   if (current.deadline === undefined && !current.pending.length)
     return begun(input, scope, sourceText, environment, now + HOLD_MS);
-  const [first] = current.pending;
-  return { ...next, pending: !first || first.key === input.key ? [input] : [first, input] };
+  const waiting = current.pending.findIndex(({ key }) => key === input.key);
+  return {
+    ...next,
+    pending: waiting < 0 ? [...current.pending.slice(0, 1), input] : current.pending.with(waiting, input),
+  };
 }
 
 /** The displayed line has had its time. */

@@ -44,8 +44,8 @@ export type ChatPanelProps = {
   landing?: boolean;
   /** The place in the client that this is; it decides what a message may carry. */
   entryId?: ChatEntryId;
-  /** What goes along with every message. */
-  context?: () => ChatSendContext;
+  /** What goes along with every message; a function is asked when it is sent. */
+  context?: ChatSendContext | (() => ChatSendContext);
   /** A text for the composer of a new chat, that another feature has offered. */
   landingPrompt?: string | undefined;
   onLandingPromptConsumed?: () => void;
@@ -227,7 +227,7 @@ function useSend(
         targetConversationId,
         preserveActiveConversation: isElsewhere,
         ...(entryId && { entryId }),
-        ...(context && { context: context() }),
+        ...(context && { context: typeof context === "function" ? context() : context }),
         sourceIsCurrent,
         onAccepted,
       })

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from "react";
-import { agentOfSessionId } from "#shared/chat-protocol.ts";
+import { agentIdFromSessionId } from "#shared/chat-protocol.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
@@ -138,7 +138,7 @@ function SearchResult({ hit, active }: { hit: SessionHit; active: boolean }) {
           "relative w-full cursor-pointer rounded-control px-3 py-2 text-left transition-colors select-none focus-visible:z-1",
           active ? "bg-selected shadow-sheet" : "hover:bg-track",
         )}
-        onClick={() => void openConversation(agentOfSessionId(id) ?? "", id, messageId)}
+        onClick={() => void openConversation(agentIdFromSessionId(id) ?? "", id, messageId)}
       >
         <span className="flex items-baseline gap-3">
           <span dir="auto" className="min-w-0 flex-1 truncate text-left text-small font-medium">

@@ -9,7 +9,7 @@ import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.t
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
-import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
+import { madeAt, type ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { categoryOf } from "./filters.ts";
 
@@ -35,7 +35,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
             {name}
           </span>
           <span className="truncate text-caption text-tertiary tabular-nums">
-            {[size > 0 && formatBytes(size), formatRelativeTime(mtime)].filter(Boolean).join(" · ")}
+            {[size > 0 && formatBytes(size), formatRelativeTime(madeAt({ mtime }))].filter(Boolean).join(" · ")}
           </span>
         </span>
       </button>

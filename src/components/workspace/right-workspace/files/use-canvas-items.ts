@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { time } from "#shared/readers.ts";
 import type { LocalServerClient, ProducedFileSection } from "#src/services/local-server/index.ts";
 import { type ContentItem, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { madeAt } from "#src/utils/chat-text/produced-files-view.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { categoryOf } from "./filters.ts";
 
@@ -27,7 +28,7 @@ export function useCanvasItems(
         title: name,
         type,
         ...(size > 0 && { size: formatBytes(size) }),
-        createdAt: time(mtime) ? new Date(mtime).toISOString() : "",
+        createdAt: time(mtime) ? new Date(madeAt({ mtime })).toISOString() : "",
         ...(type === "image" && { thumbnail: client.getThumbnailUrl(path, LARGE, mtime) }),
       };
     });

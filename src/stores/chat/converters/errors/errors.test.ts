@@ -84,6 +84,10 @@ test.each([
   [{ role: "assistant", status: "streaming", error: { code: "provider_timeout" } }, undefined],
   [{ role: "assistant", content: "The tide is high." }, undefined],
   [{ role: "assistant", content: `Error: HTTP 402: ${spent}` }, "user_credits_insufficient"],
+  [
+    { role: "assistant", content: spent, error: { code: "provider_billing", status_code: 402 } },
+    "user_credits_insufficient",
+  ],
   ["not a row", undefined],
 ])("stored row %j shows %s", (row, code) => {
   expect(chatErrorPresentationFromHistory(row)?.code).toBe(code);

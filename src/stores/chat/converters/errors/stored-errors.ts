@@ -19,7 +19,6 @@ const storedReply = record({
   role: text(),
   content: optional(text(Infinity)),
   status: optional(text()),
-  status_code: optional(finite),
   error: optional(storedError),
 });
 
@@ -45,7 +44,7 @@ export function chatErrorPresentationFromHistory(row: unknown): ChatErrorPresent
       statusCode: error.status_code,
       message: error.message,
       providerMessage: error.provider_message,
-    }) ?? withCredits({ statusCode: reply.status_code, message: content });
+    }) ?? withCredits({ statusCode: error.status_code, message: content });
   if (credits) return credits;
 
   // Nothing of the answer arrived and all there is to say is "try again": a line of text says it, without a card.
