@@ -101,7 +101,10 @@ export type SettingsExtra = Partial<
     | "imAgent"
     | "connectorSource"
     | "connectorProvider"
-    | "connectorConnection",
+    | "connectorConnection"
+    | "cameraId"
+    | "cameraEventId"
+    | "cameraDeviceSn",
     string | undefined
   >
 >;
