@@ -15,8 +15,11 @@ const FIELDS = [
   "protocolRequestedAdapters",
 ] as const;
 
-/** Every field that a target may have. In a page's address they are search parameters of the same names. */
-export const integrationFields: ReadonlySet<string> = new Set(["settings", ...FIELDS]);
+/**
+ * Every field that a target may have. In a page's address they are search parameters of the same names, which go when
+ * another section opens or the settings close.
+ */
+export const CLEAR_INTEGRATION_SETTINGS_SEARCH: ReadonlySet<string> = new Set(["settings", ...FIELDS]);
 
 /** Asks to open the settings of one kind of integration. It names places only: no route, credential or other state. */
 export type IntegrationSettingsTarget = { settings: "connectors" | "im" } & {

@@ -1,7 +1,7 @@
 import { open, rename } from "node:fs/promises";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { removeTemporaryFile, siblingTemporaryPath } from "../files/atomic-file.ts";
+import { createSiblingTemporaryPath, removeTemporaryFile } from "../files/atomic-file.ts";
 
 /**
  * Streams a response's body into a file that takes its place only when it is whole. `checkCurrent` throws when the
@@ -19,7 +19,7 @@ export async function writeResponseBodyToFile(
     signal.throwIfAborted();
     checkCurrent();
   };
-  const temporary = siblingTemporaryPath(filePath, "download");
+  const temporary = createSiblingTemporaryPath(filePath, "download");
   const begin = async () => {
     check();
     return open(temporary, "wx");

@@ -16,7 +16,7 @@ export async function writeJsonAtomic(path: string, value: unknown): Promise<voi
 export function writeAtomic(path: string, content: string | Uint8Array, tag?: string): Promise<void> {
   return writes.run(resolve(path), async () => {
     await mkdir(dirname(path), { recursive: true });
-    const temporary = siblingTemporaryPath(path, tag);
+    const temporary = createSiblingTemporaryPath(path, tag);
     try {
       const file = await open(temporary, "wx", 0o600);
       try {
@@ -35,7 +35,7 @@ export function writeAtomic(path: string, content: string | Uint8Array, tag?: st
 }
 
 /** Where to build up a file that will replace `path`: on the same volume, so that the last step is a plain rename. */
-export function siblingTemporaryPath(path: string, tag?: string): string {
+export function createSiblingTemporaryPath(path: string, tag?: string): string {
   // The target's own name may be as long as names can be.
   const begin = Array.from(basename(path)).slice(0, 40).join("");
   const name = `${begin}.${tag ? `${tag}.` : ""}${process.pid}.${randomBytes(4).toString("hex")}.tmp`;

@@ -6,8 +6,8 @@ import { count, dictionary, nullable, type ReadBy, record, text } from "#shared/
 import {
   isRevoked,
   type RendererOtaManifest,
-  rendererRevocation,
   type RendererRevocationList,
+  validateRevocationShape,
 } from "./signed-documents.ts";
 import { compareRendererVersions, compareSemver } from "./versions.ts";
 
@@ -43,7 +43,7 @@ export class BundleStore {
     this.#shellVersion = shellVersion;
     this.#log = log;
     this.#stateFile = jsonStateFile(join(folder, "state.json"), state, log);
-    this.#revocationFile = jsonStateFile(join(folder, "revocation.json"), rendererRevocation, log);
+    this.#revocationFile = jsonStateFile(join(folder, "revocation.json"), validateRevocationShape, log);
     this.#state = this.#stateFile.read() ?? {
       active: null,
       good: null,

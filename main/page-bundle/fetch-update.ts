@@ -4,10 +4,10 @@ import { pipeline } from "node:stream/promises";
 import { readJson, type Reader } from "#shared/readers.ts";
 import { readBoundedBytes } from "../read-bounded-bytes.ts";
 import {
-  rendererManifest,
   type RendererOtaManifest,
-  rendererRevocation,
   type RendererRevocationList,
+  validateManifestShape,
+  validateRevocationShape,
   verifyRevocationSignature,
 } from "./signed-documents.ts";
 
@@ -27,7 +27,7 @@ export async function fetchManifest(
   addresses: readonly string[],
 ): Promise<{ manifest: RendererOtaManifest; from: string } | undefined> {
   const asked = addresses.map(async (from) => ({
-    manifest: await fetchDocument(from, "manifest", rendererManifest),
+    manifest: await fetchDocument(from, "manifest", validateManifestShape),
     from,
   }));
   return Promise.any(asked).catch(() => undefined);
@@ -39,7 +39,7 @@ export async function fetchRevocation(
   keys: readonly string[],
 ): Promise<RendererRevocationList | undefined> {
   const signed: Reader<RendererRevocationList> = (value) => {
-    const revocation = rendererRevocation(value);
+    const revocation = validateRevocationShape(value);
     return revocation && verifyRevocationSignature(revocation, keys) ? revocation : undefined;
   };
   const answers = await Promise.allSettled(addresses.map((from) => fetchDocument(from, "revocation", signed)));

@@ -11,7 +11,7 @@ import { updateServerForTest } from "#test/support/update-server.ts";
 import { zipOf } from "#test/support/zip.ts";
 import { BundleStore } from "./bundle-store.ts";
 import { landBundle } from "./land-bundle.ts";
-import { rendererRevocation } from "./signed-documents.ts";
+import { validateRevocationShape } from "./signed-documents.ts";
 import { compareRendererVersions, isSafeVersion } from "./versions.ts";
 
 afterEach(() => void vi.useRealTimers());
@@ -238,5 +238,5 @@ test.each([
   [{ seq: 1, signature: "s", revokedVersions: "1.0.0" }, undefined],
   [{ seq: 1, signature: "s", revokedVersions: Array.from({ length: 1001 }, () => "1.0.0") }, undefined],
 ])("list of revoked versions %#", (document, revoked) => {
-  expect(rendererRevocation(document)?.revokedVersions).toEqual(revoked);
+  expect(validateRevocationShape(document)?.revokedVersions).toEqual(revoked);
 });

@@ -9,8 +9,8 @@ const version = mapped(filled, (value) => (isSafeVersion(value) ? value : undefi
 const sha256 = mapped(filled, matching(/^[0-9a-f]{64}$/i));
 
 /** Says which pages are the newest, where they lie and which application can show them. */
-export const rendererManifest = record({ version, minShell: filled, url: filled, sha256, signature: filled });
-export type RendererOtaManifest = ReadBy<typeof rendererManifest>;
+export const validateManifestShape = record({ version, minShell: filled, url: filled, sha256, signature: filled });
+export type RendererOtaManifest = ReadBy<typeof validateManifestShape>;
 
 /** Too many versions, or something that is no list, must not read as "nothing is revoked". */
 const revokedVersions: Reader<string[]> = mapped(list(text(), MAX_REVOKED_VERSIONS + 1), (versions) =>
@@ -23,13 +23,13 @@ const orAbsent =
     absent(value) === null ? null : reader(value);
 
 /** Versions that must not run any more. Of several lists the one with the highest number holds. */
-export const rendererRevocation = record({
+export const validateRevocationShape = record({
   seq: count,
   signature: filled,
   minVersion: orAbsent(filled),
   revokedVersions: orAbsent(revokedVersions),
 });
-export type RendererRevocationList = ReadBy<typeof rendererRevocation>;
+export type RendererRevocationList = ReadBy<typeof validateRevocationShape>;
 
 export function isRevoked(candidate: string, revocation: RendererRevocationList | undefined): boolean {
   if (!revocation) return false;

@@ -56,7 +56,7 @@ const mediaWindow = record({
   hasMore: optional(flag),
   allowAddToAlbum: optional(flag),
 });
-const appWindow = mapped(
+export const parseAppWindowPayload = mapped(
   sound(
     record({
       mode: constant("app"),
@@ -68,7 +68,7 @@ const appWindow = mapped(
   ),
   (app) => ({ ...app, title: app.title ?? app.appName }),
 );
-const photosWindow = mapped(
+export const parsePhotosWindowPayload = mapped(
   sound(record({ mode: constant("photos"), ...device, title: optional(title), connectionMode: optional(routeKind) }), {
     localAccessToken: text(),
     connectionMode: routeKind,
@@ -77,7 +77,7 @@ const photosWindow = mapped(
 );
 
 /** What a viewer's page needs to show a file, a run of media, an app or the photos of a device. */
-const viewerPayload = either(either(fileWindow, mediaWindow), either(appWindow, photosWindow));
+const viewerPayload = either(either(fileWindow, mediaWindow), either(parseAppWindowPayload, parsePhotosWindowPayload));
 export type ViewerPayload = ReadBy<typeof viewerPayload>;
 
 /** Windows that show something of a device beside the workspace. */
@@ -86,8 +86,8 @@ export const previewCalls = group("previewWindow", {
   /** The one window for files and media shows this from now on. */
   open: request({ accepts: either(fileWindow, mediaWindow), from: [...mainWindow, "photos"] }),
   /** Each app has one window, and so have the photos of each device. One that stands comes to the front. */
-  openApp: request({ accepts: appWindow, answers: flag, refused: false, from: mainWindow }),
-  openPhotos: request({ accepts: photosWindow, answers: flag, refused: false, from: mainWindow }),
+  openApp: request({ accepts: parseAppWindowPayload, answers: flag, refused: false, from: mainWindow }),
+  openPhotos: request({ accepts: parsePhotosWindowPayload, answers: flag, refused: false, from: mainWindow }),
   closeAll: oneWay({ from: mainWindow }),
 
   /** What this window was opened for. The same again after a reload. */

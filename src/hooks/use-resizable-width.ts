@@ -26,12 +26,12 @@ type ResizableWidthOptions = {
   storageKey?: string | undefined;
   defaultWidth: number;
   minWidth: number;
-  maxWidth: number;
+  maxWidth?: number | undefined;
   /** Of the window's width. */
   maxFraction?: number | undefined;
   /** The side that the panel is anchored on. */
-  side: "left" | "right";
-  /** Holds the width on the element of `ref`. */
+  side?: "left" | "right" | undefined;
+  /** Holds the width on the element of `panelRef`. */
   cssVar: `--${string}`;
 };
 
@@ -44,14 +44,14 @@ export type ResizableWidth = {
 
 /** A panel whose width the user drags. A narrower window narrows it only for as long as that lasts. */
 export function useResizableWidth<Panel extends HTMLElement>(options: ResizableWidthOptions) {
-  const { storageKey, defaultWidth, minWidth, maxWidth, maxFraction = 1, side, cssVar } = options;
-  const ref = useRef<Panel>(null);
+  const { storageKey, defaultWidth, minWidth, maxWidth = Infinity, maxFraction = 1, side = "right", cssVar } = options;
+  const panelRef = useRef<Panel>(null);
   const [wanted, setWanted] = useState(() => storedWidth(storageKey) ?? defaultWidth);
   const [isDragging, setDragging] = useState(false);
   const most = Math.min(maxWidth, useViewportWidth() * maxFraction);
   const clamp = (width: number) => clampWidth(width, minWidth, most);
   const width = clamp(wanted);
-  const draw = useCallback((now: number) => ref.current?.style.setProperty(cssVar, `${now}px`), [cssVar]);
+  const draw = useCallback((now: number) => panelRef.current?.style.setProperty(cssVar, `${now}px`), [cssVar]);
   useLayoutEffect(() => draw(width), [draw, width]);
 
   const setWidth = (next: number) => {
@@ -84,5 +84,5 @@ export function useResizableWidth<Panel extends HTMLElement>(options: ResizableW
     setDragging(true);
   };
 
-  return { ref, width, isDragging, onPointerDown, setWidth };
+  return { panelRef, width, isDragging, onPointerDown, setWidth };
 }

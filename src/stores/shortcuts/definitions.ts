@@ -5,27 +5,31 @@ import { isMac } from "./binding.ts";
 export type ShortcutScope = "page" | "host-global" | "collector-global";
 
 const definitions = {
-  "new-session": { scope: "page", defaultBinding: { code: "KeyN", primary: true } },
-  "send-message": { scope: "page", defaultBinding: { code: "Enter" } },
-  "insert-line-break": { scope: "page", defaultBinding: { code: "Enter", shift: true } },
-  "stop-generation": { scope: "page", defaultBinding: { code: "Escape" } },
-  "open-settings": { scope: "page", defaultBinding: { code: "Comma", primary: true } },
-  "toggle-fullscreen": { scope: "page", defaultBinding: { code: "F11" } },
-  "toggle-main-window": { scope: "host-global", defaultBinding: TOGGLE_WINDOW_BINDING },
+  "new-session": { label: "newSession", scope: "page", defaultBinding: { code: "KeyN", primary: true } },
+  "send-message": { label: "sendMessage", scope: "page", defaultBinding: { code: "Enter" } },
+  "insert-line-break": { label: "insertLineBreak", scope: "page", defaultBinding: { code: "Enter", shift: true } },
+  "stop-generation": { label: "stopGeneration", scope: "page", defaultBinding: { code: "Escape" } },
+  "open-settings": { label: "openSettings", scope: "page", defaultBinding: { code: "Comma", primary: true } },
+  "toggle-fullscreen": { label: "toggleFullscreen", scope: "page", defaultBinding: { code: "F11" } },
+  "toggle-main-window": { label: "toggleMainWindow", scope: "host-global", defaultBinding: TOGGLE_WINDOW_BINDING },
   "pm-pause-recording": {
+    label: "pmPauseRecording",
     scope: "collector-global",
     defaultBinding: { code: "KeyP", control: true, shift: true },
   },
   "pm-explicit-capture": {
+    label: "pmExplicitCapture",
     scope: "collector-global",
     defaultBinding: { code: "KeyM", control: true, shift: true },
   },
-} satisfies Record<string, { scope: ShortcutScope; defaultBinding: ShortcutBinding }>;
+} as const satisfies Record<string, { label: string; scope: ShortcutScope; defaultBinding: ShortcutBinding }>;
 
 export type ShortcutAction = keyof typeof definitions;
 export type ShortcutDefinition = { id: ShortcutAction; scope: ShortcutScope; defaultBinding: ShortcutBinding };
 
 export const shortcutActions = Object.keys(definitions) as ShortcutAction[];
+/** The text that names it, among those of the profile. */
+export const shortcutLabelKey = (id: ShortcutAction) => `shortcutActions.${definitions[id].label}` as const;
 export const definitionOf = (id: ShortcutAction): ShortcutDefinition => ({ id, ...definitions[id] });
 
 /** Where a system has other keys for it. */

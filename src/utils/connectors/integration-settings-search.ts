@@ -1,4 +1,4 @@
-import { integrationFields } from "#shared/integration-settings.ts";
+import { CLEAR_INTEGRATION_SETTINGS_SEARCH } from "#shared/integration-settings.ts";
 
 const SECTIONS: Record<string, string> = { "/workspace/im": "im", "/workspace/connectors": "connectors" };
 
@@ -17,7 +17,7 @@ export function integrationSettingsSearch(
   const [imConnect, imAgent] = settings === "im" ? [search.get("connect"), search.get("agent")] : [];
   return (current) => ({
     // Earlier ways into these settings have left their marks in the address.
-    ...Object.fromEntries(Object.entries(current).filter(([key]) => !integrationFields.has(key))),
+    ...Object.fromEntries(Object.entries(current).filter(([key]) => !CLEAR_INTEGRATION_SETTINGS_SEARCH.has(key))),
     connectorReturnTo: undefined,
     settings,
     ...(imConnect && { imConnect }),

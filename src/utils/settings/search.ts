@@ -1,4 +1,4 @@
-import { integrationFields } from "#shared/integration-settings.ts";
+import { CLEAR_INTEGRATION_SETTINGS_SEARCH } from "#shared/integration-settings.ts";
 import { flag, optional, type ReadBy, record, text } from "#shared/readers.ts";
 import { safeConnectorReturnTo } from "./return-path.ts";
 import { readSection, type RequestedSection, sectionOf, type SettingsExtra } from "./sections.ts";
@@ -46,6 +46,9 @@ const workspaceSearch = record({
   connectorProvider: identifier,
   connectorConnection: identifier,
   connectorReturnTo: optional(safeConnectorReturnTo),
+  cameraId: identifier,
+  cameraEventId: identifier,
+  cameraDeviceSn: identifier,
   notificationCenter: optional(flag),
   hardwareDiscovery: word,
   hardwareSetupAgentId: word,
@@ -77,8 +80,9 @@ export function searchWithSettings(current: Search, requested: RequestedSection,
   return Object.fromEntries(Object.entries(next).filter(([, value]) => value !== undefined));
 }
 
-const SETTINGS_FIELDS: ReadonlySet<string> = new Set([
-  ...integrationFields,
+/** What belongs to the settings, and goes from the address when they close. */
+export const TRANSIENT_SETTINGS_SEARCH_KEYS: ReadonlySet<string> = new Set([
+  ...CLEAR_INTEGRATION_SETTINGS_SEARCH,
   "deviceId",
   "deviceSetup",
   "storageCategory",
@@ -88,8 +92,11 @@ const SETTINGS_FIELDS: ReadonlySet<string> = new Set([
   "planCode",
   "billingCycle",
   "connectorReturnTo",
+  "cameraId",
+  "cameraEventId",
+  "cameraDeviceSn",
 ]);
 
 /** The same page by itself. */
 export const searchWithoutSettings = (current: Search): Search =>
-  Object.fromEntries(Object.entries(current).filter(([name]) => !SETTINGS_FIELDS.has(name)));
+  Object.fromEntries(Object.entries(current).filter(([name]) => !TRANSIENT_SETTINGS_SEARCH_KEYS.has(name)));

@@ -47,7 +47,13 @@ const SECONDARY_SECTION_HEADERS = {
 } as const;
 
 type TableSection = keyof typeof SECONDARY_SECTION_HEADERS;
-export type SettingsSection = ParentSection | TableSection | "account-identifier" | "device-storage-category";
+export type SettingsSection =
+  | ParentSection
+  | TableSection
+  | "account-identifier"
+  | "device-storage-category"
+  | "notifications"
+  | "notification-settings";
 
 /** What is asked for under another name, or is part of another section by now. */
 const aliases = { "desktop-pet": "settings", "device-memory": "memory" } as const;
@@ -62,16 +68,23 @@ const known: ReadonlySet<unknown> = new Set([
   ...Object.keys(SECONDARY_SECTION_HEADERS),
   "account-identifier",
   "device-storage-category",
+  "notifications",
+  "notification-settings",
+  ...Object.keys(aliases),
 ]);
 
-export const isSettingsSectionId = (id: unknown): id is SettingsSection => known.has(id);
+export const isSettingsSectionId = (id: unknown): id is RequestedSection => known.has(id);
 
-const isAlias = (id: unknown): id is keyof typeof aliases => typeof id === "string" && Object.hasOwn(aliases, id);
+const isAlias = (id: RequestedSection): id is keyof typeof aliases => Object.hasOwn(aliases, id);
 export const sectionOf = (id: RequestedSection): SettingsSection => (isAlias(id) ? aliases[id] : id);
 
 /** Reads a section that an address names. */
 export const readSection = (id: unknown): SettingsSection | undefined =>
-  isAlias(id) || isSettingsSectionId(id) ? sectionOf(id) : undefined;
+  isSettingsSectionId(id) ? sectionOf(id) : undefined;
+
+/** The section on show for one that an address names: what is asked for about notices has no page of its own. */
+export const shownSection = (id: SettingsSection = DEFAULT_SETTINGS_SECTION): SettingsSection =>
+  id === "notifications" || id === "notification-settings" ? "settings" : id;
 
 /** What a section is opened with, beside its name. They are search parameters of the same names. */
 export type SettingsExtra = Partial<
@@ -88,7 +101,10 @@ export type SettingsExtra = Partial<
     | "imAgent"
     | "connectorSource"
     | "connectorProvider"
-    | "connectorConnection",
+    | "connectorConnection"
+    | "cameraId"
+    | "cameraEventId"
+    | "cameraDeviceSn",
     string | undefined
   >
 >;

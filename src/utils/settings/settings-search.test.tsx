@@ -26,6 +26,7 @@ test.each([
   ["device-components", { componentId: "a b" }, { settings: "device-components" }],
   ["connect-device", { deviceSetup: "cloud" }, { settings: "connect-device", deviceSetup: "cloud" }],
   ["devices", { deviceSetup: "cloud" }, { settings: "devices" }],
+  ["connectors", { cameraId: "c", cameraEventId: "e" }, { settings: "connectors", cameraId: "c", cameraEventId: "e" }],
 ] as const)("%s opened with %o", (section, extra, settings) => {
   const opened = searchWithSettings(before, section, extra);
   expect([opened, searchWithoutSettings(opened)]).toEqual([{ ...page, ...settings }, page]);

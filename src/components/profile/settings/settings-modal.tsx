@@ -10,6 +10,7 @@ import {
   PARENT_SECTIONS,
   type ParentSection,
   type SettingsSection,
+  shownSection,
 } from "#src/utils/settings/sections.ts";
 import { SettingsFrame } from "./settings-frame.tsx";
 import { SettingsSheet } from "./settings-sheet.tsx";
@@ -26,7 +27,7 @@ export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
   const [guard, setGuard] = useState({ dirty: false, locked: false });
   useExitGuard(open && guard.dirty, open && guard.locked);
   const expanded = useBreakpoint("md");
-  const section = search.settings ?? DEFAULT_SETTINGS_SECTION;
+  const section = shownSection(search.settings);
   const purchaseView = section === "credits" && ["booster", "subscribe"].includes(search.creditsView ?? "");
   return (
     <SettingsFrame

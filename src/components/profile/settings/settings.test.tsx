@@ -4,6 +4,7 @@ import { afterEach, expect, onTestFinished, test } from "vitest";
 import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import { parseWorkspaceSearch } from "#src/utils/settings/search.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { SettingsHost } from "./settings-host.tsx";
 import { settingsPages } from "./settings-pages.ts";
@@ -62,6 +63,12 @@ test.each<[string, DesktopBridge | undefined]>([
     true,
     "half a sentence",
   ]);
+});
+
+test("what a link to notices asks for opens the general settings, and stays readable in the address", async () => {
+  const router = await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=notifications");
+  await screen.findByText("Theme");
+  expect(parseWorkspaceSearch(router.latestLocation.search)).toEqual({ settings: "notifications" });
 });
 
 test("the language that another window chose is the chosen one here, too", async () => {

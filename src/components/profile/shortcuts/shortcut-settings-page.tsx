@@ -6,7 +6,12 @@ import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
-import { getDefaultShortcutBinding, type ShortcutAction, useShortcutStore } from "#src/stores/shortcuts/index.ts";
+import {
+  getDefaultShortcutBinding,
+  type ShortcutAction,
+  shortcutLabelKey,
+  useShortcutStore,
+} from "#src/stores/shortcuts/index.ts";
 import { useSettingsNav, useSettingsSearch } from "../settings/use-settings-nav.ts";
 import { Keycaps } from "./keycaps.tsx";
 import { useShortcutEditor } from "./use-shortcut-editor.ts";
@@ -59,7 +64,7 @@ function ShortcutRow({ id, editor, isWanted }: ShortcutRowProps) {
   useEffect(() => {
     if (isWanted) row.current?.scrollIntoView({ block: "center" });
   }, [isWanted]);
-  const label = t(`shortcutActions.${id}`);
+  const label = t(shortcutLabelKey(id));
   const isDefault = sameBinding(binding, getDefaultShortcutBinding(id));
   // The pressed button goes with what it has done.
   const change = (changed: Promise<void>) => {

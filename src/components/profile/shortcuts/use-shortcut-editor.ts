@@ -8,6 +8,7 @@ import {
   getDefaultShortcutBinding,
   type ShortcutAction,
   shortcutActions,
+  shortcutLabelKey,
   useShortcutStore,
   validateBinding,
 } from "#src/stores/shortcuts/index.ts";
@@ -40,7 +41,7 @@ export function useShortcutEditor() {
   const refuseTaken = (actionId: ShortcutAction, binding: ShortcutBinding | null) => {
     const owner = shortcutActions.find((id) => id !== actionId && sameBinding(getBinding(id), binding));
     if (!owner) return fail(actionId, "conflict");
-    const message = t("shortcuts.errors.taken", { action: t(`shortcutActions.${owner}`) });
+    const message = t("shortcuts.errors.taken", { action: t(shortcutLabelKey(owner)) });
     setFeedback({ actionId, message, tone: "error" });
   };
   const fail = (actionId: ShortcutAction, code: string) => {

@@ -19,12 +19,12 @@ import { RouteFocusHandoff } from "./route-focus.ts";
 
 /** The workspace: the rail on the wall, and beside it the sheet of the current page. */
 export function WorkspaceShell() {
-  const { ref, ...resize } = useWorkspaceSidebarResize();
+  const { panelRef, ...resize } = useWorkspaceSidebarResize();
   useWorkspacePresentation();
   const host = desktop()?.window;
   return (
     <div
-      ref={ref}
+      ref={panelRef}
       className={cn(
         "h-full bg-canvas text-primary",
         host?.usesNativeWindowControls ? "pt-10" : usesFramelessControls() && "pt-8",

@@ -23,7 +23,7 @@ export function CanvasPreview({ data: { title, htmlContent } }: { data: Canvas }
     />
   );
   const close = () => setFull(false);
-  const label = t("profile:shortcutActions.toggle-fullscreen");
+  const label = t("profile:shortcutActions.toggleFullscreen");
   return (
     <>
       {/* The box and its button stay: nothing moves behind the full page, and the focus has a place to return to. */}

@@ -18,7 +18,7 @@ type SheetBesideProps = { most: number; isCovering: boolean; children: ReactNode
 export function SheetBeside({ most, isCovering, children }: SheetBesideProps) {
   const { t } = useTranslation("chat");
   const maxWidth = Math.max(most, SHEET_MIN);
-  const { ref, ...resize } = useResizableWidth<HTMLElement>({
+  const { panelRef, ...resize } = useResizableWidth<HTMLElement>({
     storageKey: STORAGE_KEYS.rightWorkspaceWidth,
     defaultWidth: 420,
     minWidth: SHEET_MIN,
@@ -26,14 +26,14 @@ export function SheetBeside({ most, isCovering, children }: SheetBesideProps) {
     side: "right",
     cssVar: "--beside-width",
   });
-  useFocusReturn(ref);
+  useFocusReturn(panelRef);
   // What lies below can't have the focus.
   useLayoutEffect(() => {
-    if (isCovering && !ref.current?.contains(document.activeElement)) ref.current?.focus();
-  }, [isCovering, ref]);
+    if (isCovering && !panelRef.current?.contains(document.activeElement)) panelRef.current?.focus();
+  }, [isCovering, panelRef]);
   return (
     <aside
-      ref={ref}
+      ref={panelRef}
       data-right-workspace=""
       tabIndex={-1}
       aria-label={t("beside.label")}

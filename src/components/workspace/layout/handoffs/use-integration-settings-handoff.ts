@@ -1,7 +1,7 @@
 import { useLocation, useRouter } from "@tanstack/react-router";
 import { useEffect } from "react";
 import {
-  integrationFields,
+  CLEAR_INTEGRATION_SETTINGS_SEARCH,
   type IntegrationSettingsTarget,
   parseIntegrationSettingsTarget,
 } from "#shared/integration-settings.ts";
@@ -13,7 +13,7 @@ const ANSWER_MS = 5000;
 
 /** An address search without any integration that is to be set up. */
 const withoutTarget = (search: object): Record<string, unknown> =>
-  Object.fromEntries(Object.entries(search).filter(([name]) => !integrationFields.has(name)));
+  Object.fromEntries(Object.entries(search).filter(([name]) => !CLEAR_INTEGRATION_SETTINGS_SEARCH.has(name)));
 
 /** The same text for the same target. */
 function targetIn(search: unknown): string | null {

@@ -1,13 +1,14 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
 import { useWorkspaceSidebarResize, WorkspaceSidebarResizeHandle } from "./sidebar-resize.tsx";
 
 const KEY = "workspace_rail_width";
 
 function Shell() {
-  const { ref, ...resize } = useWorkspaceSidebarResize();
+  const { panelRef, ...resize } = useWorkspaceSidebarResize();
   return (
-    <div ref={ref} data-testid="shell">
+    <div ref={panelRef} data-testid="shell">
       <WorkspaceSidebarResizeHandle resize={resize} />
     </div>
   );
@@ -62,4 +63,13 @@ test("a narrower window narrows the rail only for as long as that lasts", () => 
   window.innerWidth = 1280;
   render(<Shell />);
   expect([resizeTo(900), resizeTo(1280)]).toEqual(["340px", "500px"]);
+});
+
+test("a panel without a widest width of its own keeps to its share of the window", () => {
+  window.innerWidth = 1000;
+  const { result } = renderHook(() =>
+    useResizableWidth({ defaultWidth: 400, minWidth: 300, maxFraction: 0.5, cssVar: "--w" }),
+  );
+  act(() => result.current.setWidth(900));
+  expect(result.current.width).toBe(500);
 });

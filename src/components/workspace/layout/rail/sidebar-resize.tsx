@@ -8,7 +8,7 @@ const RAIL_MIN_WIDTH = 240;
 /** What the page beside the rail always keeps. */
 const MAIN_MIN_WIDTH = 560;
 
-/** The width that both sidebars of the workspace share. `ref` belongs on the element around them. */
+/** The width that both sidebars of the workspace share. `panelRef` belongs on the element around them. */
 export function useWorkspaceSidebarResize(defaultWidth = 300) {
   const maxWidth = Math.max(RAIL_MIN_WIDTH, useViewportWidth() - MAIN_MIN_WIDTH);
   const resize = useResizableWidth<HTMLDivElement>({
