@@ -52,7 +52,7 @@ const bans = {
   features: pageRoom("components/([^u]|u[^i]|ui[^/])[^/]*", "The kit and what ranks with it know no feature."),
   siblings: {
     what: "features beside the kit",
-    regex: "^(\\.\\./)+(auth|onboarding|profile|payments|preview|cloud-host|workspace)/",
+    regex: "^(\\.\\./)+(app-crash-boundary|auth|dev|feedback|onboarding|preview|privacy|profile|workspace)/",
     message: "The kit knows no feature.",
   },
   hooks: pageRoom("hooks", "This room ranks below hooks."),
@@ -94,7 +94,7 @@ export const rooms: Room[] = [
   { files: ["src/stores/**"], never: [...belowComponents, bans.hooks] },
   { files: ["src/services/**"], never: [...belowComponents, bans.hooks, bans.storesButPureChat] },
   {
-    files: ["src/utils/**", "src/i18n/**", "src/types/**", "src/constants/**"],
+    files: ["src/utils/**", "src/i18n/**", "src/constants/**"],
     never: [...belowComponents, bans.hooks, bans.stores, bans.services, bans.serviceUtils],
   },
   {

@@ -1,7 +1,7 @@
 import type { WindowModel } from "../common/window-model.ts";
 import type { Bounds, WindowState } from "../shell.ts";
 import type { Helper } from "./helper.ts";
-import { type Area, placeWindow, updateWindow, type SystemWindow, type WindowChange } from "./helper-world.ts";
+import { type Area, placeWindow, updateWindow, type SystemWindow } from "./helper-world.ts";
 
 /** The system moves windows in its own time; what it tells meanwhile is on the way and not the end. */
 const SETTLING = 300;
@@ -16,9 +16,10 @@ const modes = { normal: "normal", minimized: "minimized", maximized: "maximized"
 
 /** Keeps the system's window where the host wants it, and tells the host where the user puts it. */
 export class Placement {
+  /** By which the browser knows the system's window. */
+  readonly id: number;
   readonly #window: WindowModel;
   readonly #helper: Helper;
-  readonly #id: number;
   #state: SystemWindow["state"];
   #wanted: WindowState | undefined;
   #moving = false;
@@ -27,12 +28,8 @@ export class Placement {
   constructor(window: WindowModel, helper: Helper, id: number, asked: SystemWindow["state"]) {
     this.#window = window;
     this.#helper = helper;
-    this.#id = id;
+    this.id = id;
     this.#state = asked;
-  }
-
-  get id(): number {
-    return this.#id;
   }
 
   /** Of several wishes in a row only the last one is carried out. */
@@ -53,7 +50,7 @@ export class Placement {
   }
 
   async focus(): Promise<void> {
-    await this.#helper.call(updateWindow, this.#id, { focused: true });
+    await this.#helper.call(updateWindow, this.id, { focused: true });
   }
 
   /** The system's window as it stands now. */
@@ -74,13 +71,9 @@ export class Placement {
 
   async #move({ visible, mode, bounds }: WindowState): Promise<void> {
     const state = visible ? systemStates[mode] : "minimized";
-    if (state !== this.#state) await this.#update({ state });
+    if (state !== this.#state) await this.#helper.call(updateWindow, this.id, { state });
     this.#state = state;
-    if (state === "normal") await this.#helper.call(placeWindow, this.#id, placeOf(bounds));
-  }
-
-  async #update(change: WindowChange): Promise<void> {
-    await this.#helper.call(updateWindow, this.#id, change);
+    if (state === "normal") await this.#helper.call(placeWindow, this.id, placeOf(bounds));
   }
 }
 

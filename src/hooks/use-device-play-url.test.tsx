@@ -8,7 +8,7 @@ test("a player keeps its address until the file or the way to it changes", async
     baseUrl,
     deviceSn: "MVT1",
     ensureAuth: () => Promise.resolve(),
-    getPlayUrl: (path: string) => `${baseUrl}${path}?${++token}`,
+    getPlayUrl: (path: string, version?: number) => `${baseUrl}${path}?${++token}&${version}`,
   });
   const { result, rerender } = renderHook(({ client, path }) => useDevicePlayUrl(client, path), {
     initialProps: { client: clientAt("a"), path: "/1" },

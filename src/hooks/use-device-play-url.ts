@@ -5,9 +5,8 @@ import { type LocalServerClient, usesDesktopDeviceMedia } from "#src/services/lo
 
 type PlayableClient = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getPlayUrl">;
 
-/** The time in it keeps the browser from showing what it still has of an earlier file of that path. */
 const addressOf = (client: PlayableClient, path: string, openedAt: number) =>
-  `${servedAddress(client.getPlayUrl(path), desktop()?.deviceConnections?.mediaKey ?? "")}&mv_opened=${openedAt}`;
+  servedAddress(client.getPlayUrl(path, openedAt), desktop()?.deviceConnections?.mediaKey ?? "");
 
 /**
  * Where a player finds a file of the device; undefined until there is a token for it. The address changes only with the

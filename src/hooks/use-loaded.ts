@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from "react";
 import { create } from "zustand";
-import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { whileStanding } from "#shared/while-standing.ts";
+import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
 type Answer = { value?: unknown; hasFailed?: boolean };
 
@@ -9,12 +10,14 @@ const useAnswers = create<Readonly<Record<string, Answer>>>(() => ({}));
 subscribeSessionEpochBoundary(() => useAnswers.setState({}, true));
 
 async function bring(key: string, load: () => Promise<unknown>): Promise<void> {
+  // What was asked for another account says nothing to this one, though it may come under the same name.
+  const whenStill = whileStanding(getSessionEpoch);
+  const tell = (answer: Answer) => whenStill(answer, (told) => useAnswers.setState({ [key]: told }));
   try {
-    const value = await load();
-    useAnswers.setState({ [key]: { value } });
+    tell({ value: await load() });
   } catch (error) {
     console.warn("[loading] what a page shows couldn't be loaded:", error);
-    if (useAnswers.getState()[key]?.value === undefined) useAnswers.setState({ [key]: { hasFailed: true } });
+    if (useAnswers.getState()[key]?.value === undefined) tell({ hasFailed: true });
   }
 }
 

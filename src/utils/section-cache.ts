@@ -1,6 +1,8 @@
+import { Listeners } from "./listeners.ts";
+
 /** The last data of each settings section, shown at once when it opens again. Signing out clears it. */
 const sections = new Map<string, unknown>();
-const listeners = new Set<() => void>();
+const clearings = new Listeners<[]>();
 let epoch = 0;
 
 export const readSectionCache = (key: string): unknown => sections.get(key);
@@ -12,10 +14,7 @@ export const sectionCacheEpoch = (): number => epoch;
 export function clearSectionCache(): void {
   sections.clear();
   epoch++;
-  for (const listener of listeners) listener();
+  clearings.tell();
 }
 
-export function subscribeSectionCacheEpoch(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const subscribeSectionCacheEpoch = (listener: () => void): (() => void) => clearings.add(listener);

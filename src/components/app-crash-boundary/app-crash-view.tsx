@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useCopied } from "#src/hooks/use-copied.ts";
 import { useTranslation } from "../../i18n/index.ts";
 import { Button } from "../ui/button.tsx";
 import { buildCrashReport, buildCrashSummary, type Crash } from "./crash-report.ts";
@@ -7,23 +7,18 @@ const VERBOSE_DETAILS = false;
 
 function CopyReport({ crash }: { crash: Crash }) {
   const { t } = useTranslation("error");
-  const [copied, setCopied] = useState(0);
-  useEffect(() => {
-    if (!copied) return undefined;
-    const timer = setTimeout(() => setCopied(0), 2000);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const { isCopied, sayCopied } = useCopied();
   const copy = async () => {
     try {
       await navigator.clipboard.writeText(buildCrashReport(crash));
-      setCopied((times) => times + 1);
+      sayCopied();
     } catch {
       // No clipboard here; the summary can still be selected.
     }
   };
   return (
     <Button variant="ghost" onClick={() => void copy()}>
-      {copied ? t("crash.copied") : t("crash.copy")}
+      {isCopied ? t("crash.copied") : t("crash.copy")}
     </Button>
   );
 }

@@ -2,15 +2,19 @@ import { cleanup, fireEvent, render, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { keepToken } from "#src/services/local-server/auth/device-tokens.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
+import { clientForTest } from "#test/support/device-client.ts";
 import { DevicePicture } from "./device-picture.tsx";
 
 afterEach(cleanup);
 
-test("a picture that is asked for after its token has ended gets the next one; one that is gone is told", async () => {
-  const { client, device } = await chatForTest();
+test.each([
+  ["in the workspace", chatForTest, false],
+  ["in a window that is connected to no device", clientForTest, true],
+])("a picture whose token has ended gets the next one; one that is gone is told: %s", async (_, begin, isNamed) => {
+  const { client, device } = await begin();
   const gone = vi.fn();
   const address = client.getThumbnailUrl("/lake.png");
-  const { container } = render(<DevicePicture src={address} onError={gone} />);
+  const { container } = render(<DevicePicture src={address} {...(isNamed && { client })} onError={gone} />);
   const picture = container.querySelector("img")!;
 
   keepToken(device.sn, "next", Date.now() / 1000 + 3600);

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { toBase64 } from "#shared/base64.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
 import { quoted } from "./safe-page.ts";
 import { useLastingAddress } from "./use-lasting-address.ts";
@@ -63,6 +64,8 @@ export const isDrawing = (address: string): boolean =>
 
 type DevicePictureProps = {
   src: string;
+  /** Whose picture it is. Only a window that is connected to no device has to say so. */
+  client?: LocalServerClient;
   fit?: Fit;
   className?: string;
   loading?: "lazy";
@@ -71,14 +74,14 @@ type DevicePictureProps = {
 };
 
 /** A picture of a device, whoever made it. Its surroundings name it. */
-export function DevicePicture({ fit = "cover", src, onError, ...looks }: DevicePictureProps) {
-  const { address, failed } = useLastingAddress(src, onError);
+export function DevicePicture({ fit = "cover", src, client, onError, ...looks }: DevicePictureProps) {
+  const { address, failed } = useLastingAddress(src, onError, client);
   const picture = { ...looks, src: address, onError: failed };
   if (isDrawing(address)) return <Drawing fit={fit} {...picture} />;
   return <img alt="" decoding="async" {...picture} />;
 }
 
-function Drawing({ src, onLoad, onError, ...looks }: DevicePictureProps) {
+function Drawing({ src, onLoad, onError, ...looks }: Omit<DevicePictureProps, "client">) {
   const [drawing, setDrawing] = useState<{ svg: Uint8Array; type: string }>();
   const tell = useEffectEvent((isThere: boolean) => (isThere ? onLoad?.() : onError()));
   useEffect(() => {

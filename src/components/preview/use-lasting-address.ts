@@ -6,8 +6,13 @@ import { useLocalServerClient } from "#src/stores/connection/index.ts";
  * The address of a device's picture, and what to do when it fails. A picture far down a list may be asked for long after
  * its address was made, when the token in it has ended; then it gets another one.
  */
-export function useLastingAddress(src: string, onError: () => void): { address: string; failed: () => void } {
-  const client = useLocalServerClient();
+export function useLastingAddress(
+  src: string,
+  onError: () => void,
+  viewed?: LocalServerClient,
+): { address: string; failed: () => void } {
+  const connected = useLocalServerClient();
+  const client = viewed ?? connected;
   const [renewed, setRenewed] = useState({ src, address: src });
   const [ended, setEnded] = useState<string>();
   const address = renewed.src === src ? renewed.address : src;

@@ -25,6 +25,12 @@ test("files have addresses that players and pictures can open", () => {
   expect(client.getThumbnailUrl("/a", 300)).toBe("http://10.0.0.2:9090/api/v1/file/thumbnail?path=%2Fa&size=400");
   expect(client.resolveMediaThumbnailUrl("//evil.example/t?size=1")).toBe("http://10.0.0.2:9090/t?size=1");
   expect(client.getPlayUrl("/a")).toBe("http://10.0.0.2:9090/api/v1/file/view?path=%2Fa");
+  for (const address of [
+    client.getViewUrl,
+    client.getPlayUrl,
+    (path: string, at?: number) => client.getThumbnailUrl(path, 1, at),
+  ])
+    expect(new Set([undefined, 1, 2, 2].map((version) => address("/a", version))).size).toBe(3);
   globalThis.desktop = { capabilities: { deviceMediaStream: true } } as DesktopBridge;
   expect(client.getPlayHlsUrl("k", "/a")).toBe("morvane-device-media://mvt1/api/v1/file/play/hls?uni_key=k&path=%2Fa");
 });

@@ -34,7 +34,13 @@ const hostStreamsMedia = () => desktop()?.capabilities?.deviceMediaStream === tr
 export const usesDesktopDeviceMedia = ({ deviceSn }: SessionClient, _path: string): boolean =>
   hostStreamsMedia() && canonicalSn(deviceSn) !== undefined;
 
-/** The addresses of a device's files. Whoever has one can read that file, for the token is part of it. */
+/**
+ * The addresses of a device's files. Whoever has one can read that file, for the token is part of it.
+ *
+ * A device doesn't say how long an answer holds, so that the browser may show what it still has of an earlier file of the
+ * same path. Where the file can have changed, the address gets a `version`: the file's time or, where nobody knows it,
+ * the time at which the file was opened. A `fetch` needs none, for its `cache` says that the device is to be asked.
+ */
 export function fileAddresses(client: SessionClient) {
   const { baseUrl, deviceSn } = client;
   const withToken = (path: string, query: Record<string, string>) => {
@@ -43,23 +49,24 @@ export function fileAddresses(client: SessionClient) {
   };
   const played = (pathWithQuery: string) =>
     (hostStreamsMedia() && buildDeviceMediaUrl(deviceSn, pathWithQuery)) || joinedUrl(baseUrl, pathWithQuery);
+  const fileOf = (nasPath: string, version = 0) => ({
+    path: normalizeNasPath(nasPath),
+    ...(version && { mv_version: String(version) }),
+  });
   const hls = (path: string, uniKey: string, nasPath: string) =>
     withToken(path, { uni_key: uniKey, path: normalizeNasPath(nasPath) });
 
   return {
-    getViewUrl: (path: string): string => joinedUrl(baseUrl, withToken(VIEW, { path: normalizeNasPath(path) })),
-    /** With `changedAt` no picture that the browser still has from an earlier file of that path comes in its place. */
-    getThumbnailUrl: (path: string, size = 250, changedAt = 0): string => {
-      const query = { path: normalizeNasPath(path), size: String(thumbnailWireSize(size)) };
-      return joinedUrl(baseUrl, withToken(THUMBNAIL, changedAt ? { ...query, mv_changed: String(changedAt) } : query));
-    },
+    getViewUrl: (path: string, version?: number): string => joinedUrl(baseUrl, withToken(VIEW, fileOf(path, version))),
+    getThumbnailUrl: (path: string, size = 250, version?: number): string =>
+      joinedUrl(baseUrl, withToken(THUMBNAIL, { ...fileOf(path, version), size: String(thumbnailWireSize(size)) })),
     /** For the addresses that stand in the device's own records. */
     resolveMediaThumbnailUrl: (address: string): string => {
       if (!address.startsWith("/")) return address;
       const url = new URL(address, "http://device");
       return joinedUrl(baseUrl, withToken(url.pathname, Object.fromEntries(url.searchParams)));
     },
-    getPlayUrl: (path: string): string => played(withToken(VIEW, { path: normalizeNasPath(path) })),
+    getPlayUrl: (path: string, version?: number): string => played(withToken(VIEW, fileOf(path, version))),
     getPlayHlsUrl: (uniKey: string, path: string): string => played(hls(HLS, uniKey, path)),
     /** Where the device is told that a film isn't watched any more. */
     closePlayPath: (uniKey: string, path: string): string => hls("/api/v1/file/play/close", uniKey, path),

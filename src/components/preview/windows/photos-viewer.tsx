@@ -89,6 +89,7 @@ function Photo({ client, photos, at }: { client: LocalServerClient; photos: Phot
         ) : (
           <DevicePicture
             src={thumbnail}
+            client={client}
             loading="lazy"
             className="size-full object-cover"
             onError={() => setBroken(thumbnail)}

@@ -42,7 +42,7 @@ export function SearchResultBlock({ items }: { items: readonly MediaEntry[] }) {
           open
           images={pictures.map(({ path, mtime }) => ({
             src: client.getThumbnailUrl(path, LARGE, mtime),
-            fallback: client.getViewUrl(path),
+            fallback: client.getViewUrl(path, mtime),
           }))}
           initialIndex={at}
           onClose={() => show(undefined)}

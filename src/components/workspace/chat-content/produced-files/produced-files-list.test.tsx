@@ -60,7 +60,7 @@ test("a film whose token has ended plays under the next one; one that breaks off
     baseUrl: "http://lan",
     ensureAuth: () => Promise.resolve(),
     getThumbnailUrl: () => "http://lan/small",
-    getPlayUrl: () => `http://lan/film?token=${token}`,
+    getPlayUrl: (_path: string, version?: number) => `http://lan/film?token=${token}&v=${version}`,
     getDeviceInfo: async () => void (token = "next"),
   };
   onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));

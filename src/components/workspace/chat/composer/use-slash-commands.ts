@@ -32,21 +32,24 @@ const MOST_SKILLS = 5;
 
 /** The skills of the agent, as soon as somebody begins to name one. */
 function useNamedSkills(token: string | undefined, agentId: string, conversationId: string | null): LocalSkill[] {
-  const [skills, setSkills] = useState<LocalSkill[]>([]);
+  const [found, setFound] = useState<{ chat: string; skills: LocalSkill[] }>();
   const isNaming = token !== undefined;
+  const chat = conversationId ?? agentId;
   useEffect(() => {
     if (!isNaming) return;
     let isWanted = true;
     const load = async () => {
       const { offeredSkills } = await import("./capabilities/offered-skills.ts");
-      const offered = await offeredSkills(agentId, conversationId);
-      if (isWanted) setSkills(offered);
+      const skills = await offeredSkills(agentId, conversationId);
+      if (isWanted) setFound({ chat, skills });
     };
     load().catch((error: unknown) => console.warn("[chat] the agent's skills couldn't be read:", error));
     return () => {
       isWanted = false;
     };
-  }, [isNaming, agentId, conversationId]);
+  }, [isNaming, agentId, conversationId, chat]);
+  // Those of the chat before may be strange to this agent.
+  const skills = found?.chat === chat ? found.skills : [];
   const termsOf = ({ slug, name, display_name }: LocalSkill) => [slug, name, display_name];
   return isNaming ? matching(skills, termsOf, token).slice(0, MOST_SKILLS) : [];
 }

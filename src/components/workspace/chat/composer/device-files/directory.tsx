@@ -29,7 +29,7 @@ function Thumbnail({ item, client }: { item: NasFileItem; client: LocalServerCli
   const [isBroken, setBroken] = useState(false);
   if (isBroken || inferFileType(item.filename, item.file_type) !== FileType.Image)
     return <FileTypeIcon name={item.filename} fileType={item.file_type} />;
-  const url = client.getThumbnailUrl(item.path, THUMBNAIL);
+  const url = client.getThumbnailUrl(item.path, THUMBNAIL, item.updated_at);
   return (
     <DevicePicture src={url} loading="lazy" className="size-5 rounded object-cover" onError={() => setBroken(true)} />
   );
