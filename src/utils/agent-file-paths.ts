@@ -23,8 +23,7 @@ const LINK = "(?:!?\\[[^\\]\\r\\n]{0,1000})?\\]\\([^)\\r\\n]{0,2000}\\)";
 const PROTECTED_MARKDOWN_LINE_SEGMENT = new RegExp(`${CODE_SPAN}|${LINK}`, "g");
 
 const ofAgent = (agentId: string, relative: string) => `/data/agents/${agentId}/${relative}`;
-const blanked = (line: string, start: number, length: number) =>
-  line.slice(0, start) + " ".repeat(length) + line.slice(start + length);
+const blank = ({ length }: string) => " ".repeat(length);
 
 export type Fence = { char: string; length: number } | null;
 
@@ -81,19 +80,18 @@ export function extractArtifactAgentFilePaths(text: string, agentId?: string): s
     // No tag goes on beyond a blank line. What has no end by then was none, as in "a <b".
     tag = raw.trim() ? nextState : null;
 
-    let line = masked;
-    for (const segment of masked.matchAll(PROTECTED_MARKDOWN_LINE_SEGMENT)) {
-      const path = segment[2] === undefined ? undefined : codeSpanCandidate(segment[2], agentId);
+    const outside = masked.replace(PROTECTED_MARKDOWN_LINE_SEGMENT, (segment, _ticks, span?: string) => {
+      const path = span === undefined ? undefined : codeSpanCandidate(span, agentId);
       if (path) paths.push(path);
-      line = blanked(line, segment.index, segment[0].length);
-    }
+      return blank(segment);
+    });
     // Relative paths are looked for in what remains, or one would start again inside an absolute path.
-    for (const match of line.matchAll(ABSOLUTE_AGENT_FILE_PATH_PATTERN)) {
-      paths.push(match[0]);
-      line = blanked(line, match.index, match[0].length);
-    }
+    const rest = outside.replace(ABSOLUTE_AGENT_FILE_PATH_PATTERN, (path) => {
+      paths.push(path);
+      return blank(path);
+    });
     if (!agentId) continue;
-    for (const [relative] of line.matchAll(RELATIVE_OUTPUT_FILE_PATH_PATTERN)) paths.push(ofAgent(agentId, relative));
+    for (const [relative] of rest.matchAll(RELATIVE_OUTPUT_FILE_PATH_PATTERN)) paths.push(ofAgent(agentId, relative));
   }
   return paths;
 }
