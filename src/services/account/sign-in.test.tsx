@@ -139,6 +139,45 @@ test("codes sign in, make accounts and replace a forgotten password", async () =
   expect(tokenStorage.getUserSub()).toBe(ann);
 });
 
+/** Changes the data of the cloud's answers before the application sees them. */
+function answersWith(change: (path: string, data: unknown) => unknown): void {
+  const { netFetch } = globalThis.desktop ?? {};
+  globalThis.desktop = {
+    ...globalThis.desktop,
+    netFetch: async (request) => {
+      const answer = await netFetch!(request);
+      const { data, ...envelope } = JSON.parse(answer.body) as { data?: unknown };
+      return { ...answer, body: JSON.stringify({ ...envelope, data: change(new URL(request.url).pathname, data) }) };
+    },
+  };
+}
+
+test("a cloud that only says yes has sent the code and taken the new password", async () => {
+  const { cloud } = await cloudWith();
+  answersWith((path, data) => (/\/(send|send-code|verify|reset)$/.test(path) ? undefined : data));
+  const { flow_id, channels } = await initForgotPassword(email);
+  expect(await sendForgotPasswordCode(flow_id, channels[0]?.id ?? "")).toEqual({ cooldown: 0, expires_in: 0 });
+  await verifyForgotPassword(flow_id, cloud.outbox.at(-1)?.code ?? "");
+  await resetForgotPassword(flow_id, "a-Better-one-2");
+  await loginWithAuthProxy(email, "a-Better-one-2");
+});
+
+test("what the profile leaves out is as before, and what it empties is gone", async () => {
+  await cloudWith();
+  await loginWithAuthProxy(email, password);
+  let told: object = { user_id: "u", name: "Ann", avatar: "https://pictures.example/ann" };
+  answersWith((path, data) => (path.endsWith("/me") ? told : data));
+  const ann = await getUserInfoViaAuthProxy();
+  tokenStorage.setUserInfo(ann, getSessionEpoch());
+  told = { user_id: "u" };
+  expect(await getUserInfoViaAuthProxy()).toEqual(ann);
+  for (const empty of ["", null]) {
+    told = { user_id: "u", name: empty, avatar: empty };
+    const { avatar: _, avatar_url: __, ...rest } = ann;
+    expect(await getUserInfoViaAuthProxy()).toEqual({ ...rest, name: "" });
+  }
+});
+
 test.each([
   ["a reason in lower case", { reason: "challenge_required" }, true],
   ["its code", { code: "step_up_required" }, true],
