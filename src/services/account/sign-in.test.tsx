@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { getSessionEpoch, setRegion, tokenStorage } from "#src/utils/session/index.ts";
-import { cloudForTest } from "#test/support/cloud.ts";
+import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import {
   AuthProxyError,
@@ -139,22 +139,9 @@ test("codes sign in, make accounts and replace a forgotten password", async () =
   expect(tokenStorage.getUserSub()).toBe(ann);
 });
 
-/** Changes the data of the cloud's answers before the application sees them. */
-function answersWith(change: (path: string, data: unknown) => unknown): void {
-  const { netFetch } = globalThis.desktop ?? {};
-  globalThis.desktop = {
-    ...globalThis.desktop,
-    netFetch: async (request) => {
-      const answer = await netFetch!(request);
-      const { data, ...envelope } = JSON.parse(answer.body) as { data?: unknown };
-      return { ...answer, body: JSON.stringify({ ...envelope, data: change(new URL(request.url).pathname, data) }) };
-    },
-  };
-}
-
 test("a cloud that only says yes has sent the code and taken the new password", async () => {
   const { cloud } = await cloudWith();
-  answersWith((path, data) => (/\/(send|send-code|verify|reset)$/.test(path) ? undefined : data));
+  cloudAnswersWith((path, data) => (/\/(send|send-code|verify|reset)$/.test(path) ? undefined : data));
   const { flow_id, channels } = await initForgotPassword(email);
   expect(await sendForgotPasswordCode(flow_id, channels[0]?.id ?? "")).toEqual({ cooldown: 0, expires_in: 0 });
   await verifyForgotPassword(flow_id, cloud.outbox.at(-1)?.code ?? "");
@@ -166,7 +153,7 @@ test("what the profile leaves out is as before, and what it empties is gone", as
   await cloudWith();
   await loginWithAuthProxy(email, password);
   let told: object = { user_id: "u", name: "Ann", avatar: "https://pictures.example/ann" };
-  answersWith((path, data) => (path.endsWith("/me") ? told : data));
+  cloudAnswersWith((path, data) => (path.endsWith("/me") ? told : data));
   const ann = await getUserInfoViaAuthProxy();
   tokenStorage.setUserInfo(ann, getSessionEpoch());
   told = { user_id: "u" };
