@@ -18,6 +18,13 @@ export const ACCEPTED_PROFILES: AcceptedProfiles = { "2026.12": REPLACEMENT_CONT
 /** What this build itself is ready to use. */
 export const READY_CONTRACTS: ReadonlySet<ReplacementContract> = new Set(REPLACEMENT_CONTRACTS);
 
+/** What a gateway's answer says of the device's web service. Not every gateway uses the device's envelope. */
+export function announcedWebService(answer: unknown): unknown {
+  if (!isRecord(answer) || (answer["code"] !== undefined && answer["code"] !== 200)) return undefined;
+  const data = "data" in answer ? answer["data"] : answer;
+  return isRecord(data) ? data["agent_bridge"] : undefined;
+}
+
 const announcement = record({ v1: constant(true), prefix: constant("/bridge") });
 const readiness = record({
   schema: constant(1),

@@ -1,8 +1,12 @@
 import type { Caller } from "#platform/shell.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { isNegotiatedDeviceWebServiceCapability, replacementContractEligible } from "#shared/device-contracts.ts";
+import {
+  announcedWebService,
+  isNegotiatedDeviceWebServiceCapability,
+  replacementContractEligible,
+} from "#shared/device-contracts.ts";
 import { snMatches } from "#shared/device-serial.ts";
-import { anything, constant, filledText, isRecord, optional, readJson, record } from "#shared/readers.ts";
+import { anything, constant, filledText, isRecord, readJson, record } from "#shared/readers.ts";
 import { sendLocalHttp } from "../device/local-http.ts";
 import type { PageTunnels } from "../tunnels/page-tunnels.ts";
 import type { WebServiceOperation } from "./operation.ts";
@@ -55,7 +59,6 @@ const MOST_BYTES = 64 * 1024;
 const KNOWN_MS = 60_000;
 
 const info = record({ data: record({ device_sn: anything }) });
-const capabilities = record({ data: record({ agent_bridge: optional(anything) }) });
 const directoryEntry = record({ code: constant(200), data: filledText(512) });
 
 /** Checks for each request that the way still leads to its device, and how the device wants to be asked there. */
@@ -178,8 +181,7 @@ export class RouteAdmission {
 
   /** Undefined when the device has no such gateway. */
   async #capability(origin: string, limits: Limits): Promise<unknown> {
-    return readJson(await this.#ask({ url: capabilityAt(origin), optional: true }, limits), capabilities)?.data
-      .agent_bridge;
+    return readJson(await this.#ask({ url: capabilityAt(origin), optional: true }, limits), announcedWebService);
   }
 
   async #requirePeer(deviceSn: string, peerId: string, limits: Limits): Promise<void> {

@@ -22,3 +22,16 @@ export async function cloudForTest(options: Partial<CloudOptions> = {}) {
     asked: () => world.journal.entries.map(({ method, path, reason = "" }) => `${method} ${path} ${reason}`.trim()),
   };
 }
+
+/** Changes the data of the cloud's answers before the application sees them. */
+export function cloudAnswersWith(change: (path: string, data: unknown) => unknown): void {
+  const { netFetch } = globalThis.desktop ?? {};
+  globalThis.desktop = {
+    ...globalThis.desktop,
+    netFetch: async (request) => {
+      const answer = await netFetch!(request);
+      const { data, ...envelope } = JSON.parse(answer.body) as { data?: unknown };
+      return { ...answer, body: JSON.stringify({ ...envelope, data: change(new URL(request.url).pathname, data) }) };
+    },
+  };
+}

@@ -59,7 +59,9 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
   };
   const demo = demoAccount(getRegion());
   const nameOf = (device: DeviceBinding) => deviceBindingName(device) ?? device.device_sn;
-  const account = user?.email || user?.phone_number || user?.name || "";
+  // The profile may come late or not at all.
+  const account = user?.email || user?.phone_number || user?.name || user?.preferred_username;
+  const howToAdd = account ? t("desktopSetup.text", { account }) : t("desktopSetup.textUnnamed");
   return (
     <DesktopOnboardingFrame back={onBack}>
       <div className="grid flex-1 grid-cols-1 items-center gap-12 px-6 pb-14 md:grid-cols-2">
@@ -68,7 +70,7 @@ export function DeviceSetupPage({ onBack }: DeviceSetupPageProps) {
             {t("desktopSetup.title")}
           </h1>
           <p className="mt-3 text-body wrap-anywhere text-secondary">
-            {devices.length ? t("desktopSetup.textFound") : t("desktopSetup.text", { account })}
+            {devices.length ? t("desktopSetup.textFound") : howToAdd}
           </p>
           {devices.length > 0 && (
             <ul className="mt-4 border-t border-line">

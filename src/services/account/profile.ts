@@ -1,18 +1,24 @@
-import { filledText, flag, isRecord, optional, or, record, text, type ReadBy } from "#shared/readers.ts";
+import { filledText, flag, isRecord, optional, or, record, text, type ReadBy, type Reader } from "#shared/readers.ts";
 import { tokenStorage, type UserInfo } from "#src/utils/session/index.ts";
 import { AuthProxyError, badAnswer } from "./auth-proxy-error.ts";
 import { vornAuthedQcapJSON } from "./gateway-calls.ts";
 
 const ME = "/api/vorn/v1/me";
 
+/** Null empties a field; only what is left out stays as it was. */
+const orEmptied =
+  (reader: Reader<string>): Reader<string> =>
+  (value) =>
+    value === null ? "" : reader(value);
+
 const vornProfile = record({
   user_id: filledText(768),
   username: or(text(4096), ""),
-  name: optional(text(4096)),
+  name: optional(orEmptied(text(4096))),
   email: or(text(4096), ""),
   email_verified: optional(flag),
   phone: optional(text(100)),
-  avatar: optional(text()),
+  avatar: optional(orEmptied(text())),
 });
 type VornProfile = ReadBy<typeof vornProfile>;
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { getSessionEpoch, setRegion, tokenStorage } from "#src/utils/session/index.ts";
-import { cloudForTest } from "#test/support/cloud.ts";
+import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import {
   AuthProxyError,
@@ -137,6 +137,32 @@ test("codes sign in, make accounts and replace a forgotten password", async () =
   await expect(loginWithAuthProxy(email, password)).rejects.toMatchObject({ reason: "AUTH_TOKEN_INVALID" });
   await loginWithAuthProxy(email, "a-Better-one-2");
   expect(tokenStorage.getUserSub()).toBe(ann);
+});
+
+test("a cloud that only says yes has sent the code and taken the new password", async () => {
+  const { cloud } = await cloudWith();
+  cloudAnswersWith((path, data) => (/\/(send|send-code|verify|reset)$/.test(path) ? undefined : data));
+  const { flow_id, channels } = await initForgotPassword(email);
+  expect(await sendForgotPasswordCode(flow_id, channels[0]?.id ?? "")).toEqual({ cooldown: 0, expires_in: 0 });
+  await verifyForgotPassword(flow_id, cloud.outbox.at(-1)?.code ?? "");
+  await resetForgotPassword(flow_id, "a-Better-one-2");
+  await loginWithAuthProxy(email, "a-Better-one-2");
+});
+
+test("what the profile leaves out is as before, and what it empties is gone", async () => {
+  await cloudWith();
+  await loginWithAuthProxy(email, password);
+  let told: object = { user_id: "u", name: "Ann", avatar: "https://pictures.example/ann" };
+  cloudAnswersWith((path, data) => (path.endsWith("/me") ? told : data));
+  const ann = await getUserInfoViaAuthProxy();
+  tokenStorage.setUserInfo(ann, getSessionEpoch());
+  told = { user_id: "u" };
+  expect(await getUserInfoViaAuthProxy()).toEqual(ann);
+  for (const empty of ["", null]) {
+    told = { user_id: "u", name: empty, avatar: empty };
+    const { avatar: _, avatar_url: __, ...rest } = ann;
+    expect(await getUserInfoViaAuthProxy()).toEqual({ ...rest, name: "" });
+  }
 });
 
 test.each([

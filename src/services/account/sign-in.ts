@@ -1,5 +1,5 @@
 import { AI_RESOURCE, AI_SCOPE, DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBundle } from "#shared/cloud-protocol.ts";
-import { anything, filledText, finite, flag, list, optional, or, record, text } from "#shared/readers.ts";
+import { filledText, finite, isRecord, list, optional, or, record, text } from "#shared/readers.ts";
 import { wordOf, type Reader, type ReadBy } from "#shared/readers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
 import {
@@ -27,7 +27,6 @@ export type ChallengePass = { challenge_id: string; challenge_pass: string };
 const challenge = record({
   challenge_id: filledText(200),
   type: wordOf("slider", "totp"),
-  expires_in: finite,
   /** A slider's picture with a gap, and the piece that fits into it; sizes in pixels. */
   width: optional(finite),
   height: optional(finite),
@@ -42,9 +41,8 @@ const solved = record({ challenge_pass: filledText(200), expires_in: or(finite, 
 const startedFlow = record({ flow_id: filledText(200), expires_in: or(finite, 0) });
 const channel = record({ id: filledText(200), type: filledText(100), masked: or(text(400), "") });
 const startedReset = record({ flow_id: filledText(200), expires_in: or(finite, 0), channels: or(list(channel), []) });
-/** Seconds until the next code may be sent, and until this one ends. */
-const sentCode = record({ cooldown: or(finite, 0), expires_in: or(finite, 0) });
-const confirmed = record({ ok: flag });
+/** Seconds until the next code may be sent, and until this one ends; 0 where the cloud doesn't say. */
+const sentCode = or(record({ cooldown: or(finite, 0), expires_in: or(finite, 0) }), { cooldown: 0, expires_in: 0 });
 export type ResetChannel = ReadBy<typeof channel>;
 
 const withChallengePass = (body: Record<string, unknown>, pass: ChallengePass | undefined) => ({ ...body, ...pass });
@@ -180,14 +178,16 @@ export const sendForgotPasswordCode = (
   channelId: string,
   challenge?: ChallengePass,
 ): Promise<SentCode> => sendCode("forgot-password/send-code", { flow_id: flowId, channel_id: channelId }, challenge);
-export const verifyForgotPassword = (flowId: string, code: string, challenge?: ChallengePass): Promise<StartedFlow> =>
-  ask(startedFlow, "forgot-password/verify", withChallengePass({ flow_id: flowId, code }, challenge));
+export async function verifyForgotPassword(flowId: string, code: string, challenge?: ChallengePass): Promise<void> {
+  await post("forgot-password/verify", withChallengePass({ flow_id: flowId, code }, challenge));
+}
 export async function resetForgotPassword(flowId: string, newPassword: string): Promise<void> {
-  const { ok } = await ask(confirmed, "forgot-password/reset", { flow_id: flowId, new_password: newPassword });
-  if (!ok) throw badAnswer("PASSWORD_RESET_NOT_CONFIRMED", "The cloud didn't confirm the new password");
+  const answer = await post("forgot-password/reset", { flow_id: flowId, new_password: newPassword });
+  if (isRecord(answer) && answer["ok"] === false)
+    throw badAnswer("PASSWORD_RESET_NOT_CONFIRMED", "The cloud didn't confirm the new password");
 }
 
 /** Ends the session in the cloud; the tokens here stay. Whoever has deleted them already names the refresh token. */
 export async function logoutViaAuthProxy(refreshToken = tokenStorage.getRefreshToken()): Promise<void> {
-  if (refreshToken) await ask(anything, "logout", { refresh_token: refreshToken });
+  if (refreshToken) await post("logout", { refresh_token: refreshToken });
 }

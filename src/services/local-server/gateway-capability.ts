@@ -1,5 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
-import { isRecord, readJson, type Reader } from "#shared/readers.ts";
+import { announcedWebService } from "#shared/device-contracts.ts";
+import { isRecord, readJson } from "#shared/readers.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
@@ -11,12 +12,6 @@ type Known = { at: number; entry: unknown };
 const known = new BoundedMap<string, Known>(64);
 const asking = new OneForAll<unknown>();
 const keyOf = ({ deviceSn, baseUrl }: ClientAddress) => JSON.stringify([deviceSn, baseUrl]);
-
-const payload: Reader<Record<string, unknown>> = (value) => {
-  if (!isRecord(value) || (value["code"] !== undefined && value["code"] !== 200)) return undefined;
-  const data = "data" in value ? value["data"] : value;
-  return isRecord(data) ? data : undefined;
-};
 
 /** What the device's gateway says of its web service; undefined when it has none. */
 export async function gatewayCapability(client: ClientAddress): Promise<unknown> {
@@ -33,7 +28,7 @@ async function ask(client: ClientAddress, key: string): Promise<unknown> {
     maxBytes: 65_536,
   });
   if (!result.ok) return undefined;
-  const bridge = result.status === 200 ? readJson(result.body, payload)?.["agent_bridge"] : undefined;
+  const bridge = result.status === 200 ? readJson(result.body, announcedWebService) : undefined;
   const entry = isRecord(bridge) && bridge["prefix"] === "/bridge" ? bridge : undefined;
   known.set(key, { at: Date.now(), entry });
   return entry;

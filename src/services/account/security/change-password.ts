@@ -22,7 +22,11 @@ const started = record({
   expiresIn: from("expires_in", or(finite, 0)),
   channels: or(list(channel), []),
 });
-const sent = record({ cooldown: or(finite, 0), expiresIn: from("expires_in", or(finite, 0)) });
+/** Seconds until the next code may be sent, and until this one ends; 0 where the cloud doesn't say. */
+const sent = or(record({ cooldown: or(finite, 0), expiresIn: from("expires_in", or(finite, 0)) }), {
+  cooldown: 0,
+  expiresIn: 0,
+});
 const verified = record({ flowId: from("flow_id", filledText(200)), expiresIn: from("expires_in", or(finite, 0)) });
 const confirmed = record({ ok: flag });
 

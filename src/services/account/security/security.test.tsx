@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { tokenStorage } from "#src/utils/session/index.ts";
-import { cloudForTest } from "#test/support/cloud.ts";
+import { cloudAnswersWith, cloudForTest } from "#test/support/cloud.ts";
 import { beginWithoutAccount } from "#test/support/no-account.ts";
 import { loginWithAuthProxy, persistVornAuthBundle } from "../index.ts";
 import { AuthProxyError } from "../auth-proxy-error.ts";
@@ -11,6 +11,7 @@ import {
   initChangePassword,
   prefetchChangePassword,
   runMfaRotation,
+  sendChangePasswordCode,
   takePrefetchedChangePassword,
   verifyPassword,
 } from "./index.ts";
@@ -39,6 +40,13 @@ test("the current password opens the way to a new one", async () => {
   const { flowId } = await verifyPassword("tolv-demo-1");
   await applyChangedPassword(flowId, "a new one 2");
   await loginWithAuthProxy(email, "a new one 2");
+});
+
+test("a cloud that only says yes has sent the code", async () => {
+  await signedIn();
+  cloudAnswersWith((path, data) => (path.endsWith("/send-code") ? undefined : data));
+  const { flowId, channels } = await initChangePassword();
+  expect(await sendChangePasswordCode(flowId, channels[0]?.id ?? "")).toEqual({ cooldown: 0, expiresIn: 0 });
 });
 
 test("a rate limit is remembered until it is over", async () => {

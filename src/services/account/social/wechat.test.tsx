@@ -3,6 +3,7 @@ import { get, type IncomingMessage } from "node:http";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { resetQcapSession } from "#src/utils/qcap/index.ts";
 import { setRegion, tokenStorage } from "#src/utils/session/index.ts";
+import { cloudAnswersWith } from "#test/support/cloud.ts";
 import { hostForTest } from "#test/support/host.ts";
 import { gatewaySettings } from "#shared/cloud-addresses.ts";
 import { startCloud } from "#sim/cloud/start.ts";
@@ -84,6 +85,13 @@ test("a new WeChat needs a phone number, one request at a time", async () => {
   }
   await completeWechatSignIn(handle, "13700000000", ` ${cloud.outbox[0]?.code} `);
   expect([tokenStorage.hasSession(), getPendingWechatSignIn(handle.id)]).toEqual([true, undefined]);
+});
+
+test("a cloud that only says yes has sent the code", async () => {
+  const { codeOf } = await wechat();
+  const handle = await pending(codeOf);
+  cloudAnswersWith((path, data) => (path.endsWith("/send-code") ? undefined : data));
+  expect(await sendWechatPhoneCode(handle, "13700000000")).toEqual({ cooldownSeconds: 0 });
 });
 
 test("a number that has another WeChat isn't taken over", async () => {

@@ -15,7 +15,7 @@ const phoneRequired = record({
   ticket_expires_in: or(finite, 0),
   wechat_nickname: optional(filledText(200)),
 });
-const sentCode = record({ ok: optional(flag), cooldown_seconds: or(finite, 0) });
+const sentCode = or(record({ ok: or(flag, true), cooldown_seconds: or(finite, 0) }), { ok: true, cooldown_seconds: 0 });
 
 async function requestWechatJSON(
   attempt: WechatAttempt,
@@ -60,7 +60,7 @@ export const sendWechatPhoneCode = (
   withPending(pending, async (attempt, pending_ticket) => {
     const body = { pending_ticket, phone: normalizeCnPhone(phone) };
     const sent = sentCode(await requestWechatJSON(attempt, `${SOCIAL_TOKEN_PATH}/phone/send-code`, body));
-    if (!sent || sent.ok === false) throw new WechatAuthError("UPSTREAM_UNAVAILABLE");
+    if (!sent?.ok) throw new WechatAuthError("UPSTREAM_UNAVAILABLE");
     return { cooldownSeconds: Math.max(0, Math.ceil(sent.cooldown_seconds)) };
   });
 

@@ -139,11 +139,11 @@ export const createChatDomain = domain({
     agentId: string,
     sessionId: string,
     changes: { title?: string; is_read?: boolean; is_pinned?: boolean },
-  ) => call("PATCH", sessionPath(agentId, sessionId), { ...read, body: changes }),
+  ) => call("PATCH", sessionPath(agentId, sessionId), { body: changes }),
   markChatSessionRead: (agentId: string, sessionId: string) =>
-    call("PATCH", sessionPath(agentId, sessionId), { ...read, body: { is_read: true } }),
+    call("PATCH", sessionPath(agentId, sessionId), { body: { is_read: true } }),
   setChatSessionPinned: (agentId: string, sessionId: string, isPinned: boolean) =>
-    call("PATCH", sessionPath(agentId, sessionId), { ...read, body: { is_pinned: isPinned } }),
+    call("PATCH", sessionPath(agentId, sessionId), { body: { is_pinned: isPinned } }),
   deleteChatSession: (agentId: string, sessionId: string) => call("DELETE", sessionPath(agentId, sessionId)),
 
   searchSessions: ({ query, scope, agentId, limitPerAgent, ...limits }: SessionSearch) => {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import type { BoundDevice } from "#shared/bridge/device-calls.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { fetchPeerIdBySn } from "#src/services/devices/index.ts";
@@ -7,8 +8,11 @@ import { connectedPage } from "#test/support/connected-page.ts";
 const CREATE = "POST /bridge/api/v1/chat/agents/main/sessions";
 
 /** A page whose device has a web service, which the host knows by now. */
-async function bridged() {
-  const page = await connectedPage((device) => (device.bridge = true));
+async function bridged(prepare?: (device: SimulatedDevice) => void) {
+  const page = await connectedPage((device) => {
+    device.bridge = true;
+    prepare?.(device);
+  });
   const client = getCurrentLocalServerClient();
   if (!client) throw new Error("nothing is connected");
   const asked = () =>
@@ -44,6 +48,25 @@ test("reads, writes and long operations travel over the device's web service onc
   device.fail(CREATE, "reject-before-execution");
   await client.createChatSession("main");
   expect(asked().slice(-3)).toEqual([`lan ${CREATE} 401`, "lan POST /api/v1/auth/exchange 200", `lan ${CREATE} 200`]);
+});
+
+test("a web service that is announced without the device's envelope is used all the same", async () => {
+  const agent_bridge = {
+    v1: true,
+    prefix: "/bridge",
+    schema: 1,
+    instance_id: "i-1",
+    base_v1_ready: true,
+    auth_mode: "gateway",
+    manifest_revision: "2026.12",
+  };
+  const { client, asked } = await bridged((device) => {
+    // The host asks for itself, and so does the page.
+    for (const _ of ["host", "page"])
+      device.fail("GET /gateway/v1/capabilities", { status: 200, json: { agent_bridge } });
+  });
+  await client.getRecentFiles();
+  expect(asked().at(-1)).toBe("lan GET /bridge/api/v1/file/recent-activity 200");
 });
 
 test("a write that may have run isn't sent again, on no way; one that can't have run goes the other way once", async () => {

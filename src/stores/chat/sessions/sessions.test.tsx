@@ -84,6 +84,16 @@ test("what the user changes shows at once, and a list that was read before doesn
   expect(row("a")).not.toHaveProperty("titleRenamePending");
 });
 
+test("a device that only says yes has changed the conversation", async () => {
+  const { answer } = await chatForTest({ sessions: [stored("a")] });
+  await chat().fetchSessions("main");
+  answer(`PATCH ${path("a")}`, null);
+  expect(await chat().renameChatSession("main", id("a"), "Lake")).toBe(true);
+  answer(`PATCH ${path("a")}`, null);
+  expect(await chat().setConversationPinned("main", id("a"), true)).toBe(true);
+  expect(row("a")).toMatchObject({ title: "Lake", isPinned: true });
+});
+
 test("a title that was told stays, although a list that was read before it knows none", async () => {
   await chatForTest({ sessions: [stored("a", "")] });
   await chat().fetchSessions("main");

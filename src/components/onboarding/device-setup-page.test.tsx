@@ -1,0 +1,20 @@
+import { act, cleanup, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { useAuthStore } from "#src/stores/auth/index.ts";
+import { userInfo } from "#src/utils/session/index.ts";
+import { renderInRouter } from "#test/support/in-router.tsx";
+import { DeviceSetupPage } from "./device-setup-page.tsx";
+
+afterEach(() => {
+  cleanup();
+  useAuthStore.setState({ userInfo: null });
+});
+
+test("whoever adds a device is told with which account, as far as the cloud names it", async () => {
+  await renderInRouter(<DeviceSetupPage />);
+  expect(screen.getByText(/^Set it up with the same account/)).toBeTruthy();
+  for (const profile of [{ preferred_username: "ann" }, { name: "Ann" }, { phone_number: "1" }, { email: "a@b.c" }]) {
+    act(() => useAuthStore.setState({ userInfo: userInfo({ sub: "u", ...profile }) ?? null }));
+    expect(screen.getByText(`Set it up with ${Object.values(profile)[0]}`, { exact: false })).toBeTruthy();
+  }
+});
