@@ -164,6 +164,21 @@ test("the first words of an answer stay, also when a device doesn't say which st
   await until(() => texts()?.join(" ") === "Look it up. High tide at 14:10.");
 });
 
+test("an answer comes to its end also where the device numbers only its words and calls", async () => {
+  const steps: Step[] = [{ say: "Low tide." }, { reset: true }, { tool: "look" }, { say: "High tide at 14:10." }];
+  await page(steps, { hearsOfAccount: false });
+  const { applyChatEvent } = chatFlows;
+  let seq = 0;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation(({ type, turn_id, data }, origin) => {
+    if (["text.delta", "reasoning.delta", "tool.start"].includes(type)) seq++;
+    applyChatEvent({ type, ...(turn_id && { turn_id }), seq, data }, origin);
+  });
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.agentStatus === "done");
+  const calls = replyIn()?.activities?.flatMap((row) => (row.kind === "tool" ? row.tool.status : []));
+  expect([replyIn()?.content, calls]).toEqual(["High tide at 14:10.", ["success"]]);
+});
+
 test("what another client writes into a chat that was begun here stands behind what was said there", async () => {
   const { device, client } = await page([{ say: "At 14:10." }]);
   await send("tides");

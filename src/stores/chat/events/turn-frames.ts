@@ -25,12 +25,22 @@ export function expectReplay(turnId: string, upTo: number): void {
   replays.set(turnId, upTo);
 }
 
+/** Frames that `seq` counts. Others may carry the number of the one before them, or none. */
+const STREAMED: ReadonlySet<ChatFrameType> = new Set(["text.delta", "reasoning.delta", "tool.start"]);
+
 /** False for what a resumed stream brings a second time. */
-function isNew(turnId: string, { seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
+function isNew(turnId: string, { type, seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
   const before = reached.get(turnId) ?? { seq: -1, fanout: -1 };
-  reached.set(turnId, { seq: Math.max(seq, before.seq), fanout: Math.max(fanout, before.fanout) });
+  const isStreamed = STREAMED.has(type);
+  reached.set(turnId, {
+    seq: isStreamed ? Math.max(seq, before.seq) : before.seq,
+    fanout: Math.max(fanout, before.fanout),
+  });
   if (fanout > Math.max(before.fanout, 0) + 1) incomplete.set(turnId, true);
-  return fanout >= 0 ? fanout > before.fanout : seq < 0 || seq > before.seq;
+  if (fanout >= 0) return fanout > before.fanout;
+  if (isStreamed) return seq < 0 || seq > before.seq;
+  // A second time it would take back words that don't come again.
+  return type !== "text.reset" || seq < 0 || seq >= before.seq;
 }
 
 /** Whether frames of the turn are missing before its last one. */
