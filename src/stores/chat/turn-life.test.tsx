@@ -179,6 +179,24 @@ test("an answer comes to its end also where the device numbers only its words an
   expect([replyIn()?.content, calls]).toEqual(["High tide at 14:10.", ["success"]]);
 });
 
+test.each<[string, (row: ChatEvent["data"]) => object]>([
+  ["that there is one", ({ id, turn_id }) => ({ msg_id: id, turn_id })],
+  ["that there is one, of no turn", ({ id }) => ({ msg_id: id })],
+  ["its words, and not by which number it is stored", ({ role, content }) => ({ role, content })],
+])("the report of a scheduled task shows once, also where the device only tells %s", async (_, told) => {
+  const { client, device } = await page(slow, { hearsOfAccount: false });
+  await send("hello");
+  await until(() => isIdle() && replyIn()?.content);
+  await chatFlows.loadIncrementalHistory(A);
+  device.append(A, { role: "assistant", content: "Rain." });
+  const { messages } = await client.getChatSessionHistory("main", A);
+  const data = { session_id: A, agent_id: "main", kind: "cron", ...told(messages.at(-1) ?? {}) };
+  chatFlows.applyChatEvent({ type: "message.appended", data }, { sessionId: A, by: "server" });
+  await until(() => messagesOf().length === 3);
+  await chat().loadChatSessionHistory("main", A, { forceTail: true });
+  expect(messagesOf().map(({ content }) => content)).toEqual(["hello", "You said: hello", "Rain."]);
+});
+
 test("what another client writes into a chat that was begun here stands behind what was said there", async () => {
   const { device, client } = await page([{ say: "At 14:10." }]);
   await send("tides");

@@ -54,6 +54,8 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     7,
     question,
     { role: "assistant", reasoning: "Hm." },
+    { role: "assistant", kind: "cron_summary", content: "Rain." },
+    { role: "assistant", kind: "cron_summary", content: "Sun." },
   ];
   const shown = toAppMessages(rows, 100).map(({ id, content, activities = [] }) => [
     id,
@@ -65,6 +67,8 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     ["hist-row-101", "One.\n\nTwo.", "tool"],
     ["hist-row-105", "?", ""],
     ["hist-row-106", "", "thinking"],
+    ["hist-row-107", "Rain.", ""],
+    ["hist-row-108", "Sun.", ""],
   ]);
 });
 
