@@ -34,6 +34,11 @@ test.each<[string, object, unknown]>([
   ["an end before the start", { started_at: 9, finished_at: 5 }, [{ startedAt: 9 }]],
   ["a compaction in no known state", { kind: "context_compaction", context_compaction: { state: "?" } }, []],
   [
+    "a tool that failed, of a device that only says that it is done",
+    { kind: "tool", role: "tool", status: "done", display_result: { summary: "No.", content_type: "error" } },
+    [{ kind: "tool", tool: { status: "error", displayResult: { summary: "No." } } }],
+  ],
+  [
     "a tool with a wrong display",
     { kind: "tool", role: "tool", source: { kind: "magic" }, display_result: { summary: 1 } },
     [{ kind: "tool", tool: { status: "success" } }],

@@ -35,6 +35,19 @@ test.each<[string, ChatEvent[], unknown]>([
     { tool: { status: "error", errorCode: "x" } },
   ],
   [
+    "a refused connection without a code",
+    [frame("tool.start", call), frame("tool.end", { ...call, connector_error: { code: "expired" }, error_code: null })],
+    { tool: { status: "error", connectorError: { code: "expired" } } },
+  ],
+  [
+    "a failure that only its text tells, from a source of a newer device",
+    [
+      frame("tool.start", { ...call, source: { kind: "hardware", id: "x", label: "Lamp" } }),
+      frame("tool.end", { ...call, connector_error: null, display: { summary: "Off", content_type: "error" } }),
+    ],
+    { tool: { status: "error", source: { label: "Lamp" }, displayResult: { summary: "Off" } } },
+  ],
+  [
     "a source that has no name to show",
     [frame("tool.start", { ...call, source: { kind: "mcp", id: "x", label: {} } })],
     { tool: expect.not.objectContaining({ source: expect.anything() }) },
