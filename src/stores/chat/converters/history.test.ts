@@ -232,11 +232,13 @@ test("the turn in flight, as a resume and as the history tell of it", () => {
     awaitingQuestionItemId: "i1",
     liveSeq: 9,
   });
-  expect(activeTurnMeta({ turn_id: "t", started_at: 7 })).toEqual({
+  expect(activeTurnMeta({ turn_id: "t", started_at: 7, awaiting_interaction: false })).toEqual({
     turnId: "t",
     startedAt: 7,
     awaitingInteraction: false,
   });
+  // Not every device says whether the turn waits.
+  expect(activeTurnMeta({ turn_id: "t" })).toEqual({ turnId: "t", startedAt: "unknown" });
   const messages = toAppMessages([
     { ...reply, last_fanout_seq: 4 },
     { ...step, last_fanout_seq: 9 },
