@@ -164,6 +164,20 @@ test("the first words of an answer stay, also when a device doesn't say which st
   await until(() => texts()?.join(" ") === "Look it up. High tide at 14:10.");
 });
 
+test("an answer that came with a gap is whole in the end, also when the device doesn't number its frames", async () => {
+  await page([{ say: "High tide at 14:10, low tide at 20:25." }], { hearsOfAccount: false });
+  const { applyChatEvent } = chatFlows;
+  let words = 0;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation(({ type, turn_id, data }, origin) => {
+    const isLost = type === "item.completed" || (type === "text.delta" && ++words === 2);
+    if (!isLost) applyChatEvent({ type, ...(turn_id && { turn_id }), data }, origin);
+  });
+  await send("tides");
+  const texts = () => replyIn()?.activities?.flatMap((row) => (row.kind === "text" ? row.text : []));
+  await until(() => texts()?.join() === "High tide at 14:10, low tide at 20:25.");
+  expect(messagesOf()).toHaveLength(2);
+});
+
 test("an answer comes to its end also where the device numbers only its words and calls", async () => {
   const steps: Step[] = [{ say: "Low tide." }, { reset: true }, { tool: "look" }, { say: "High tide at 14:10." }];
   await page(steps, { hearsOfAccount: false });

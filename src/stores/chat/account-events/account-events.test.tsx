@@ -162,7 +162,7 @@ test("a list of running turns without a time doesn't hold back the turns that be
   await windowOn("a");
   onTurnSnapshot({ type: "turn.snapshot", data: { active: [] } });
   // The device's clock is behind this computer's.
-  onTurnStart({ type: "turn.start", turn_id: "t1", ts: 5, data: { session_id: id("a"), agent_id: "main" } });
+  onTurnStart({ type: "turn.start", turn_id: "late", ts: 5, data: { session_id: id("a"), agent_id: "main" } });
   expect(running()).toEqual([id("a")]);
 });
 

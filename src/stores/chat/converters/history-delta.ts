@@ -14,8 +14,12 @@ const absentOr = (value: unknown, holds: (value: unknown) => boolean) =>
   value === undefined || value === null || holds(value);
 const MESSAGE_STATUSES: readonly unknown[] = ["done", "error", "aborted", "streaming"];
 
-/** A changed message row. Rows that contradict themselves are left to the next full page. */
-export function deltaMessageToAppMessage(raw: unknown, offset = 0): Message | undefined {
+/** Changed message rows, those of one turn as one reply. */
+export const deltaMessagesToAppMessages = (rows: readonly unknown[]): Message[] =>
+  toAppMessages(rows.flatMap((row) => changedRow(row) ?? []));
+
+/** Rows that contradict themselves are left to the next full page. */
+function changedRow(raw: unknown): Record<string, unknown> | undefined {
   const row = plainRecord(raw);
   const holds =
     row &&
@@ -30,7 +34,7 @@ export function deltaMessageToAppMessage(raw: unknown, offset = 0): Message | un
   if (!holds) return undefined;
   const isKnownRole = historyRow(row) !== undefined;
   if (!isKnownRole && row["visible"] !== false) return undefined;
-  return toAppMessages([isKnownRole ? row : { ...row, role: "assistant" }], offset)[0];
+  return isKnownRole ? row : { ...row, role: "assistant" };
 }
 
 /** Changed rows of turns. A row that the device took back comes as a tombstone. */

@@ -3,7 +3,7 @@ import { ensureLocaleLoaded, i18n } from "#src/i18n/index.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
-import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
+import { attachmentActivity, deltaActivityItems, deltaMessagesToAppMessages } from "./history-delta.ts";
 import { pageBatch, reduceDelta, tailBatch } from "./history.ts";
 import { toAppMessages } from "./history-messages.ts";
 
@@ -18,7 +18,7 @@ test.each<[string, object, boolean]>([
   ["an unknown role that is shown", { role: "ghost" }, false],
   ["an unknown role that is hidden", { role: "ghost", visible: false }, true],
 ])("changed message row: %s", (_, fields, kept) => {
-  expect(deltaMessageToAppMessage({ ...reply, ...fields }) !== undefined).toBe(kept);
+  expect(deltaMessagesToAppMessages([{ ...reply, ...fields }]).length > 0).toBe(kept);
 });
 
 const step = { id: 3, role: "assistant", turn_id: "t", kind: "text", item_id: "i1", item_index: 1, content: "High" };
@@ -75,6 +75,19 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     ["hist-row-107", "Rain.", ""],
     ["hist-row-108", "Sun.", ""],
   ]);
+});
+
+test("a reply stays one, whichever of its rows a device tells of as changed messages", () => {
+  const messages = [
+    { id: 1, role: "user", turn_id: "t", content: "?" },
+    step,
+    { id: 4, role: "tool", turn_id: "t", name: "look", call_id: "c" },
+    { ...reply, id: 5 },
+  ];
+  const shown = reduce([], tailBatch({ messages }));
+  const ids = (list: readonly Message[]) => list.map(({ id, activities = [] }) => [id, activities.length]);
+  expect(ids(reduceDelta(shown, { messages }))).toEqual(ids(shown));
+  expect(ids(reduceDelta([], { messages }))).toEqual(ids(shown));
 });
 
 test("steps that have no number of their own stay with their turn, whichever page brings them", () => {

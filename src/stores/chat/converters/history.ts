@@ -7,7 +7,7 @@ import {
   attachmentActivity,
   deltaActivityItems,
   deltaCreditErrorPatches,
-  deltaMessageToAppMessage,
+  deltaMessagesToAppMessages,
 } from "./history-delta.ts";
 import { toAppMessages } from "./history-messages.ts";
 import { storedRows } from "./stored-rows.ts";
@@ -63,9 +63,7 @@ export function reduceDelta(messages: Message[], answer: unknown, context?: Wind
   const rows = storedRows(delta, "activities", context?.currentTurnId);
   const merged = reduce(messages, {
     source: "delta",
-    messages: storedRows(delta, "messages", context?.currentTurnId).flatMap(
-      (row, at) => deltaMessageToAppMessage(row, at) ?? [],
-    ),
+    messages: deltaMessagesToAppMessages(storedRows(delta, "messages", context?.currentTurnId)),
     turnItems: deltaActivityItems(rows),
     attachmentUpserts: cardsOf(rows),
     truncated: delta["truncated"] === true,

@@ -6,7 +6,8 @@ import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import { holdFurther, holdIncrement } from "../stream-flush.ts";
-import type { Message } from "../timeline/records.ts";
+import { isShown } from "../timeline/body.ts";
+import type { Message, TextActivity } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { questionOf, turnOfReply } from "../timeline/views/rows.ts";
 import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
@@ -90,7 +91,7 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (isEnd) chatFlows.flushStreamBuffersNow();
   const loose = isEnd ? replyOfTurn(sessionId, turnId)?.streamingContent : undefined;
   applyToReply(event, sessionId, host);
-  const isWhole = !loose || showsAll(loose, replyOfTurn(sessionId, turnId));
+  const isWhole = !isEnd || showsAll(replyOfTurn(sessionId, turnId), loose);
   if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
   if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
@@ -103,11 +104,17 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
 };
 
 /**
- * Some devices stream words without saying which step they belong to. The steps that are stored hide them, and the last
- * step can take their place.
+ * Whether the steps of an ended reply say all that it has come to. They hide its own text: words that some devices
+ * stream without naming their step, and what the end of the turn brought in place of words that never came.
  */
-const showsAll = (loose: string, reply: Message | undefined): boolean =>
-  reply?.content === loose && !reply.activities?.some(({ kind }) => kind === "text");
+function showsAll(reply: Message | undefined, loose: string | undefined): boolean {
+  const { activities = [], content = "" } = reply ?? {};
+  const texts = activities.filter((row) => row.kind === "text" && isShown(row)) as TextActivity[];
+  if (loose) return content === loose && texts.length === 0;
+  const said = texts.map(({ text }) => text);
+  const isSaid = (text = "") => text.trim() === content.trim();
+  return said.length === 0 || texts.some((row) => row.canonicalOmitted) || isSaid(said.at(-1)) || isSaid(said.join(""));
+}
 
 /** The question of the turn is answered, but not from here: what was said is in the history. */
 function fetchForeignAnswer(convId: string, before: Message): void {
