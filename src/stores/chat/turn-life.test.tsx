@@ -178,6 +178,21 @@ test("an answer that came with a gap is whole in the end, also when the device d
   expect(messagesOf()).toHaveLength(2);
 });
 
+test("a step that was lost with the connection is there in the end, also when the device numbers nothing", async () => {
+  const { begin, world } = await page([{ say: "Wait." }, { tool: "look" }, { hold: "mid" }, { say: "At 14:10." }], {
+    hearsOfAccount: false,
+  });
+  const { applyChatEvent } = chatFlows;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation(({ type, turn_id, data }, origin) => {
+    if (!type.startsWith("tool.")) applyChatEvent({ type, ...(turn_id && { turn_id }), data }, origin);
+  });
+  await begin();
+  const data = { ready: true, in_flight: true, turn_id: chat().currentTurnId };
+  chatFlows.applyChatEvent({ type: "turn.resume.ack", data }, { sessionId: A, by: "server" });
+  world.holds.release("mid");
+  await until(() => isIdle() && replyIn()?.activities?.some(({ kind }) => kind === "tool"));
+});
+
 test("an answer comes to its end also where the device numbers only its words and calls", async () => {
   const steps: Step[] = [{ say: "Low tide." }, { reset: true }, { tool: "look" }, { say: "High tide at 14:10." }];
   await page(steps, { hearsOfAccount: false });

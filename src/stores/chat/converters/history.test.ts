@@ -90,6 +90,33 @@ test("a reply stays one, whichever of its rows a device tells of as changed mess
   expect(ids(reduceDelta([], { messages }))).toEqual(ids(shown));
 });
 
+const live = { id: "a", role: "agent", createdAt: "", turnId: "t", lastFanoutSeq: 9 } as const;
+
+test.each<[string, Partial<Message>, object, Partial<Message>]>([
+  [
+    "a running answer goes on, of which only finished steps are stored",
+    { content: "", agentStatus: "streaming" },
+    { messages: [{ ...step, kind: "tool", role: "tool" }], active_turn: { turn_id: "t" } },
+    { agentStatus: "streaming" },
+  ],
+  [
+    "an answer stays that ended after the page was read",
+    { content: "High tide.", agentStatus: "done" },
+    { messages: [{ ...step, kind: "tool", role: "tool" }] },
+    { content: "High tide.", agentStatus: "done" },
+  ],
+  [
+    "an answer comes whose words never did",
+    { content: "", agentStatus: "done" },
+    { messages: [{ ...reply, last_fanout_seq: 8 }] },
+    { content: "High tide." },
+  ],
+])("a page: %s", (_, fields, page, expected) => {
+  const known: Message[] = [{ ...live, content: "", ...fields }];
+  expect(reduce(known, tailBatch(page))).toMatchObject([expected]);
+  expect(reduceDelta(known, page)).toMatchObject([expected]);
+});
+
 test("steps that have no number of their own stay with their turn, whichever page brings them", () => {
   const turn = (id: number) => [
     { id, role: "user", turn_id: `t${id}`, content: `${id}?` },

@@ -22,8 +22,10 @@ const incomplete = new BoundedMap<string, true>();
 /** Up to which number the frames of a turn come again, because the page asked for it. */
 const replays = new BoundedMap<string, number>();
 
-export function expectReplay(turnId: string, upTo: number): void {
-  replays.set(turnId, upTo);
+/** Without the number that a turn has come to, nobody can tell whether all of its frames come. */
+export function expectReplay(turnId: string, upTo: number | undefined): void {
+  if (upTo !== undefined) replays.set(turnId, upTo);
+  else if (reached.has(turnId)) incomplete.set(turnId, true);
 }
 
 /** Frames that `seq` counts. Others may carry the number of the one before them, or none. */
