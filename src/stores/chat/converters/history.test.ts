@@ -111,6 +111,15 @@ test.each<[string, Partial<Message>, object, Partial<Message>]>([
     { messages: [{ ...reply, last_fanout_seq: 8 }] },
     { content: "High tide." },
   ],
+  [
+    "words that came twice, of a device that numbers nothing, stand there once",
+    {
+      agentStatus: "done",
+      activities: [{ kind: "text", id: "x", turnId: "t", itemId: "i1", text: "HighHigh", status: "done" }],
+    },
+    { messages: [step] },
+    { activities: [expect.objectContaining({ text: "High" })] },
+  ],
 ])("a page: %s", (_, fields, page, expected) => {
   const known: Message[] = [{ ...live, content: "", ...fields }];
   expect(reduce(known, tailBatch(page))).toMatchObject([expected]);

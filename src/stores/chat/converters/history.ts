@@ -1,6 +1,13 @@
 import { plainRecord } from "#shared/readers.ts";
 import { reduce } from "../timeline/reduce.ts";
-import type { ActiveTurnMeta, AttachmentUpsert, HistoryBatch, LiveKnowledge, TailBatch, WindowContext } from "../timeline/batches.ts";
+import type {
+  ActiveTurnMeta,
+  AttachmentUpsert,
+  HistoryBatch,
+  LiveKnowledge,
+  TailBatch,
+  WindowContext,
+} from "../timeline/batches.ts";
 import type { Message } from "../timeline/records.ts";
 import { activeTurnMeta } from "./history-active-turn.ts";
 import {

@@ -164,6 +164,14 @@ test("the targets of old questions are forgotten, the oldest first", () => {
   expect([targets.length, targets[0], targets.at(-1)]).toEqual([32, ["q8", "i8"], ["q39", "i39"]]);
 });
 
+test("a replay that takes words back leaves the stored ones that were said after it", () => {
+  const stored = { kind: "text", id: "x", turnId: "t", itemId: "i1", text: "High tide.", status: "done" } as const;
+  const replay = [frame("text.reset", {}, 4), frame("item.started", { item_id: "i1", index: 0, kind: "text" }, 5)];
+  const shown = told({ ...host, activities: [stored] }, ...replay).activities;
+  expect(shown).toMatchObject([{ text: "High tide." }]);
+  expect(shown?.[0]).not.toHaveProperty("visible");
+});
+
 test("a card changes in its place", () => {
   const card = (id: string, state = "active") => frame("attachment", { id, kind: "x", state, payload: {} });
   const shown = told(host, card("1"), card("2"), card("1", "resolved"), card("3", "nobody knows"));

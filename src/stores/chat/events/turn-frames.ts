@@ -25,7 +25,7 @@ const replays = new BoundedMap<string, number>();
 /** Without the number that a turn has come to, nobody can tell whether all of its frames come. */
 export function expectReplay(turnId: string, upTo: number | undefined): void {
   if (upTo !== undefined) replays.set(turnId, upTo);
-  else if (reached.has(turnId)) incomplete.set(turnId, true);
+  else incomplete.set(turnId, true);
 }
 
 /** Frames that `seq` counts. Others may carry the number of the one before them, or none. */
