@@ -1,7 +1,7 @@
 /** Chat history as a device answers it. Whoever reads these records from a socket treats them as outside data. */
 
 export const TOOL_SOURCE_KINDS = ["builtin", "connector", "mcp", "skill", "app"] as const;
-export const DISPLAY_CONTENT_TYPES = ["text", "markdown", "json"] as const;
+export const DISPLAY_CONTENT_TYPES = ["text", "markdown", "json", "error"] as const;
 
 export type ToolSource = { kind: (typeof TOOL_SOURCE_KINDS)[number]; id: string; label: string };
 export type DisplayArguments = { args_summary: string; truncated: boolean };

@@ -1,4 +1,4 @@
-import type { HistoryRow, ReplyCards, TodoList } from "#shared/chat-history.ts";
+import type { DisplayResult, HistoryRow, ReplyCards, TodoList } from "#shared/chat-history.ts";
 import { isRecord } from "#shared/readers.ts";
 import { endTask, openBatch, storeSummary, tellOfTask } from "./batches.ts";
 import { categoryOf } from "../files/kinds.ts";
@@ -75,14 +75,14 @@ export function* callTool(turn: Turn, step: StepWith<"tool">): Play {
 
   const output = (step.result ?? "").replaceAll("{agent}", turn.agentId);
   const status = step.status ?? "success";
-  const display_result = {
+  const display_result: DisplayResult = {
     summary: output.slice(0, 2000),
-    content_type: "text" as const,
+    content_type: status === "error" ? "error" : "text",
     truncated: output.length > 2000,
     bytes: new TextEncoder().encode(output).length,
   };
   const failed = status === "error" && { error_code: "tool_failed" };
-  const end = chatFrame(turn, "tool.end", { call_id, ...place, status, output, ...failed, display: display_result });
+  const end = chatFrame(turn, "tool.end", { call_id, ...place, output, ...failed, display: display_result });
   changeRow(turn, row, { status, content: output, ...failed, display_result, finished_at: turn.now() });
   yield end;
 }

@@ -61,10 +61,11 @@ test("a device tells whether it is there, and what it can do", async () => {
     expect(() => capabilitiesIn({ capabilities }, { strict: true })).toThrow("runtime_capabilities_unknown");
 });
 
-test("a title of nothing but spaces is none", async () => {
+test("a title of nothing but spaces is none, and a long answer is listed by its beginning", async () => {
   const { client, answer } = await clientForTest();
-  answer("GET /api/v1/chat/sessions", [{ id: "a", title: " \n" }]);
-  expect(await client.listAllChatSessions()).toEqual([{ id: "a" }]);
+  answer("GET /api/v1/chat/sessions", [{ id: "a", title: " \n", last_message: `Tides${" ".repeat(70_000)}` }]);
+  const [listed, ...others] = await client.listAllChatSessions();
+  expect([listed?.id, listed?.title, listed?.last_message?.trim(), others]).toEqual(["a", undefined, "Tides", []]);
 });
 
 test("pages of history are asked for within what a device allows, and have time to come over a slow way", async () => {

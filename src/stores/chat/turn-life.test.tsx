@@ -164,6 +164,68 @@ test("the first words of an answer stay, also when a device doesn't say which st
   await until(() => texts()?.join(" ") === "Look it up. High tide at 14:10.");
 });
 
+test("an answer that came with a gap is whole in the end, also when the device doesn't number its frames", async () => {
+  await page([{ say: "High tide at 14:10, low tide at 20:25." }], { hearsOfAccount: false });
+  const { applyChatEvent } = chatFlows;
+  let words = 0;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation(({ type, turn_id, data }, origin) => {
+    const isLost = type === "item.completed" || (type === "text.delta" && ++words === 2);
+    if (!isLost) applyChatEvent({ type, ...(turn_id && { turn_id }), data }, origin);
+  });
+  await send("tides");
+  const texts = () => replyIn()?.activities?.flatMap((row) => (row.kind === "text" ? row.text : []));
+  await until(() => texts()?.join() === "High tide at 14:10, low tide at 20:25.");
+  expect(messagesOf()).toHaveLength(2);
+});
+
+test("a step that was lost with the connection is there in the end, also when the device numbers nothing", async () => {
+  const { begin, world } = await page([{ say: "Wait." }, { tool: "look" }, { hold: "mid" }, { say: "At 14:10." }], {
+    hearsOfAccount: false,
+  });
+  const { applyChatEvent } = chatFlows;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation(({ type, turn_id, data }, origin) => {
+    if (!type.startsWith("tool.")) applyChatEvent({ type, ...(turn_id && { turn_id }), data }, origin);
+  });
+  await begin();
+  const data = { ready: true, in_flight: true, turn_id: chat().currentTurnId };
+  chatFlows.applyChatEvent({ type: "turn.resume.ack", data }, { sessionId: A, by: "server" });
+  world.holds.release("mid");
+  await until(() => isIdle() && replyIn()?.activities?.some(({ kind }) => kind === "tool"));
+});
+
+test("an answer comes to its end also where the device numbers only its words and calls", async () => {
+  const steps: Step[] = [{ say: "Low tide." }, { reset: true }, { tool: "look" }, { say: "High tide at 14:10." }];
+  await page(steps, { hearsOfAccount: false });
+  const { applyChatEvent } = chatFlows;
+  let seq = 0;
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation(({ type, turn_id, data }, origin) => {
+    if (["text.delta", "reasoning.delta", "tool.start"].includes(type)) seq++;
+    applyChatEvent({ type, ...(turn_id && { turn_id }), seq, data }, origin);
+  });
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.agentStatus === "done");
+  const calls = replyIn()?.activities?.flatMap((row) => (row.kind === "tool" ? row.tool.status : []));
+  expect([replyIn()?.content, calls]).toEqual(["High tide at 14:10.", ["success"]]);
+});
+
+test.each<[string, (row: ChatEvent["data"]) => object]>([
+  ["that there is one", ({ id, turn_id }) => ({ msg_id: id, turn_id })],
+  ["that there is one, of no turn", ({ id }) => ({ msg_id: id })],
+  ["its words, and not by which number it is stored", ({ role, content }) => ({ role, content })],
+])("the report of a scheduled task shows once, also where the device only tells %s", async (_, told) => {
+  const { client, device } = await page(slow, { hearsOfAccount: false });
+  await send("hello");
+  await until(() => isIdle() && replyIn()?.content);
+  await chatFlows.loadIncrementalHistory(A);
+  device.append(A, { role: "assistant", content: "Rain." });
+  const { messages } = await client.getChatSessionHistory("main", A);
+  const data = { session_id: A, agent_id: "main", kind: "cron", ...told(messages.at(-1) ?? {}) };
+  chatFlows.applyChatEvent({ type: "message.appended", data }, { sessionId: A, by: "server" });
+  await until(() => messagesOf().length === 3);
+  await chat().loadChatSessionHistory("main", A, { forceTail: true });
+  expect(messagesOf().map(({ content }) => content)).toEqual(["hello", "You said: hello", "Rain."]);
+});
+
 test("what another client writes into a chat that was begun here stands behind what was said there", async () => {
   const { device, client } = await page([{ say: "At 14:10." }]);
   await send("tides");

@@ -6,6 +6,7 @@ import {
   flag,
   isRecord,
   list,
+  mapped,
   openRecord,
   optional,
   or,
@@ -27,13 +28,16 @@ export class AllChatSessionsNotSupportedError extends Error {
   override readonly name = "AllChatSessionsNotSupportedError";
 }
 
+/** Whole answers stand there; the list shows how they begin. */
+const lastMessage = mapped(text(Infinity), (message) => message.slice(0, 65_536));
+
 /** A conversation as the device lists it. */
 const session = openRecord({
   id: keyText(SESSION_ID),
   agent_id: optional(text(SESSION_ID)),
   title: optional(filledText()),
   title_source: optional(text(64)),
-  last_message: optional(text()),
+  last_message: optional(lastMessage),
   created_at: optional(count),
   updated_at: optional(count),
   is_read: optional(flag),

@@ -13,7 +13,7 @@ import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { safeReconnectEvents, startEventsConnection } from "./index.ts";
 import { onAgentDeleted, onDelegationStatus, onGoalStatus } from "./sessions.ts";
-import { onTurnEnd, onTurnStart } from "./turns.ts";
+import { onTurnEnd, onTurnSnapshot, onTurnStart } from "./turns.ts";
 
 const id = (name: string) => `morvane:u1:main:${name}`;
 const stored = (name: string) => ({
@@ -156,6 +156,14 @@ test("frames that contradict themselves change nothing", async () => {
   expect(useGoalStateStore.getState().goalBySession).toEqual(
     new Map([[id("a"), { goal_id: "g", state: "daydreaming", max_rounds: 3, session_id: id("a") }]]),
   );
+});
+
+test("a list of running turns without a time doesn't hold back the turns that begin after it", async () => {
+  await windowOn("a");
+  onTurnSnapshot({ type: "turn.snapshot", data: { active: [] } });
+  // The device's clock is behind this computer's.
+  onTurnStart({ type: "turn.start", turn_id: "late", ts: 5, data: { session_id: id("a"), agent_id: "main" } });
+  expect(running()).toEqual([id("a")]);
 });
 
 test("an agent that was deleted elsewhere leaves at once, with its conversations", async () => {

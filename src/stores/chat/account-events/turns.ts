@@ -128,7 +128,7 @@ function checkLocalTurnSoon(turnId: string, sessionId: string): void {
 }
 
 /** The device lists all turns that run. Whatever else seemed to run has ended unheard. */
-export function onTurnSnapshot({ ts = Date.now(), data }: ChatEvent): void {
+export function onTurnSnapshot({ ts = -Infinity, data }: ChatEvent): void {
   const rows = Array.isArray(data["active"]) ? data["active"] : [];
   const active = rows.filter(isActiveTurnInfo).filter((value) => {
     const { session_id: convId, agent_id: agentId } = value;

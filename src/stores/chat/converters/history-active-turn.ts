@@ -1,4 +1,4 @@
-import { plainRecord } from "#shared/readers.ts";
+import { flag, plainRecord } from "#shared/readers.ts";
 import { isSequence, validTime } from "#shared/chat-protocol.ts";
 import { rowsOf } from "../timeline/host-rows.ts";
 import type { ActiveTurnMeta } from "../timeline/batches.ts";
@@ -21,12 +21,13 @@ function turnMeta(data: Record<string, unknown>, liveSeq: unknown): ActiveTurnMe
   const turnId = someText(data["turn_id"]);
   const question = data["awaiting_question_item_id"];
   const startedAt = data["started_at"];
+  const awaitingInteraction = validItemId(question) || flag(data["awaiting_interaction"]);
   return turnId === undefined
     ? undefined
     : {
         turnId,
         startedAt: validTime(startedAt) ? startedAt : "unknown",
-        awaitingInteraction: data["awaiting_interaction"] === true || validItemId(question),
+        ...(awaitingInteraction !== undefined && { awaitingInteraction }),
         ...(validItemId(question) && { awaitingQuestionItemId: question }),
         ...(isSequence(liveSeq) && { liveSeq }),
       };

@@ -8,14 +8,18 @@ import { sameActivityRow } from "../timeline/row-identity.ts";
 import { userCreditsErrorPresentation } from "./errors/index.ts";
 import { activityFromRow } from "./history-items.ts";
 import { toAppMessages } from "./history-messages.ts";
-import { historyRow } from "./history-row.ts";
+import { historyRow, isItemRow } from "./history-row.ts";
 
 const absentOr = (value: unknown, holds: (value: unknown) => boolean) =>
   value === undefined || value === null || holds(value);
 const MESSAGE_STATUSES: readonly unknown[] = ["done", "error", "aborted", "streaming"];
 
-/** A changed message row. Rows that contradict themselves are left to the next full page. */
-export function deltaMessageToAppMessage(raw: unknown, offset = 0): Message | undefined {
+/** Changed message rows, those of one turn as one reply. */
+export const deltaMessagesToAppMessages = (rows: readonly unknown[]): Message[] =>
+  toAppMessages(rows.flatMap((row) => changedRow(row) ?? []));
+
+/** The row, unless it is a step of a turn. Rows that contradict themselves are left to the next full page. */
+function changedRow(raw: unknown): Record<string, unknown> | undefined {
   const row = plainRecord(raw);
   const holds =
     row &&
@@ -28,9 +32,9 @@ export function deltaMessageToAppMessage(raw: unknown, offset = 0): Message | un
     absentOr(row["visible"], (value) => typeof value === "boolean") &&
     absentOr(row["status"], (value) => MESSAGE_STATUSES.includes(value));
   if (!holds) return undefined;
-  const isKnownRole = historyRow(row) !== undefined;
-  if (!isKnownRole && row["visible"] !== false) return undefined;
-  return toAppMessages([isKnownRole ? row : { ...row, role: "assistant" }], offset)[0];
+  const read = historyRow(row);
+  if (read ? isItemRow(read) : row["visible"] !== false) return undefined;
+  return read ? row : { ...row, role: "assistant" };
 }
 
 /** Changed rows of turns. A row that the device took back comes as a tombstone. */

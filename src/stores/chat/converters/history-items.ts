@@ -19,6 +19,7 @@ import {
   compactionStatus,
   normalizeSubagentStatus,
   someText,
+  statusOfResult,
   todoItemsFromWire,
   validItemId,
   validItemIndex,
@@ -151,19 +152,22 @@ function toolItemActivityFrom(row: StoredRow, index: number): ToolActivity | und
   if (row.kind !== "tool" && (row.role !== "tool" || row.kind !== undefined)) return undefined;
   const args = argumentText(row.arguments);
   const { call_id: callId, error_code: errorCode, provider, connector_error: connectorError } = row;
+  const result = {
+    ...(row.display_result && { displayResult: row.display_result }),
+    ...(connectorError !== undefined && { connectorError }),
+    ...(errorCode && { errorCode }),
+  };
   const tool: ToolRecord = {
     name: row.name ?? "",
-    status: row.status === undefined || row.status === "done" ? "success" : row.status,
+    status: row.status === undefined || row.status === "done" ? statusOfResult(result) : row.status,
     ...(args !== undefined && { args }),
     ...historyActivityTiming(row),
     ...(row.label !== undefined && { label: row.label }),
     ...(row.source && { source: row.source }),
     ...(row.display_args && { displayArgs: row.display_args }),
-    ...(row.display_result && { displayResult: row.display_result }),
     ...(row.content !== undefined && { output: row.content }),
-    ...(connectorError !== undefined && { connectorError }),
     ...(provider && { provider }),
-    ...(errorCode && { errorCode }),
+    ...result,
   };
   // A call has its times with its other facts.
   const { startedAt: _, finishedAt: __, durationMs: ___, ...place } = common(row);

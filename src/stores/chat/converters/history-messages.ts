@@ -1,6 +1,6 @@
 import type { Message } from "../timeline/records.ts";
 import { replyFromRows } from "./history-replies.ts";
-import { historyIdOf, historyRow, type StoredRow } from "./history-row.ts";
+import { historyIdOf, historyRow, isScheduledReport, type StoredRow } from "./history-row.ts";
 import { historyCreatedAt, historyTurnTiming } from "./history-timing.ts";
 import { fromWireQuoted, MAX_QUOTES, normalizeQuotedRefs } from "./quotes.ts";
 import {
@@ -25,7 +25,8 @@ export function toAppMessages(rows: readonly unknown[], offset = 0): Message[] {
     const row = historyRow(raw);
     if (!row || row.role === "system") continue;
     const placed = { row, index: offset + at };
-    if (row.role === "user") {
+    // The report of a scheduled task needs no turn.
+    if (row.role === "user" || (row.turn_id === undefined && isScheduledReport(row.kind))) {
       groups.push([placed]);
       open = undefined;
       continue;

@@ -68,7 +68,7 @@ const ofStep = record({
   label: optional(filled),
   error_code: optional(filled),
   provider: optional(filled),
-  connector_error: optional(anything),
+  connector_error: optional(mapped(anything, (error) => error ?? undefined)),
   source: optional(toolSource),
   display_args: optional(displayArguments),
   display_result: optional(displayResult),

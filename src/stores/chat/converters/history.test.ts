@@ -3,7 +3,7 @@ import { ensureLocaleLoaded, i18n } from "#src/i18n/index.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
-import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
+import { attachmentActivity, deltaActivityItems, deltaMessagesToAppMessages } from "./history-delta.ts";
 import { pageBatch, reduceDelta, tailBatch } from "./history.ts";
 import { toAppMessages } from "./history-messages.ts";
 
@@ -18,7 +18,7 @@ test.each<[string, object, boolean]>([
   ["an unknown role that is shown", { role: "ghost" }, false],
   ["an unknown role that is hidden", { role: "ghost", visible: false }, true],
 ])("changed message row: %s", (_, fields, kept) => {
-  expect(deltaMessageToAppMessage({ ...reply, ...fields }) !== undefined).toBe(kept);
+  expect(deltaMessagesToAppMessages([{ ...reply, ...fields }]).length > 0).toBe(kept);
 });
 
 const step = { id: 3, role: "assistant", turn_id: "t", kind: "text", item_id: "i1", item_index: 1, content: "High" };
@@ -33,6 +33,11 @@ test.each<[string, object, unknown]>([
   ],
   ["an end before the start", { started_at: 9, finished_at: 5 }, [{ startedAt: 9 }]],
   ["a compaction in no known state", { kind: "context_compaction", context_compaction: { state: "?" } }, []],
+  [
+    "a tool that failed, of a device that only says that it is done",
+    { kind: "tool", role: "tool", status: "done", display_result: { summary: "No.", content_type: "error" } },
+    [{ kind: "tool", tool: { status: "error", displayResult: { summary: "No." } } }],
+  ],
   [
     "a tool with a wrong display",
     { kind: "tool", role: "tool", source: { kind: "magic" }, display_result: { summary: 1 } },
@@ -54,6 +59,8 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     7,
     question,
     { role: "assistant", reasoning: "Hm." },
+    { role: "assistant", kind: "cron_summary", content: "Rain." },
+    { role: "assistant", kind: "cron_summary", content: "Sun." },
   ];
   const shown = toAppMessages(rows, 100).map(({ id, content, activities = [] }) => [
     id,
@@ -65,7 +72,58 @@ test("rows of a turn are one reply, also those of a device that names no turns",
     ["hist-row-101", "One.\n\nTwo.", "tool"],
     ["hist-row-105", "?", ""],
     ["hist-row-106", "", "thinking"],
+    ["hist-row-107", "Rain.", ""],
+    ["hist-row-108", "Sun.", ""],
   ]);
+});
+
+test("a reply stays one, whichever of its rows a device tells of as changed messages", () => {
+  const messages = [
+    { id: 1, role: "user", turn_id: "t", content: "?" },
+    step,
+    { id: 4, role: "tool", turn_id: "t", name: "look", call_id: "c" },
+    { ...reply, id: 5 },
+  ];
+  const shown = reduce([], tailBatch({ messages }));
+  const ids = (list: readonly Message[]) => list.map(({ id, activities = [] }) => [id, activities.length]);
+  expect(ids(reduceDelta(shown, { messages }))).toEqual(ids(shown));
+  expect(ids(reduceDelta([], { messages }))).toEqual(ids(shown));
+});
+
+const live = { id: "a", role: "agent", createdAt: "", turnId: "t", lastFanoutSeq: 9 } as const;
+
+test.each<[string, Partial<Message>, object, Partial<Message>]>([
+  [
+    "a running answer goes on, of which only finished steps are stored",
+    { content: "", agentStatus: "streaming" },
+    { messages: [{ ...step, kind: "tool", role: "tool" }], active_turn: { turn_id: "t" } },
+    { agentStatus: "streaming" },
+  ],
+  [
+    "an answer stays that ended after the page was read",
+    { content: "High tide.", agentStatus: "done" },
+    { messages: [{ ...step, kind: "tool", role: "tool" }] },
+    { content: "High tide.", agentStatus: "done" },
+  ],
+  [
+    "an answer comes whose words never did",
+    { content: "", agentStatus: "done" },
+    { messages: [{ ...reply, last_fanout_seq: 8 }] },
+    { content: "High tide." },
+  ],
+  [
+    "words that came twice, of a device that numbers nothing, stand there once",
+    {
+      agentStatus: "done",
+      activities: [{ kind: "text", id: "x", turnId: "t", itemId: "i1", text: "HighHigh", status: "done" }],
+    },
+    { messages: [step] },
+    { activities: [expect.objectContaining({ text: "High" })] },
+  ],
+])("a page: %s", (_, fields, page, expected) => {
+  const known: Message[] = [{ ...live, content: "", ...fields }];
+  expect(reduce(known, tailBatch(page))).toMatchObject([expected]);
+  expect(reduceDelta(known, page)).toMatchObject([expected]);
 });
 
 test("steps that have no number of their own stay with their turn, whichever page brings them", () => {
@@ -223,11 +281,13 @@ test("the turn in flight, as a resume and as the history tell of it", () => {
     awaitingQuestionItemId: "i1",
     liveSeq: 9,
   });
-  expect(activeTurnMeta({ turn_id: "t", started_at: 7 })).toEqual({
+  expect(activeTurnMeta({ turn_id: "t", started_at: 7, awaiting_interaction: false })).toEqual({
     turnId: "t",
     startedAt: 7,
     awaitingInteraction: false,
   });
+  // Not every device says whether the turn waits.
+  expect(activeTurnMeta({ turn_id: "t" })).toEqual({ turnId: "t", startedAt: "unknown" });
   const messages = toAppMessages([
     { ...reply, last_fanout_seq: 4 },
     { ...step, last_fanout_seq: 9 },

@@ -1,13 +1,20 @@
 import { plainRecord } from "#shared/readers.ts";
 import { reduce } from "../timeline/reduce.ts";
-import type { AttachmentUpsert, HistoryBatch, LiveKnowledge, TailBatch, WindowContext } from "../timeline/batches.ts";
+import type {
+  ActiveTurnMeta,
+  AttachmentUpsert,
+  HistoryBatch,
+  LiveKnowledge,
+  TailBatch,
+  WindowContext,
+} from "../timeline/batches.ts";
 import type { Message } from "../timeline/records.ts";
 import { activeTurnMeta } from "./history-active-turn.ts";
 import {
   attachmentActivity,
   deltaActivityItems,
   deltaCreditErrorPatches,
-  deltaMessageToAppMessage,
+  deltaMessagesToAppMessages,
 } from "./history-delta.ts";
 import { toAppMessages } from "./history-messages.ts";
 import { storedRows } from "./stored-rows.ts";
@@ -18,14 +25,23 @@ import { someText } from "./wire-items.ts";
  * stays. Held-back increments must have been reduced first.
  */
 
+/** Of the turn in flight a device may have stored only finished steps so far. It hasn't ended all the same. */
+const withTurnInFlight = (messages: Message[], active: ActiveTurnMeta | undefined): Message[] =>
+  messages.map((message) =>
+    message.role === "agent" && message.turnId === active?.turnId && message.turnId && !message.content
+      ? { ...message, agentStatus: "streaming" }
+      : message,
+  );
+
 /** The newest page, which takes the place of the list. */
 export function tailBatch(answer: unknown, context?: WindowContext, live?: LiveKnowledge): TailBatch {
   const page = plainRecord(answer) ?? {};
+  const activeTurn = activeTurnMeta(page["active_turn"]);
   return {
     source: "tail",
-    snapshot: toAppMessages(storedRows(page, "messages", context?.currentTurnId)),
+    snapshot: withTurnInFlight(toAppMessages(storedRows(page, "messages", context?.currentTurnId)), activeTurn),
     more: { older: page["has_more"] === true },
-    activeTurn: activeTurnMeta(page["active_turn"]) ?? null,
+    activeTurn: activeTurn ?? null,
     ...(context && { context }),
     ...(live && { live }),
   };
@@ -33,12 +49,13 @@ export function tailBatch(answer: unknown, context?: WindowContext, live?: LiveK
 
 export function pageBatch(answer: unknown, page: "around" | "older" | "newer", context?: WindowContext): HistoryBatch {
   const read = plainRecord(answer) ?? {};
+  const activeTurn = activeTurnMeta(read["active_turn"]);
   return {
     source: "pagination",
     page,
-    messages: toAppMessages(storedRows(read, "messages", context?.currentTurnId)),
+    messages: withTurnInFlight(toAppMessages(storedRows(read, "messages", context?.currentTurnId)), activeTurn),
     more: { older: read["has_more"] === true, newer: read["has_more_newer"] === true },
-    activeTurn: activeTurnMeta(read["active_turn"]) ?? null,
+    activeTurn: activeTurn ?? null,
     ...(context && { context }),
   };
 }
@@ -60,16 +77,17 @@ export function activitiesBatch(answer: unknown, context?: WindowContext): Histo
 /** What changed on the device since the last load. */
 export function reduceDelta(messages: Message[], answer: unknown, context?: WindowContext): Message[] {
   const delta = plainRecord(answer) ?? {};
-  const rows = storedRows(delta, "activities", context?.currentTurnId);
+  const told = storedRows(delta, "messages", context?.currentTurnId);
+  // Some devices tell of a turn's steps among the messages.
+  const rows = [...storedRows(delta, "activities", context?.currentTurnId), ...told];
+  const activeTurn = activeTurnMeta(delta["active_turn"]);
   const merged = reduce(messages, {
     source: "delta",
-    messages: storedRows(delta, "messages", context?.currentTurnId).flatMap(
-      (row, at) => deltaMessageToAppMessage(row, at) ?? [],
-    ),
+    messages: withTurnInFlight(deltaMessagesToAppMessages(told), activeTurn),
     turnItems: deltaActivityItems(rows),
     attachmentUpserts: cardsOf(rows),
     truncated: delta["truncated"] === true,
-    activeTurn: activeTurnMeta(delta["active_turn"]) ?? null,
+    activeTurn: activeTurn ?? null,
     ...(context && { context }),
   });
   return deltaCreditErrorPatches(rows, merged, messages).reduce(reduce, merged);

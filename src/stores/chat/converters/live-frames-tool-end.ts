@@ -3,8 +3,8 @@ import { findRow, rowsOf } from "../timeline/host-rows.ts";
 import { endOf } from "../timeline/live-rows.ts";
 import type { ToolActivity, ToolRecord } from "../timeline/records.ts";
 import type { Change, Told } from "./live-frames-batch.ts";
-import { displayResult } from "./tool-display.ts";
-import { someText, validItemId, validItemIndex } from "./wire-items.ts";
+import { liveDisplayResult } from "./tool-display.ts";
+import { someText, statusOfResult, validItemId, validItemIndex } from "./wire-items.ts";
 
 /** A result changes the row of its call. Without that row there is nothing to show it on. */
 export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undefined {
@@ -28,16 +28,20 @@ export function toolEnd({ data, host, turnId, at, reach }: Told): Change | undef
 
 function finishedTool(tool: ToolRecord, data: Told["data"], at: number): ToolRecord {
   const [detail, provider, errorCode] = [data["detail"], data["provider"], data["error_code"]].map(someText);
-  const display = displayResult(data["display"]);
+  const connectorError = data["connector_error"] ?? undefined;
+  const display = liveDisplayResult(data["display"]);
+  const result = {
+    ...(connectorError !== undefined && { connectorError }),
+    ...(errorCode && { errorCode }),
+    ...(display && { displayResult: display }),
+  };
   return {
     ...tool,
-    status: someText(data["status"]) ?? (errorCode ? "error" : "success"),
+    status: someText(data["status"]) ?? statusOfResult(result),
     ...endOf(tool.startedAt, at),
     ...(detail && { detail }),
     ...(typeof data["output"] === "string" && { output: data["output"] }),
-    ...(data["connector_error"] !== undefined && { connectorError: data["connector_error"] }),
     ...(provider && { provider }),
-    ...(errorCode && { errorCode }),
-    ...(display && { displayResult: display }),
+    ...result,
   };
 }

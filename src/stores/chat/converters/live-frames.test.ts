@@ -35,6 +35,19 @@ test.each<[string, ChatEvent[], unknown]>([
     { tool: { status: "error", errorCode: "x" } },
   ],
   [
+    "a refused connection without a code",
+    [frame("tool.start", call), frame("tool.end", { ...call, connector_error: { code: "expired" }, error_code: null })],
+    { tool: { status: "error", connectorError: { code: "expired" } } },
+  ],
+  [
+    "a failure that only its text tells, from a source of a newer device",
+    [
+      frame("tool.start", { ...call, source: { kind: "hardware", id: "x", label: "Lamp" } }),
+      frame("tool.end", { ...call, connector_error: null, display: { summary: "Off", content_type: "error" } }),
+    ],
+    { tool: { status: "error", source: { label: "Lamp" }, displayResult: { summary: "Off" } } },
+  ],
+  [
     "a source that has no name to show",
     [frame("tool.start", { ...call, source: { kind: "mcp", id: "x", label: {} } })],
     { tool: expect.not.objectContaining({ source: expect.anything() }) },
@@ -149,6 +162,14 @@ test("the targets of old questions are forgotten, the oldest first", () => {
   ]).flat();
   const targets = [...(told(host, ...ended).approvalQuestionTarget ?? [])];
   expect([targets.length, targets[0], targets.at(-1)]).toEqual([32, ["q8", "i8"], ["q39", "i39"]]);
+});
+
+test("a replay that takes words back leaves the stored ones that were said after it", () => {
+  const stored = { kind: "text", id: "x", turnId: "t", itemId: "i1", text: "High tide.", status: "done" } as const;
+  const replay = [frame("text.reset", {}, 4), frame("item.started", { item_id: "i1", index: 0, kind: "text" }, 5)];
+  const shown = told({ ...host, activities: [stored] }, ...replay).activities;
+  expect(shown).toMatchObject([{ text: "High tide." }]);
+  expect(shown?.[0]).not.toHaveProperty("visible");
 });
 
 test("a card changes in its place", () => {

@@ -11,7 +11,7 @@ import type {
 } from "../timeline/records.ts";
 import { endOf } from "../timeline/live-rows.ts";
 import { activityIdentity } from "../timeline/row-identity.ts";
-import { displayArguments, toolSource } from "./tool-display.ts";
+import { displayArguments, liveToolSource } from "./tool-display.ts";
 import {
   normalizeSubagentStatus,
   someText,
@@ -91,7 +91,7 @@ export function toolStartActivity(data: Data, turnId?: string, startedAt?: numbe
   if (!callId) return undefined;
   const args = argumentText(data["arguments"]);
   const label = someText(data["label"]);
-  const source = toolSource(data["source"]);
+  const source = liveToolSource(data["source"]);
   const displayArgs = displayArguments(data["display"]);
   return identified({
     kind: "tool",

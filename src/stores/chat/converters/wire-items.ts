@@ -1,6 +1,6 @@
 import { isItemId, isSequence } from "#shared/chat-protocol.ts";
 import { list, mapped, oneOf, or, record, text } from "#shared/readers.ts";
-import type { TodoItem } from "../timeline/records.ts";
+import type { TodoItem, ToolRecord } from "../timeline/records.ts";
 
 /** Fields that live frames and stored rows of a turn's items have in common. */
 const MAX_TODO_ITEMS = 500;
@@ -43,6 +43,14 @@ export function compactionStatus(state: unknown): "running" | "done" | "error" |
   if (state === "failed" || state === "error") return "error";
   return state === "started" || state === "start" || state === "running" ? "running" : undefined;
 }
+
+/** Not every device says whether a call went well. Then what it says of its result tells. */
+export const statusOfResult = (result: Pick<ToolRecord, "errorCode" | "connectorError" | "displayResult">) =>
+  result.errorCode !== undefined ||
+  result.connectorError !== undefined ||
+  result.displayResult?.content_type === "error"
+    ? "error"
+    : "success";
 
 /** Text that isn't empty. */
 export const someText = (value: unknown): string | undefined =>

@@ -27,7 +27,7 @@ export function normalizeChatSendAck(
   resolvePending?: ResolvePendingSend,
 ): ChatSendAckEvidence | null {
   const ids = [data["turn_id"], turn_id, data["client_msg_id"], data["session_id"], data["orig_turn_id"]];
-  if (ids.some((id) => id !== undefined && id !== null && boundedId(id) === undefined)) return null;
+  if (ids.some((id) => id !== undefined && id !== null && id !== "" && boundedId(id) === undefined)) return null;
   const [dataTurnId, envelopeTurnId, ownClientMsgId, ownSessionId, duplicateOf] = ids.map((id) => boundedId(id));
   if (dataTurnId && envelopeTurnId && dataTurnId !== envelopeTurnId) return null;
   const named = dataTurnId ?? envelopeTurnId;

@@ -70,6 +70,7 @@ const ack = (data: Record<string, unknown>, turn_id = "t1") =>
 
 test.each([
   ["accepted", { accepted: true }],
+  ["accepted", { accepted: true, orig_turn_id: "" }],
   ["duplicate_in_flight", { accepted: true, duplicate: true, orig_turn_id: "t0" }],
   ["completed", { accepted: true, duplicate: true, orig_turn_id: "t0", seq: 0 }],
   ["rejected", { accepted: false, code: "turn_in_flight" }],

@@ -1,4 +1,4 @@
-import { boundedId } from "#shared/chat-protocol.ts";
+import { boundedId, isSequence } from "#shared/chat-protocol.ts";
 import { toAppMessages } from "../converters/history-messages.ts";
 import { isScheduledReport } from "../converters/history-row.ts";
 import { chatFlows } from "../flows.ts";
@@ -9,7 +9,7 @@ import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isRunning } from "../timeline/status-rank.ts";
 import { isUnsent } from "../timeline/window.ts";
-import { getTurnIdForConv, messagesPatch } from "../turns.ts";
+import { agentIdForConversation, getTurnIdForConv, messagesPatch } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 
 /** A message that was written without this page. A conversation that isn't loaded gets it with its history. */
@@ -18,11 +18,13 @@ export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data
   if (!shown) return;
   const { msg_id: id, kind, role, content, client_msg_id } = data;
   const row = { id, role, content, client_msg_id, turn_id, created_at: ts, ...(kind !== "message" && { kind }) };
-  const [message] = toAppMessages([row]);
-  if (!message) return;
-  // What only says something together with its turn comes from the history.
-  if (message.role === "agent" && message.content === "") {
-    void chatFlows.loadIncrementalHistory(sessionId);
+  const [message] = isSequence(id) ? toAppMessages([row]) : [];
+  // Some devices only tell that there is a message. What says something only together with its turn is stored, too.
+  if (!message || (message.role === "agent" && message.content === "")) {
+    const agentId = agentIdForConversation(sessionId);
+    // What belongs to no turn comes only with a whole page.
+    const options = { preserveActiveConversation: true, forceTail: turn_id === undefined };
+    if (agentId) void chatFlows.loadChatSessionHistory(agentId, sessionId, options);
     return;
   }
   // A report of a scheduled task never stands in the middle of an answer.

@@ -49,7 +49,7 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   // There was no way to the device when the user pressed Stop.
   if (takeUnheardStop(turnId)) chatFlows.askToStop(sessionId, turnId);
   if (isTurnRecentlyEnded(turnId)) return;
-  if (liveSeq !== undefined) expectReplay(turnId, liveSeq);
+  expectReplay(turnId, liveSeq);
   chatFlows.confirmPendingDelivery(turnId, { sessionId });
   // Whatever held the queue before is over: the device runs one turn at a time.
   clearConcurrentTurnBlocker(sessionId);

@@ -6,7 +6,8 @@ import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import { holdFurther, holdIncrement } from "../stream-flush.ts";
-import type { Message } from "../timeline/records.ts";
+import { isShown } from "../timeline/body.ts";
+import type { Message, TextActivity } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { questionOf, turnOfReply } from "../timeline/views/rows.ts";
 import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
@@ -21,16 +22,28 @@ const incomplete = new BoundedMap<string, true>();
 /** Up to which number the frames of a turn come again, because the page asked for it. */
 const replays = new BoundedMap<string, number>();
 
-export function expectReplay(turnId: string, upTo: number): void {
-  replays.set(turnId, upTo);
+/** Without the number that a turn has come to, nobody can tell whether all of its frames come. */
+export function expectReplay(turnId: string, upTo: number | undefined): void {
+  if (upTo !== undefined) replays.set(turnId, upTo);
+  else incomplete.set(turnId, true);
 }
 
+/** Frames that `seq` counts. Others may carry the number of the one before them, or none. */
+const STREAMED: ReadonlySet<ChatFrameType> = new Set(["text.delta", "reasoning.delta", "tool.start"]);
+
 /** False for what a resumed stream brings a second time. */
-function isNew(turnId: string, { seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
+function isNew(turnId: string, { type, seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
   const before = reached.get(turnId) ?? { seq: -1, fanout: -1 };
-  reached.set(turnId, { seq: Math.max(seq, before.seq), fanout: Math.max(fanout, before.fanout) });
+  const isStreamed = STREAMED.has(type);
+  reached.set(turnId, {
+    seq: isStreamed ? Math.max(seq, before.seq) : before.seq,
+    fanout: Math.max(fanout, before.fanout),
+  });
   if (fanout > Math.max(before.fanout, 0) + 1) incomplete.set(turnId, true);
-  return fanout >= 0 ? fanout > before.fanout : seq < 0 || seq > before.seq;
+  if (fanout >= 0) return fanout > before.fanout;
+  if (isStreamed) return seq < 0 || seq > before.seq;
+  // A second time it would take back words that don't come again.
+  return type !== "text.reset" || seq < 0 || seq >= before.seq;
 }
 
 /** Whether frames of the turn are missing before its last one. */
@@ -80,7 +93,7 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (isEnd) chatFlows.flushStreamBuffersNow();
   const loose = isEnd ? replyOfTurn(sessionId, turnId)?.streamingContent : undefined;
   applyToReply(event, sessionId, host);
-  const isWhole = !loose || showsAll(loose, replyOfTurn(sessionId, turnId));
+  const isWhole = !isEnd || showsAll(replyOfTurn(sessionId, turnId), loose);
   if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
   if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
@@ -93,11 +106,17 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
 };
 
 /**
- * Some devices stream words without saying which step they belong to. The steps that are stored hide them, and the last
- * step can take their place.
+ * Whether the steps of an ended reply say all that it has come to. They hide its own text: words that some devices
+ * stream without naming their step, and what the end of the turn brought in place of words that never came.
  */
-const showsAll = (loose: string, reply: Message | undefined): boolean =>
-  reply?.content === loose && !reply.activities?.some(({ kind }) => kind === "text");
+function showsAll(reply: Message | undefined, loose: string | undefined): boolean {
+  const { activities = [], content = "" } = reply ?? {};
+  const texts = activities.filter((row) => row.kind === "text" && isShown(row)) as TextActivity[];
+  if (loose) return content === loose && texts.length === 0;
+  const said = texts.map(({ text }) => text);
+  const isSaid = (text = "") => text.trim() === content.trim();
+  return said.length === 0 || texts.some((row) => row.canonicalOmitted) || isSaid(said.at(-1)) || isSaid(said.join(""));
+}
 
 /** The question of the turn is answered, but not from here: what was said is in the history. */
 function fetchForeignAnswer(convId: string, before: Message): void {

@@ -21,13 +21,13 @@ export function applyActiveTurnStart(messages: Message[], active: Active): Messa
 }
 
 export function applyActiveTurnAwaiting(messages: Message[], active: Active): Message[] {
-  if (!active) return messages;
-  const { awaitingQuestionItemId: questionItemId, liveSeq } = active;
+  const { awaitingInteraction, awaitingQuestionItemId: questionItemId, liveSeq } = active ?? {};
+  if (!active || awaitingInteraction === undefined) return messages;
   return mapChanged(messages, (host) => {
     if (!isHostOf(host, active)) return host;
     // The snapshot was taken before the host's last frame: what it says of waiting may be over, or not yet begun.
     if (liveSeq !== undefined && host.lastFanoutSeq !== undefined && liveSeq < host.lastFanoutSeq) return host;
-    const waits = active.awaitingInteraction && !isTerminal(host);
+    const waits = awaitingInteraction && !isTerminal(host);
     return withChanges(host, {
       ...snapshotAwaitingPatch(host, waits, questionItemId),
       ...resumeQuestionTargetPatch(host, waits, questionItemId, liveSeq),

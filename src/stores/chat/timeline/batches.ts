@@ -5,7 +5,8 @@ export type AttachmentUpsert = { attachment: ChatAttachment; turnId?: string; ho
 export type ActiveTurnMeta = {
   turnId: string;
   startedAt: number | "unknown";
-  awaitingInteraction: boolean;
+  /** Absent when the device says nothing of it. */
+  awaitingInteraction?: boolean;
   awaitingQuestionItemId?: string;
   /** The fan-out number that the snapshot reaches. */
   liveSeq?: number;

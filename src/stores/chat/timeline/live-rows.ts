@@ -81,7 +81,9 @@ export function applyStarted(rows: AppActivity[], started: AppActivity): boolean
   const next = { ...stored };
   if (next.index === undefined && started.index !== undefined) next.index = started.index;
   if (next.startedAt === undefined && started.startedAt !== undefined) next.startedAt = started.startedAt;
-  if (next.index === stored.index && next.startedAt === stored.startedAt) return false;
+  // A text that begins after others were taken back isn't one of them.
+  if (next.visible === false && !isRepetition(stored, started.lastFanoutSeq)) delete next.visible;
+  if (sameData(next, stored)) return false;
   replaceRow(rows, at, next);
   return true;
 }

@@ -89,6 +89,8 @@ function isAhead(prior: AppActivity, next: AppActivity): boolean {
   }
   const [rank, other] = [rankOfRow(prior), rankOfRow(next)];
   if (rank !== other) return rank > other;
+  // What has ended is stored as it came to be.
+  if (rank > 1) return false;
   return "text" in prior && "text" in next && prior.text.length > next.text.length && prior.text.startsWith(next.text);
 }
 

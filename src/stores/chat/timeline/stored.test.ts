@@ -144,6 +144,8 @@ test("a late snapshot neither brings a question back nor takes the next one away
   const active = { turnId, startedAt: "unknown", awaitingInteraction: false } as const;
   expect(delta([waiting], { activeTurn: { ...active, liveSeq: 12 } })).toEqual([waiting]);
   expect(delta([waiting], { activeTurn: { ...active, liveSeq: 20 } })[0]).not.toHaveProperty("awaitingClarify");
+  // Not every device says whether the turn waits.
+  expect(delta([waiting], { activeTurn: { turnId, startedAt: "unknown", liveSeq: 20 } })).toEqual([waiting]);
   const asked = delta([host({ agentStatus: "streaming" })], {
     activeTurn: { ...active, awaitingInteraction: true, awaitingQuestionItemId: "i4", liveSeq: 9 },
   });
