@@ -1,5 +1,5 @@
 import { AI_RESOURCE, AI_SCOPE, DEVICE_RESOURCE, DEVICE_SCOPE, type VornTokenBundle } from "#shared/cloud-protocol.ts";
-import { filledText, finite, isRecord, list, optional, or, record, text } from "#shared/readers.ts";
+import { filledText, finite, flag, list, optional, or, record, text } from "#shared/readers.ts";
 import { wordOf, type Reader, type ReadBy } from "#shared/readers.ts";
 import { qcapJSON } from "#src/utils/qcap/index.ts";
 import {
@@ -43,6 +43,8 @@ const channel = record({ id: filledText(200), type: filledText(100), masked: or(
 const startedReset = record({ flow_id: filledText(200), expires_in: or(finite, 0), channels: or(list(channel), []) });
 /** Seconds until the next code may be sent, and until this one ends; 0 where the cloud doesn't say. */
 const sentCode = or(record({ cooldown: or(finite, 0), expires_in: or(finite, 0) }), { cooldown: 0, expires_in: 0 });
+/** A plain yes says so, too. */
+const confirmed = or(record({ ok: or(flag, true) }), { ok: true });
 export type ResetChannel = ReadBy<typeof channel>;
 
 const withChallengePass = (body: Record<string, unknown>, pass: ChallengePass | undefined) => ({ ...body, ...pass });
@@ -178,13 +180,16 @@ export const sendForgotPasswordCode = (
   channelId: string,
   challenge?: ChallengePass,
 ): Promise<SentCode> => sendCode("forgot-password/send-code", { flow_id: flowId, channel_id: channelId }, challenge);
-export async function verifyForgotPassword(flowId: string, code: string, challenge?: ChallengePass): Promise<void> {
-  await post("forgot-password/verify", withChallengePass({ flow_id: flowId, code }, challenge));
-}
-export async function resetForgotPassword(flowId: string, newPassword: string): Promise<void> {
-  const answer = await post("forgot-password/reset", { flow_id: flowId, new_password: newPassword });
-  if (isRecord(answer) && answer["ok"] === false)
-    throw badAnswer("PASSWORD_RESET_NOT_CONFIRMED", "The cloud didn't confirm the new password");
+export const verifyForgotPassword = (flowId: string, code: string, challenge?: ChallengePass): Promise<StartedFlow> =>
+  ask(
+    or(startedFlow, { flow_id: flowId, expires_in: 0 }),
+    "forgot-password/verify",
+    withChallengePass({ flow_id: flowId, code }, challenge),
+  );
+export async function resetForgotPassword(flowId: string, newPassword: string): Promise<ReadBy<typeof confirmed>> {
+  const answer = await ask(confirmed, "forgot-password/reset", { flow_id: flowId, new_password: newPassword });
+  if (!answer.ok) throw badAnswer("PASSWORD_RESET_NOT_CONFIRMED", "The cloud didn't confirm the new password");
+  return answer;
 }
 
 /** Ends the session in the cloud; the tokens here stay. Whoever has deleted them already names the refresh token. */
