@@ -3,7 +3,7 @@ import { ensureLocaleLoaded, i18n } from "#src/i18n/index.ts";
 import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { activeTurnMeta, maxFanoutSeqForTurn, resumeAckTurnMeta } from "./history-active-turn.ts";
-import { attachmentActivity, deltaActivityItems, deltaMessagesToAppMessages } from "./history-delta.ts";
+import { attachmentActivity, deltaActivityItems, deltaMessageToAppMessage } from "./history-delta.ts";
 import { pageBatch, reduceDelta, tailBatch } from "./history.ts";
 import { toAppMessages } from "./history-messages.ts";
 
@@ -18,7 +18,7 @@ test.each<[string, object, boolean]>([
   ["an unknown role that is shown", { role: "ghost" }, false],
   ["an unknown role that is hidden", { role: "ghost", visible: false }, true],
 ])("changed message row: %s", (_, fields, kept) => {
-  expect(deltaMessagesToAppMessages([{ ...reply, ...fields }]).length > 0).toBe(kept);
+  expect(deltaMessageToAppMessage({ ...reply, ...fields }) !== undefined).toBe(kept);
 });
 
 const step = { id: 3, role: "assistant", turn_id: "t", kind: "text", item_id: "i1", item_index: 1, content: "High" };
