@@ -157,9 +157,7 @@ export function Radio({
         </span>
       )}
       <span className="min-w-0 flex-1">
-        <span className={cn("block text-small text-primary wrap-anywhere", props.labelClassName)}>
-          {label}
-        </span>
+        <span className={cn("block text-small text-primary wrap-anywhere", props.labelClassName)}>{label}</span>
         {description && (
           <span className={cn("block text-footnote text-secondary wrap-anywhere", props.descriptionClassName)}>
             {description}
