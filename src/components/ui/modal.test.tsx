@@ -117,6 +117,21 @@ test("when the opener is gone, focus finds the place around it", async () => {
   await waitFor(() => expect(focused()).toBe("first of the page"));
 });
 
+test("a button that is busy with what the dialog asks gets the focus back", async () => {
+  const page = (open: boolean) => (
+    <main>
+      <button type="button">first of the page</button>
+      <Button busy>Sign in</Button>
+      <Modal open={open} onClose={() => {}} title="Question" />
+    </main>
+  );
+  const { rerender } = render(page(false));
+  screen.getByText("Sign in").focus();
+  rerender(page(true));
+  rerender(page(false));
+  await waitFor(() => expect(focused()).toBe("Sign in"));
+});
+
 test("when another screen has come over the page meanwhile, focus goes on there", async () => {
   const pages = (isCovered: boolean, open: boolean) => (
     <>

@@ -149,19 +149,17 @@ export function Radio({
         <span
           aria-hidden
           className={cn(
-            "mt-0.5 grid size-4 shrink-0 place-items-center rounded-full border-[1.5px] bg-elevated",
-            checked ? "border-accent" : "border-rest",
+            "mt-0.5 grid size-4 shrink-0 place-items-center rounded-full",
+            checked ? "bg-brand forced-color-adjust-none" : "border-[1.5px] border-rest bg-elevated",
           )}
         >
-          {checked && <span className="size-2 rounded-full bg-accent" />}
+          {checked && <span className="size-1.5 rounded-full bg-on-brand" />}
         </span>
       )}
       <span className="min-w-0 flex-1">
-        <span className={cn("block text-footnote font-medium text-primary wrap-anywhere", props.labelClassName)}>
-          {label}
-        </span>
+        <span className={cn("block text-small text-primary wrap-anywhere", props.labelClassName)}>{label}</span>
         {description && (
-          <span className={cn("block text-caption text-secondary wrap-anywhere", props.descriptionClassName)}>
+          <span className={cn("block text-footnote text-secondary wrap-anywhere", props.descriptionClassName)}>
             {description}
           </span>
         )}

@@ -25,9 +25,9 @@ export const Gate = ({ busy = false, corner, footer, children }: GateProps) => (
         {corner}
         <DesktopWindowControls appearance="onboarding" />
       </header>
-      {/* Steps of different heights begin at the same line. */}
-      <div className="my-auto w-full max-w-105 min-h-126 shrink-0 self-center py-6">{children}</div>
-      {footer && <footer className="w-full max-w-105 shrink-0 self-center pb-8">{footer}</footer>}
+      {/* Steps of different heights begin at the same line, with and without a footer. */}
+      <div className="my-auto w-full max-w-105 basis-126 self-center py-6">{children}</div>
+      <footer className="min-h-13 w-full max-w-105 shrink-0 self-center pb-8">{footer}</footer>
     </main>
     <AgreementViewer />
     <AuthChallengeDialog />

@@ -47,8 +47,8 @@ export function CodeField({ value, onChange, onComplete, className, ref, ...prop
             key={cell}
             className={cn(
               "grid h-12 place-items-center rounded-control border border-line-strong bg-elevated text-[20px] font-medium text-primary tabular-nums transition-shadow",
-              props["aria-invalid"] && "border-error",
               isMarked(cell) && "border-accent ring-3 ring-ring",
+              props["aria-invalid"] && "border-error",
             )}
           >
             {value[cell] ?? (isMarked(cell) && <i className="motion-blink h-5 w-px bg-accent" />)}

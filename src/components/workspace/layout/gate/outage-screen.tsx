@@ -31,7 +31,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const isBusy = pending !== null || switchingSn !== null;
   const isRetrying = pending === "retry" || (pending !== null && snMatches(pending, deviceSn));
   return (
-    <div className="grid h-full grid-cols-1 items-center gap-12 overflow-y-auto bg-canvas px-6 py-12 text-primary md:grid-cols-2">
+    <div className="grid h-full grid-cols-1 items-center gap-12 overflow-y-auto bg-canvas px-6 py-12 text-primary md:grid-cols-[minmax(440px,1fr)_minmax(0,1fr)]">
       <section
         aria-labelledby="outage-title"
         className="w-full max-w-110 justify-self-center wrap-anywhere md:justify-self-end"
@@ -76,7 +76,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
           </ul>
         )}
       </section>
-      <Ring className="hidden w-[min(520px,44vw)] justify-self-center md:block" />
+      <Ring className="hidden w-[min(520px,44vw)] max-w-full justify-self-center md:block" />
     </div>
   );
 

@@ -9,7 +9,7 @@ export function UpgradeNotice({ deviceSn }: { deviceSn: string | null }) {
   const isUpgrading = useDeviceOtaStore((state) => deviceSn !== null && state.isUpgrading(deviceSn));
   if (!isUpgrading) return null;
   return (
-    <div role="status" className="flex shrink-0 gap-3 px-5 pt-3 pb-1 text-footnote">
+    <div role="status" className="flex shrink-0 gap-2.75 px-6 pt-3 pb-1 text-footnote">
       <Mark state="away" className="mt-0.5" />
       <div className="flex min-w-0 flex-wrap gap-x-2 wrap-anywhere">
         <p className="font-medium">{t("ota.installing", { device: deviceNameOf(deviceSn) })}</p>
