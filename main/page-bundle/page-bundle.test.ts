@@ -137,6 +137,8 @@ test("a revoked version goes at once, and an older list doesn't bring it back", 
   server.revoke(9, [], { seq: 10 });
   await run.bundles.check();
   expect(run.bundles.pending()).toEqual({ pending: false });
+  // The list holds over a restart, also when nobody tells of it again.
+  expect(await (await start(folder)).shown()).toBe("installed");
 });
 
 const page = { name: "index.html", content: "page" };
