@@ -85,8 +85,8 @@ test("a version that fails is taken back, twice and it never returns; a silent o
     const run = await start(folder);
     expect([await run.shown(), run.bundles.pending().pending]).toEqual(["good", pending]);
     const failing = await start(folder);
+    expect(await failing.shown()).toBe(pending ? "broken" : "good");
     if (!pending) continue;
-    expect(await failing.shown()).toBe("broken");
     failing.system.pageLost(failing.window);
     await expect.poll(() => failing.shown()).toBe("good");
   }
