@@ -24,7 +24,12 @@ test("one lease at a time, in the order of asking, and only its holder ends it",
   const safe = lock.waitForSafeClose(first);
   lock.release(first, lease);
   await safe;
-  lock.release(second, await secondLease);
+  const lent = await secondLease;
+  // It has given the lease back, so its end is not that of the second one.
+  first.life.end();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(order).toEqual(["second"]);
+  lock.release(second, lent);
   await vi.advanceTimersByTimeAsync(0);
   expect(order).toEqual(["second", "third"]);
 });

@@ -89,6 +89,8 @@ test("a table gives the page its members and the host its handlers", async () =>
   expect(desktop.notes?.pathOf?.([...page.paths.keys()][0] as File)).toBe("/tmp/a.txt");
   events.onAction("settings");
   events.onAction("quit" as "logout");
+  // What is told to one window isn't heard in another of its kind.
+  events.onAction("logout", (await open("main")).window);
   off?.();
   events.onAction("logout");
 

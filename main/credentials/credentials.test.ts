@@ -1,8 +1,12 @@
+import { existsSync } from "node:fs";
 import { readdir, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { KEY_BYTES, secretsWithKey } from "#platform/secrets.ts";
 import type { Secrets } from "#platform/services.ts";
 import { hostForTest } from "#test/support/host.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { CredentialStore } from "./credential-store.ts";
 
 const simulated = { MORVANE_SIMULATED_HOME: "1" };
 
@@ -116,6 +120,17 @@ test("a newer token that can't be written holds for the run", async () => {
   await writeFile(folder, "no folder");
   expect(page.set("refreshToken", "rt_2")).toBe(false);
   expect(page.get("refreshToken")).toBe("rt_2");
+});
+
+test("a sign-out on a full disk leaves nothing for the next start", async () => {
+  // Beside so long a name no unfinished file can be made, as on a disk without room.
+  const path = join(temporaryFolder(), "c".repeat(250));
+  const values = { refreshToken: "cnQ=", accessToken: "YXQ=", idToken: "aWQ=" };
+  await writeFile(path, JSON.stringify({ version: 1, values }));
+  const store = new CredentialStore(path, secretsWithKey(new Uint8Array(KEY_BYTES)), () => {});
+  const keys = ["refreshToken", "accessToken", "idToken"] as const;
+  expect(keys.map((key) => store.delete(key))).toEqual([false, false, true]);
+  expect(existsSync(path)).toBe(false);
 });
 
 test("a damaged or newer file reads as empty and is set aside; other windows and keys get nothing", async () => {

@@ -89,16 +89,16 @@ test("a page saves a device's file where the user wants it, and learns why when 
   await writeFile(join(folder, "film.mp4"), "the film");
   await writeFile(join(folder, "songs.m3u8"), "/music/song.mp3");
   const { device, token } = await deviceForTest({ files: folder });
-  const { desktop, answers, host: application } = await devicePageForTest();
+  const { desktop, open, answers, host: application } = await devicePageForTest();
   const { sn, host, port } = device;
   await desktop.deviceConnections?.syncBindings?.(0, 1, [
     { sn, shape: "device", addresses: [{ host, port }], peerId: null },
   ]);
-  const save = (name: string) => {
+  const save = (name: string, page = desktop, isNamed = true) => {
     const baseUrl = `http://${host}:${port}`;
     const path = `/api/v1/file/view?path=%2F${name}`;
-    const metadata = { baseUrl, deviceSn: sn, path };
-    return desktop.downloadFile?.({ url: `${baseUrl}${path}&token=${token}`, filename: name, device: metadata });
+    const metadata = isNamed ? { baseUrl, deviceSn: sn, path } : undefined;
+    return page.downloadFile?.({ url: `${baseUrl}${path}&token=${token}`, filename: name, device: metadata });
   };
   // As long as a name can be.
   const name = `${"会".repeat(83)}.mp4`;
@@ -115,6 +115,10 @@ test("a page saves a device's file where the user wants it, and learns why when 
   });
   expect(await save("songs.m3u8")).toEqual({ ok: true, canceled: false });
   expect(await readFile(copy, "utf8")).toBe("/music/song.mp3");
+  // The chat of another device gets nothing here, however it asks, and the user isn't asked where to put it.
+  const elsewhere = await open("detached-chat");
+  const refused = { ok: false, canceled: false, error: "this window may not reach that address" };
+  expect([await save("film.mp4", elsewhere), await save("film.mp4", elsewhere, false)]).toEqual([refused, refused]);
   const saved = ["copy.m3u8", "film.mp4", "songs.m3u8", name];
   expect((await readdir(folder)).sort()).toEqual(saved);
 

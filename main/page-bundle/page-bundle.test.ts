@@ -85,8 +85,8 @@ test("a version that fails is taken back, twice and it never returns; a silent o
     const run = await start(folder);
     expect([await run.shown(), run.bundles.pending().pending]).toEqual(["good", pending]);
     const failing = await start(folder);
+    expect(await failing.shown()).toBe(pending ? "broken" : "good");
     if (!pending) continue;
-    expect(await failing.shown()).toBe("broken");
     failing.system.pageLost(failing.window);
     await expect.poll(() => failing.shown()).toBe("good");
   }
@@ -137,6 +137,8 @@ test("a revoked version goes at once, and an older list doesn't bring it back", 
   server.revoke(9, [], { seq: 10 });
   await run.bundles.check();
   expect(run.bundles.pending()).toEqual({ pending: false });
+  // The list holds over a restart, also when nobody tells of it again.
+  expect(await (await start(folder)).shown()).toBe("installed");
 });
 
 const page = { name: "index.html", content: "page" };

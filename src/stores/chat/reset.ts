@@ -2,7 +2,7 @@ import { chatFlows } from "./flows.ts";
 import { useDelegationStateStore } from "./delegation-state.ts";
 import { forgetEndedTurns } from "./endings/ended-turns.ts";
 import { forgetTurnActivity } from "./endings/silent-turns.ts";
-import { forgetConsumedReplyAcks } from "./events/replies.ts";
+import { forgetTakenReplies } from "./events/replies.ts";
 import { useGoalStateStore } from "./goal-state.ts";
 import { clearAllKeptReclaimedTurns } from "./history/reclaimed-turns.ts";
 import { clearAllTurnObservers } from "./observers.ts";
@@ -26,7 +26,7 @@ function scrub(): void {
   useDelegationStateStore.getState().reset();
   forgetEndedTurns();
   forgetTurnActivity();
-  forgetConsumedReplyAcks();
+  forgetTakenReplies();
   clearAllKeptReclaimedTurns();
   queuesLeftBehind.clear();
   useChatStore.setState(({ connectorAuthorityEpoch }) => emptyChatState(connectorAuthorityEpoch + 1));

@@ -79,18 +79,32 @@ test.each(BOTH)("quick messages leave one after the other%s, in the user's order
 test.each<[string, ChatEvent["type"], object]>([
   ["an error", "error", { code: "provider_auth" }],
   ["its acknowledgement", "chat.send.ack", { status: "rejected", code: "provider_auth" }],
-])("a message that the device refuses with %s says why, and the next one leaves", async (_, type, data) => {
+])("a message that the device refuses with %s says why, each time, and the next one leaves", async (_, type, data) => {
   const told = vi.fn();
   onTestFinished(showNoticesWith({ info: told, warning: told, error: told }));
   const { device } = await page();
   device.drop({ how: "half-open" });
   await send("tides");
   await send("two");
-  const turnId = chat().currentTurnId ?? "";
-  chatFlows.applyChatEvent({ type, turn_id: turnId, data: { ...data, session_id: A } }, { sessionId: A, by: "server" });
-  await until(() => said()[1] === "user: two sending" && chat().currentTurnId?.startsWith("turn-"));
+  const refuse = () => {
+    const turnId = chat().currentTurnId ?? "";
+    const event = { type, turn_id: turnId, data: { ...data, session_id: A } };
+    chatFlows.applyChatEvent(event, { sessionId: A, by: "server" });
+    return turnId;
+  };
+  const isOnItsWay = (text: string) =>
+    said()[1] === `user: ${text} sending` && chat().currentTurnId?.startsWith("turn-") === true;
+  const turnId = refuse();
+  await until(() => isOnItsWay("two"));
   expect([said()[0], told.mock.calls[0]?.[0]]).toEqual(["user: tides failed", t("chat:providerError.provider_auth")]);
   expect(chat().feedbackPhaseByTurn.has(turnId)).toBe(false);
+
+  // Tried again, it has the id that the device has refused before.
+  refuse();
+  void chat().retryMessage(messagesOf()[0]?.id ?? "", "main");
+  await until(() => isOnItsWay("tides"));
+  refuse();
+  expect([said(), told.mock.calls.length]).toEqual([["user: two failed", "user: tides failed"], 3]);
 });
 
 test("an error of a turn that never was leaves no reply behind", async () => {

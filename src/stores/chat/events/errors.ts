@@ -4,6 +4,7 @@ import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { chatErrorPresentation } from "../converters/errors/index.ts";
 import { someText } from "../converters/wire-items.ts";
+import { clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
 import { clearDeliveryReceipt } from "../delivery/receipts.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
@@ -46,6 +47,8 @@ export const applyError: Apply = (event, origin) => {
 export function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean {
   const receipt = clearDeliveryReceipt(turnId);
   if (!receipt) return false;
+  // Sent again, the message has the same id in another turn. That would seem to contradict what was said of this one.
+  clearChatSendAckEvidence(turnId);
   turnFeedback.clearTurnFeedback(turnId);
   // Its conversation was deleted while it was on its way, and the user has been told where its text is now.
   if (useChatStore.getState().locallyDeletedSessionIds.includes(receipt.convId)) return true;

@@ -53,6 +53,15 @@ test("a question waits until its answer is confirmed, and an answer that comes t
   expect([wait(), messages().map(({ userStatus }) => userStatus)]).toEqual([undefined, [undefined, "sent", "sent"]]);
 });
 
+test("an answer that was refused ends the wait when it is given again, under the same id", () => {
+  const awaitingApproval = { approvalId: "a", pendingReplyIds: ["m1"] };
+  show({ id: "r", role: "agent", content: "", createdAt: "", turnId: "t1", awaitingApproval }, user());
+  chatFlows.adoptInboundReplyBubble(told({ outcome: "unmatched_approval", accepted: false }));
+  expect(messages()).toMatchObject([{ awaitingApproval: { approvalId: "a" } }, { userStatus: "failed" }]);
+  chatFlows.adoptInboundReplyBubble(told({ outcome: "answered_approval" }));
+  expect([messages()[0]?.awaitingApproval, messages()[1]?.userStatus]).toEqual([undefined, "sent"]);
+});
+
 test("a remark that the running turn has taken keeps its place until the turn takes it up", () => {
   const steer = { outboundIntent: { kind: "steer", turnId: "t1" }, steerTurnId: "t1", steerPendingAt: 1 } as const;
   show(user(steer));

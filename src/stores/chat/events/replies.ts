@@ -14,15 +14,9 @@ import { getTurnIdForConv, isUserMessage, messagePatch, messagesPatch } from "..
 
 /** What acknowledgements do to the user's messages. */
 
-/** The replies whose acknowledgement has changed what their turn waits for. */
-const consumedReplyAcks = new BoundedMap<string, true>();
-export const forgetConsumedReplyAcks = (): void => consumedReplyAcks.clear();
-
-function consumeReplyAckOnce(clientMsgId: string): boolean {
-  const isFirst = !consumedReplyAcks.has(clientMsgId);
-  consumedReplyAcks.set(clientMsgId, true);
-  return isFirst;
-}
+/** The replies that their turn has taken, which changes once what it waits for. A refused one can be given again. */
+const takenReplies = new BoundedMap<string, true>();
+export const forgetTakenReplies = (): void => takenReplies.clear();
 
 /** The device has taken or refused an answer or a steer. */
 function adoptInboundReplyBubble(reply: InboundReplyAck): void {
@@ -36,7 +30,10 @@ function adoptInboundReplyBubble(reply: InboundReplyAck): void {
   clearDeliveryReceipt(deliveryReceiptKey({ turnId: sentInto, command: "reply", clientMsgId }));
   if (!found) return;
   const { convId, message } = found;
-  if (!reply.duplicate && consumeReplyAckOnce(clientMsgId)) settleWait(convId, message, reply);
+  if (!reply.duplicate && !takenReplies.has(clientMsgId)) {
+    if (accepted) takenReplies.set(clientMsgId, true);
+    settleWait(convId, message, reply);
+  }
 
   const isSteer = accepted && outcome === "steer";
   useChatStore.setState((state) =>

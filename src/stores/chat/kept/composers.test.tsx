@@ -112,4 +112,12 @@ test("what another window sends or chooses is gone or there in this one, too", a
   useDraftStore.setState({});
   await Promise.resolve();
   expect(localStorage.getItem(KEY)).toContain('"textBefore":3');
+
+  // What is chosen elsewhere in the same moment, or on another device, isn't known here and stays all the same.
+  const stored = () => JSON.parse(localStorage.getItem(KEY) ?? "") as typeof all;
+  localStorage.setItem(KEY, JSON.stringify({ another: { three }, [owner]: { ...stored()[owner], four: three } }));
+  chat().addPendingQuote("one", quote);
+  await Promise.resolve();
+  expect(stored()["another"]).toEqual({ three });
+  expect(Object.keys(stored()[owner] ?? {}).sort()).toEqual(["four", "one", "three", "two"]);
 });
