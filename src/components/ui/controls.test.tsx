@@ -55,7 +55,7 @@ test("an icon button shows its name beside it instead of a native tip, also whil
   ]);
 });
 
-test("keyboard focus shows an icon button's name at once, a key hides it", async () => {
+test("keyboard focus shows an icon button's name at once, also its next one, and a key hides it", async () => {
   const user = userEvent.setup();
   render(
     <>
@@ -67,8 +67,10 @@ test("keyboard focus shows an icon button's name at once, a key hides it", async
   );
   await user.tab();
   await screen.findAllByText("Copy");
+  screen.getByRole("button").setAttribute("aria-label", "Copied");
+  await screen.findAllByText("Copied");
   await user.keyboard("{Shift}");
-  await waitFor(() => expect(screen.queryAllByText("Copy")).toEqual([]));
+  await waitFor(() => expect(screen.queryAllByText("Copied")).toEqual([]));
 });
 
 test.each([

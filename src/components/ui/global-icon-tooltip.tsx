@@ -45,8 +45,11 @@ export function GlobalIconTooltipLayer() {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let hiddenAt = -Infinity;
     let visible = false;
+    // A press may turn what the control does next into something else.
+    const renamed = new MutationObserver(() => target && show(target));
     const hide = () => {
       clearTimeout(timer);
+      renamed.disconnect();
       target = null;
       if (visible) hiddenAt = performance.now();
       visible = false;
@@ -55,6 +58,7 @@ export function GlobalIconTooltipLayer() {
     const show = (control: Element) => {
       if (!control.isConnected) return;
       visible = true;
+      renamed.observe(control, { attributeFilter: ["aria-label", "title"] });
       setShown({ label: labelOf(control), box: control.getBoundingClientRect() });
     };
     const over = (event: Event) => {
@@ -78,6 +82,7 @@ export function GlobalIconTooltipLayer() {
       document.removeEventListener("focusin", over);
       for (const type of endings) document.removeEventListener(type, hide, true);
       window.removeEventListener("resize", hide);
+      renamed.disconnect();
       clearTimeout(timer);
     };
   }, []);

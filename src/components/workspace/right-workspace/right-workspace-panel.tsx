@@ -34,7 +34,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
         <div
           role="tablist"
           aria-label={t("beside.label")}
-          className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]"
+          className="flex min-w-0 flex-1 items-center gap-1 scroll-sideways [scrollbar-width:none]"
         >
           {artifactsVisible && (
             <WorkspaceTab
@@ -67,6 +67,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
           <Button
             variant="ghost"
             size="toolbar-icon"
+            className="text-rest"
             data-titlebar-control=""
             aria-label={t("filesHeader.deliverable")}
             onClick={() => {
@@ -82,6 +83,7 @@ export function RightWorkspacePanel({ controller, agentId, conversationId, onBac
           <Button
             variant="ghost"
             size="toolbar-icon"
+            className="text-rest"
             data-titlebar-control=""
             aria-label={t("beside.back")}
             onClick={onBack}

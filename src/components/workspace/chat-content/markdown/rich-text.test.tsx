@@ -37,7 +37,7 @@ test.each([
   ["-\n  **a**\n- b", '<ul dir="auto"><li><strong>a</strong></li><li>b</li></ul>'],
   [
     "| a | b \\| c |\n|:-:|--:|\n| `d` |",
-    '<div><table dir="auto"><thead><tr><th style="text-align: center; width: 120px;">a</th><th style="text-align: right; width: 120px;">b | c</th></tr></thead><tbody><tr><td style="text-align: center;"><code>d</code></td><td style="text-align: right;"></td></tr></tbody></table></div>',
+    '<div dir="auto"><table><thead><tr><th style="text-align: center; width: 120px;">a</th><th style="text-align: right; width: 120px;">b | c</th></tr></thead><tbody><tr><td style="text-align: center;"><code>d</code></td><td style="text-align: right;"></td></tr></tbody></table></div>',
   ],
   ["| only text", "<p>| only text</p>"],
   ["[a][x] [b](/workspace/store/x)\n\n[x]: https://x.test", '<p><a href="https://x.test">a</a> <span>b</span></p>'],
@@ -53,7 +53,7 @@ test.each([
   ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],
   [
     "| a |\n|---|\n| b[^1] [c][d] |\n| [e]: f |\n\n[^1]: note\n\n[d]: https://x.test",
-    '<div><table dir="auto"><thead><tr><th style="width: 120px;">a</th></tr></thead><tbody><tr><td>b<sup>1</sup> <a href="https://x.test">c</a></td></tr><tr><td>[e]: f</td></tr></tbody></table></div><div><sup>1</sup><div><p>note</p></div></div>',
+    '<div dir="auto"><table><thead><tr><th style="width: 120px;">a</th></tr></thead><tbody><tr><td>b<sup>1</sup> <a href="https://x.test">c</a></td></tr><tr><td>[e]: f</td></tr></tbody></table></div><div><sup>1</sup><div><p>note</p></div></div>',
   ],
   ["```Morvane-Card\n{}\n```\n\nafter", "<p>after</p>"],
   ["![](https://x.test/a.png)![alt](https://x.test/a.png)", "<p>alt</p>"],

@@ -67,8 +67,8 @@ function AgentImage({ src, alt }: ComponentProps<"img">) {
 
 /** A wide table scrolls by itself. */
 const MarkdownTable = ({ children }: ComponentProps<"table">) => (
-  <div className="table-scroll">
-    <table dir="auto">{children}</table>
+  <div dir="auto" className="table-scroll scroll-sideways">
+    <table>{children}</table>
   </div>
 );
 const hiddenMarkdownTable = () => null;

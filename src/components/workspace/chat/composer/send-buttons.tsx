@@ -64,7 +64,8 @@ function StopButton({ conversationId }: { conversationId: string }) {
       className={cn(shape, "bg-fill-active text-primary", isStopping ? "motion-blink" : "hover:bg-fill-hover")}
       onClick={singleClick(stop)}
     >
-      <Square className="size-3 fill-current" strokeWidth={2} aria-hidden />
+      {/* The line fills what the icon leaves free around itself. */}
+      <Square className="size-3 fill-current" strokeWidth={6} aria-hidden />
     </IconTooltipButton>
   );
 }

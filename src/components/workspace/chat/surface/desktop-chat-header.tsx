@@ -74,6 +74,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
             <Button
               variant="ghost"
               size="toolbar-icon"
+              className="text-rest"
               aria-label={t("header.conversations", { agent: agent.name })}
               disabled={conversations.length === 0}
             >
@@ -83,6 +84,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
           <Button
             variant="ghost"
             size="toolbar-icon"
+            className="text-rest"
             aria-label={t("header.newSessionTip")}
             busy={isCreating}
             onClick={onNewSession}
@@ -92,6 +94,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
           <Button
             variant="ghost"
             size="toolbar-icon"
+            className="text-rest"
             aria-label={t("session.delete")}
             disabled={!conversationId}
             onClick={() => void remove()}
@@ -102,6 +105,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
             <Button
               variant="ghost"
               size="toolbar-icon"
+              className="text-rest"
               aria-label={t(beside.isOpen ? "beside.hide" : "beside.show")}
               onClick={beside.toggle}
             >

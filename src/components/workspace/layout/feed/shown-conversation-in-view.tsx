@@ -11,6 +11,8 @@ import { useShownConversation } from "./use-shown-conversation.ts";
 
 /** The rail's lower edge fades, and what lies there can't be read. */
 const FADED = 24;
+/** Between the line below "New chat" and the slip of the chosen row. */
+const APART = 4;
 
 /**
  * Scrolls the rail to a conversation that is opened elsewhere: by its first message, a search or a card. One that moves
@@ -50,7 +52,7 @@ function bringIntoView(id: string, groups: ConversationGroups): void {
   const row = filled[place]?.findIndex(withId(id)) ?? 0;
   const top = list.getBoundingClientRect().top + row * ROW_HEIGHT;
   const seen = region.getBoundingClientRect();
-  const above = seen.top - (row === 0 ? group.getBoundingClientRect().top : top);
+  const above = seen.top - (row === 0 ? group.getBoundingClientRect().top : top - APART);
   const below = top + ROW_HEIGHT + FADED - seen.bottom;
   if (above > 0) region.scrollTop -= above;
   else if (below > 0) region.scrollTop += below;

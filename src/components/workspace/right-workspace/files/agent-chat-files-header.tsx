@@ -46,7 +46,7 @@ export function AgentChatFilesHeader(props: AgentChatFilesHeaderProps) {
           </IconTooltipButton>
         )}
       </div>
-      <div className="-mx-4 -my-1 flex gap-1 overflow-x-auto px-4 py-1 [scrollbar-width:none]">
+      <div className="-mx-4 -my-1 flex scroll-sideways gap-1 px-4 py-1 [scrollbar-width:none]">
         {FILTERS.map(({ id, labelKey }) => (
           <button
             key={id}

@@ -49,7 +49,7 @@ export function ComposerModel({ agentId, conversationId, landing, button }: Comp
         ref={button}
         type="button"
         aria-label={t("modelPicker.current", { name: shown.name })}
-        className="flex h-8 max-w-45 min-w-0 cursor-pointer items-center gap-1.5 rounded-control px-2 text-small text-secondary transition-colors hover:bg-fill hover:text-primary aria-expanded:bg-fill"
+        className="flex h-8 max-w-45 min-w-0 cursor-pointer items-center gap-1.5 rounded-control px-2 text-footnote font-medium text-secondary transition-colors hover:bg-fill hover:text-primary aria-expanded:bg-fill"
       >
         <span className="truncate">{shown.name}</span>
         <ChevronDown className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />

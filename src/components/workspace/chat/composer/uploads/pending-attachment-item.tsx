@@ -105,7 +105,8 @@ function FileItem({ attachment, uploading, onRemove, onRetry }: ItemProps) {
   return (
     <span className="flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line-strong pr-1.5 pl-3">
       <Icon className={cn("size-4 shrink-0", failed ? "text-error" : "text-rest")} strokeWidth={1.75} aria-hidden />
-      <span className="min-w-0 flex-1">
+      {/* As wide as the progress, or the files behind it would move when it is there. */}
+      <span className="min-w-24 flex-1">
         <span className="block truncate text-footnote">{name}</span>
         {uploading ? (
           <Progress

@@ -38,10 +38,10 @@ export function LandingStarts({ onPrompt }: LandingStartsProps) {
     <div className="w-full shrink-0 px-6 pt-5 pb-8">
       <ul className="mx-auto max-w-(--column) px-(--column-inset)">
         {STARTS.map(([name, Icon]) => (
-          <li key={name} className="border-b border-line last:border-none">
+          <li key={name} className="h-11 border-b border-line last:border-none">
             <button
               type="button"
-              className="flex h-11 w-full cursor-pointer items-center gap-3 text-left text-small text-secondary transition-colors hover:text-primary"
+              className="flex size-full cursor-pointer items-center gap-3 text-left text-small text-secondary transition-colors hover:text-primary"
               onClick={() => void submit(t(`landing.starts.${name}`))}
             >
               <Icon className="size-4 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
