@@ -135,6 +135,7 @@ test("Chinese is composed before, between and behind references", async () => {
     ["going on there", () => compose("gen", "跟"), ["看Bills和跟Plan账单", ["看和跟账单", both]]],
     ["given up", () => compose("x", ""), ["看Bills和跟Plan账单", ["看和跟账单", both]]],
     ["deleting", () => press("Backspace", "Backspace", "Backspace"), ["看Plan账单", ["看账单", ["Plan"]]]],
-    ["undo", () => press("Control+z"), ["看BillsPlan账单", ["看账单", ["Plan", "Bills"]]]],
+    ["where one was", () => press("Backspace"), ["Plan账单", ["账单", ["Plan"]]]],
+    ["undo", () => press("Control+z", "Control+z"), ["看BillsPlan账单", ["看账单", ["Plan", "Bills"]]]],
   ]);
 });

@@ -159,7 +159,9 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       passMarkers(event.key === "ArrowLeft", event.shiftKey);
     } else if (event.key === "Backspace" || event.key === "Delete") {
       const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
-      if (isPlain && removeAdjacent(event.key === "Backspace")) event.preventDefault();
+      const backward = event.key === "Backspace";
+      if (isPlain && removeAdjacent(backward)) event.preventDefault();
+      else passMarkers(backward);
     }
   };
 
