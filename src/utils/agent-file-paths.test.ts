@@ -31,7 +31,7 @@ test("without an agent, relative paths belong to nobody", () => {
 
 test.each([
   [`See ${A}, output/tide.pdf.`, `See \`${A}\`, \`${A}\`.`],
-  [`\`${A}\` [x](${A}) a \` b ${A}`, `\`${A}\` [x](${A}) a \` b \`${A}\``],
+  [`\`${A}\` [x](${A}) a \` b ${A}`, `\`${A}\` [x](${A}) a \` b \`\`${A}\`\``],
   [`\`\`\`\n${A}\n\`\`\`\n${A}`, `\`\`\`\n${A}\n\`\`\`\n\`${A}\``],
 ])("wraps bare paths only: %s", (text, wrapped) => {
   expect(wrapAgentFilePaths(text, "a1")).toBe(wrapped);

@@ -100,8 +100,14 @@ export function extractArtifactAgentFilePaths(text: string, agentId?: string): s
 export function wrapAgentFilePaths(text: string, agentId?: string): string {
   let fence: Fence = null;
   const bare = agentId ? ANY_AGENT_FILE_PATH : ABSOLUTE_AGENT_FILE_PATH_PATTERN;
-  const wrapBare = (between: string) =>
-    between.replace(bare, (path) => `\`${agentId && !path.startsWith("/") ? ofAgent(agentId, path) : path}\``);
+  const wrapBare = (between: string) => {
+    // A lone mark, as in "it`s", would take the first of ours for its other half.
+    const mark = between.includes("`") ? "``" : "`";
+    return between.replace(
+      bare,
+      (path) => mark + (agentId && !path.startsWith("/") ? ofAgent(agentId, path) : path) + mark,
+    );
+  };
   return text
     .split("\n")
     .map((line) => {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import {
   InlineContextEditor,
@@ -18,6 +18,14 @@ const places = new Map<string, number>();
 function Composer() {
   const [text, setText] = useState("");
   const [files, setFiles] = useState(all.slice(0, Number(location.hash.slice(1))));
+  useEffect(() => {
+    // A message that couldn't leave comes back with its file.
+    addEventListener("refused", () => {
+      places.set("/Plan", 3);
+      setText((typed) => `See\n${typed}`);
+      setFiles((now) => [...now, ...all.slice(1)]);
+    });
+  }, []);
   return (
     <>
       <InlineContextEditor

@@ -23,13 +23,13 @@ async function openEditor(references: number) {
       await expect.poll(state, { message: name }).toEqual(wanted);
     }
   };
-  return { page, editor, keyboard: page.keyboard, expectAfterEach };
+  return { page, editor, keyboard: page.keyboard, mouse: page.mouse, expectAfterEach };
 }
 
 const LINES = ":\n\n  <b>one</b>\tof  them\n".repeat(2000).trimEnd();
 
 test("a reference in the text behaves like one character", async () => {
-  const { editor, keyboard, expectAfterEach } = await openEditor(1);
+  const { editor, keyboard, mouse, expectAfterEach } = await openEditor(1);
   await expectAfterEach([
     [
       "typing on both sides",
@@ -39,6 +39,19 @@ test("a reference in the text behaves like one character", async () => {
         await keyboard.type(" now");
         await keyboard.press("Home");
         await keyboard.type("Sum up ");
+      },
+      ["Sum up Bills now", ["Sum up  now", ["Bills"]]],
+    ],
+    [
+      "dragging it",
+      async () => {
+        await keyboard.press("Home");
+        for (let at = 0; at < 8; at++) await keyboard.press("Shift+ArrowRight");
+        const { x, y } = (await editor.boundingBox())!;
+        await mouse.move(x + 15, y + 10);
+        await mouse.down();
+        await mouse.move(x + 300, y + 10, { steps: 5 });
+        await mouse.up();
       },
       ["Sum up Bills now", ["Sum up  now", ["Bills"]]],
     ],
@@ -117,13 +130,15 @@ test("Chinese is composed before, between and behind references", async () => {
   const session = await page.context().newCDPSession(page);
   const both = ["Bills", "Plan"];
   /** The method's own letters stand in the text until the word is chosen. */
-  const compose = async (letters: string, word: string) => {
+  const compose = async (letters: string, word: string, meanwhile?: () => Promise<void>) => {
     for (let end = 1; end <= letters.length; end += 1) {
       const text = letters.slice(0, end);
       await session.send("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
+      if (end === 2) await meanwhile?.();
     }
     await session.send("Input.insertText", { text: word });
   };
+  const refuse = () => page.evaluate(() => void dispatchEvent(new Event("refused")));
   const press = async (...keys: string[]) => {
     for (const key of keys) await keyboard.press(key);
   };
@@ -135,6 +150,16 @@ test("Chinese is composed before, between and behind references", async () => {
     ["going on there", () => compose("gen", "跟"), ["看Bills和跟Plan账单", ["看和跟账单", both]]],
     ["given up", () => compose("x", ""), ["看Bills和跟Plan账单", ["看和跟账单", both]]],
     ["deleting", () => press("Backspace", "Backspace", "Backspace"), ["看Plan账单", ["看账单", ["Plan"]]]],
-    ["undo", () => press("Control+z"), ["看BillsPlan账单", ["看账单", ["Plan", "Bills"]]]],
+    ["where one was", () => press("Backspace"), ["Plan账单", ["账单", ["Plan"]]]],
+    ["undo", () => press("Control+z", "Control+z"), ["看BillsPlan账单", ["看账单", ["Plan", "Bills"]]]],
+    [
+      "while a message comes back",
+      async () => {
+        await press("Control+a", "Delete");
+        await compose("hao", "好", refuse);
+        await keyboard.type("!");
+      },
+      ["SeePlan\n好!", ["See\n好!", ["Plan"]]],
+    ],
   ]);
 });

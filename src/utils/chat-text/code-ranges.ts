@@ -63,7 +63,8 @@ export function protectedRanges(source: string): Range[] {
   return [...fenced, ...inlineCodeRanges(source, fenced)].sort((one, other) => one.start - other.start);
 }
 
-function mapOutside(source: string, ranges: Range[], change: (text: string) => string): string {
+/** Changes what stands around the ranges. */
+export function mapOutside(source: string, ranges: Range[], change: (text: string) => string): string {
   let result = "";
   let from = 0;
   for (const { start, end } of ranges) {

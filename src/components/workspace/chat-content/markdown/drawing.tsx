@@ -5,6 +5,7 @@ import { Fragment, jsx, jsxs } from "react/jsx-runtime";
 import { wrapAgentFilePaths } from "#src/utils/agent-file-paths.ts";
 import { endAddresses } from "#src/utils/chat-text/address-ends.ts";
 import { markCjkEmphasis } from "#src/utils/chat-text/cjk-emphasis.ts";
+import { mapOutside } from "#src/utils/chat-text/code-ranges.ts";
 import {
   escapeIncompleteMathDelimiters,
   hasMathSyntax,
@@ -14,7 +15,7 @@ import {
 import { localizeLegacyCronUtcText } from "#src/utils/chat-text/next-run-lines.ts";
 import { useMathPlugins } from "./math.tsx";
 import { closeOpenMarks } from "./open-end.ts";
-import { parseMarkdown } from "./parse.ts";
+import { indentedCodeRanges, parseMarkdown, type Syntax } from "./parse.ts";
 import { PlainText } from "./plain-text.tsx";
 import { softRevealPlugin } from "./soft-reveal.tsx";
 import type { MarkdownComponents } from "./variants.tsx";
@@ -45,11 +46,16 @@ const MAX_PARSED_CHARS = 100_000;
 const MAY_NAME_FILES = /\/(?:data|volume1)\/|output\//;
 
 /** The repairs that a text needs before it is parsed. None of them touches code. */
-function repaired(text: string, { untrusted, agentId }: Manner, isMath: boolean, canTypeset: boolean): string {
-  let source = text;
-  if (!untrusted && MAY_NAME_FILES.test(source)) source = wrapAgentFilePaths(source, agentId);
-  if (isMath) source = canTypeset ? normalizeMathDelimiters(source) : quoteMath(source);
-  return markCjkEmphasis(endAddresses(localizeLegacyCronUtcText(escapeIncompleteMathDelimiters(source))));
+function repaired(text: string, { untrusted, agentId }: Manner, syntax: Syntax, isMath: boolean): string {
+  const repair = (part: string) => {
+    let source = part;
+    if (!untrusted && MAY_NAME_FILES.test(source)) source = wrapAgentFilePaths(source, agentId);
+    if (isMath) source = syntax.math ? normalizeMathDelimiters(source) : quoteMath(source);
+    return markCjkEmphasis(endAddresses(localizeLegacyCronUtcText(escapeIncompleteMathDelimiters(source))));
+  };
+  const source = repair(text);
+  const code = source === text ? [] : indentedCodeRanges(text, syntax);
+  return code.length > 0 ? mapOutside(text, code, repair) : source;
 }
 
 type Part = { isInline?: boolean; pick?: (tree: Root) => ElementContent[] };
@@ -64,9 +70,8 @@ export function useDrawing(piece: Piece, { isInline = false, pick }: Part = {}):
   const math = useMathPlugins(isMath || (isOpen && /\$\$|\\[([]/.test(piece.text)));
   return useMemo(() => {
     if (isTooLong) return <PlainText text={text} />;
-    const source = repaired(text, manner, isMath, math !== undefined);
     const syntax = { isInline, keepsLineBreaks: manner.keepsLineBreaks, math: isMath ? math?.syntax : undefined };
-    const tree = parseMarkdown(source, syntax, definitions);
+    const tree = parseMarkdown(repaired(text, manner, syntax, isMath), syntax, definitions);
     if (!tree) return <PlainText text={text} />;
     if (revealScope !== undefined) softRevealPlugin({ scope: revealScope, active: isRevealing })(tree);
     const children = pick ? pick(tree) : tree.children;

@@ -1,12 +1,12 @@
 import type { Element, ElementContent, Root } from "hast";
-import type { Definition, FootnoteDefinition, FootnoteReference, Html, Parents, RootContent, Text } from "mdast";
+import type { Definition, FootnoteDefinition, FootnoteReference, Html, Nodes, Parents, RootContent, Text } from "mdast";
 import type { State } from "mdast-util-to-hast";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import remarkRehype from "remark-rehype";
 import { type Plugin, type Processor, unified } from "unified";
 import { parsePlainLine } from "./plain-line.ts";
-import { mapOutsideFences } from "#src/utils/chat-text/code-ranges.ts";
+import { mapOutsideFences, type Range } from "#src/utils/chat-text/code-ranges.ts";
 import { cjkEmphasisPlugin } from "#src/utils/chat-text/cjk-emphasis.ts";
 
 /**
@@ -143,6 +143,22 @@ function isReasonable(source: string): boolean {
     return "";
   });
   return marks <= MAX_MARKS;
+}
+
+/** A line far in, at the beginning or behind a blank line. Most of them belong to lists. */
+const MAY_BE_INDENTED_CODE = /(?:^|\n[ \t>\r]*\n)[ \t>]*(?: {4}|\t)/;
+
+/** Code that has no fence. Only the parser can tell where it stands. */
+export function indentedCodeRanges(source: string, syntax: Syntax): Range[] {
+  if (!MAY_BE_INDENTED_CODE.test(source) || !isReasonable(source)) return [];
+  const ranges: Range[] = [];
+  const find = (node: Nodes): void => {
+    const [start, end] = [node.position?.start.offset ?? 0, node.position?.end.offset ?? 0];
+    if (node.type === "code" && /[ \t]/.test(source[start] ?? "")) ranges.push({ start, end });
+    else if ("children" in node) node.children.forEach(find);
+  };
+  find(parserFor(syntax).parse(source));
+  return ranges;
 }
 
 /** The tree of a block, or nothing when it can only be shown as it was written. */

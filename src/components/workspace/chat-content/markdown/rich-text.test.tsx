@@ -49,6 +49,10 @@ test.each([
     "[去](https://x.test/【新】片www.x.test.mkv)，见https://x.test/片www.x.test.mkv",
     '<p><a href="https://x.test/%E3%80%90%E6%96%B0%E3%80%91%E7%89%87www.x.test.mkv">去</a>，见<a href="https://x.test/%E7%89%87www.x.test.mkv">https://x.test/片www.x.test.mkv</a></p>',
   ],
+  [
+    "好<!-- 见 https://x.test/a，好 -->。注释以 <!-- 开头，见 https://x.test/b，好",
+    '<p>好。注释以 &lt;!-- 开头，见 <a href="https://x.test/b">https://x.test/b</a>，好</p>',
+  ],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
   ["a[^n]\n\n[^n]: note", "<p>a<sup>n</sup></p><div><sup>n</sup><div><p>note</p></div></div>"],
   [
@@ -65,6 +69,13 @@ test("the language of code reads as it was written, in a list, too", () => {
   render(<RichText content={"```Python\na\n```\n\n- b\n\n  ```C++\n  c\n  ```"} />);
   const languages = [...document.querySelectorAll("[data-preview-find-ignore]")].map(({ textContent }) => textContent);
   expect(languages).toEqual(["Python", "C++"]);
+});
+
+test.each(["", "- ", "> 1. "])("code without fences is drawn as it was written, behind %j", (mark) => {
+  const code = "curl https://x.test/a，$HOME/output/a.txt > output/b.txt # $x$";
+  const inset = mark.replace(/[^>]/g, " ");
+  render(<RichText content={`${mark}Run $x$:\n${inset}\n${inset}    ${code}`} agentId="main" />);
+  expect(document.querySelector("pre")?.textContent).toBe(code);
 });
 
 test("an agent means the line breaks that it writes", () => {

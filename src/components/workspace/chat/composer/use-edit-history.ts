@@ -51,6 +51,8 @@ export function useEditHistory(
   const isTyped = useRef(false);
   /** Words of an input method are written several times over. */
   const word = useRef<"none" | "new" | "begun">("none");
+  /** Words that are dragged to another place are taken out first, and then put in. */
+  const isDragging = useRef(false);
   /** What others have put around the text meanwhile. Writing it into the field would tear the word apart. */
   const around = useRef(NOTHING);
   useLayoutEffect(() => {
@@ -121,8 +123,11 @@ export function useEditHistory(
   return (event: Event): void => {
     if (!field.current) return;
     const now = editedIn(field.current);
-    if (word.current === "begun") history.correct(now);
-    else history.add(now, selected.current, mannerOf((event as Partial<InputEvent>).inputType));
+    const { inputType } = event as Partial<InputEvent>;
+    const isDropped = isDragging.current && inputType === "insertFromDrop";
+    isDragging.current = inputType === "deleteByDrag";
+    if (word.current === "begun" || isDropped) history.correct(now);
+    else history.add(now, selected.current, mannerOf(inputType));
     if (word.current === "new") word.current = "begun";
     isTyped.current = true;
     const { before, behind } = around.current;

@@ -21,10 +21,8 @@ function keep(draftKey: string | undefined, change: (draft: SkillDraft) => Skill
   const { skillsByConv, setSkillDraft } = useDraftStore.getState();
   const draft = skillsByConv[draftKey] ?? { ownerSub, deviceSn: scope.deviceSn, creation: false, skills: [] };
   const isKept = setSkillDraft(draftKey, change(draft), scope);
-  if (!isKept && isDraftScopeActive(scope)) {
-    const text = t("chat:inputBar.draftNotSaved");
-    notify.warning(text, { id: text });
-  }
+  if (!isKept && isDraftScopeActive(scope))
+    notify.warning(t("chat:inputBar.draftNotSaved"), { id: "chat:inputBar.draftNotSaved" });
   return isKept;
 }
 

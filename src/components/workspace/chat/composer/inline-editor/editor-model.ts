@@ -63,17 +63,26 @@ export function placeCaret(root: Node, position: number): void {
   getSelection()?.collapse(root, root.childNodes.length);
 }
 
-/** An arrow key would stop at a marker, where the user sees nothing. */
-export function passMarkers(backward: boolean, extend: boolean): void {
+/** An arrow key would stop at a marker, and a deletion take nothing else, where the user sees nothing. */
+export function passMarkers(backward: boolean, extend = false): void {
   const selection = getSelection();
-  const node = selection?.focusNode;
-  if (!selection || node?.nodeType !== Node.TEXT_NODE) return;
-  const text = node.textContent ?? "";
+  let node: Node | null | undefined = selection?.focusNode;
+  if (!selection || !(node instanceof Text)) return;
   let at = selection.focusOffset;
-  while (text[backward ? at - 1 : at] === MARKER) at += backward ? -1 : 1;
-  if (at === selection.focusOffset) return;
-  if (extend) selection.extend(node, at);
-  else if (selection.isCollapsed) selection.collapse(node, at);
+  let passed: [Text, number] | undefined;
+  while (node instanceof Text) {
+    while (node.data[backward ? at - 1 : at] === MARKER) {
+      at += backward ? -1 : 1;
+      passed = [node, at];
+    }
+    if (at !== (backward ? 0 : node.length)) break;
+    // Where a reference was deleted, the texts around it still stand apart.
+    node = backward ? node.previousSibling : node.nextSibling;
+    at = backward && node instanceof Text ? node.length : 0;
+  }
+  if (!passed) return;
+  if (extend) selection.extend(...passed);
+  else if (selection.isCollapsed) selection.collapse(...passed);
 }
 
 /** Through the browser's own command, so that it can be undone. */

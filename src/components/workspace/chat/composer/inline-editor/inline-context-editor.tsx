@@ -59,6 +59,11 @@ type InlineContextEditorProps = {
   ref?: Ref<Pick<HTMLElement, "focus">>;
 };
 
+function whatIsAround(written: string, text: string): { before: string; behind: string } | undefined {
+  if (text.endsWith(written)) return { before: text.slice(0, text.length - written.length), behind: "" };
+  return text.startsWith(written) ? { before: "", behind: text.slice(written.length) } : undefined;
+}
+
 /** Writing around references to the library. Each of them behaves like one character. */
 export function InlineContextEditor(props: InlineContextEditorProps) {
   const { text, files, placeholder, disabled = false, roomy = false, onTextChange, onRemove, onRestore, ref } = props;
@@ -69,6 +74,9 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
   const caret = useRef(props.startsAt);
   /** Behind what was put in while the focus was elsewhere. */
   const behindNew = useRef<number>(undefined);
+  const [isWordOpen, setWordOpen] = useState(false);
+  /** What others have put around the text meanwhile. Writing it into the editor would tear the word apart. */
+  const around = useRef<{ before: string; behind: string }>(undefined);
   const focus = () => {
     root.current?.focus();
     if (root.current && behindNew.current !== undefined) placeCaret(root.current, behindNew.current);
@@ -83,6 +91,8 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     const now = readEditor(editor);
     const shown = new Set(now.references.map(({ path }) => path));
     const isSame = now.text === text && shown.size === files.length && files.every(({ path }) => shown.has(path));
+    around.current = isSame || !isWordOpen ? undefined : whatIsAround(now.text, text);
+    if (around.current) return;
     if (!isSame) {
       const had = document.activeElement === editor ? readCaret(editor) : undefined;
       const added = files.filter(({ path }) => !shown.has(path));
@@ -110,7 +120,7 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       const chip = chips.get(old.dataset["inlineReference"] ?? "");
       if (chip && chip !== old) old.replaceWith(chip);
     }
-  }, [text, files, chips, places, takeCaret]);
+  }, [text, files, chips, places, takeCaret, isWordOpen]);
 
   useFreeFocus(focus);
 
@@ -118,6 +128,11 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
     const editor = root.current;
     if (!editor || disabled) return;
     const now = readEditor(editor);
+    if (around.current) {
+      for (const { path, offset } of now.references) places.set(path, offset);
+      onTextChange(around.current.before + now.text + around.current.behind);
+      return;
+    }
     if (now.text !== text && !onTextChange(now.text)) {
       const references = files.map(({ path }) => ({ path, offset: places.get(path) ?? text.length }));
       writeEditor(editor, { text, references }, (path) => chips.get(path) ?? createReference(path));
@@ -159,7 +174,9 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
       passMarkers(event.key === "ArrowLeft", event.shiftKey);
     } else if (event.key === "Backspace" || event.key === "Delete") {
       const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey;
-      if (isPlain && removeAdjacent(event.key === "Backspace")) event.preventDefault();
+      const backward = event.key === "Backspace";
+      if (isPlain && removeAdjacent(backward)) event.preventDefault();
+      else passMarkers(backward);
     }
   };
 
@@ -204,11 +221,18 @@ export function InlineContextEditor(props: InlineContextEditorProps) {
             "before:pointer-events-none before:float-left before:h-0 before:text-tertiary before:content-[attr(aria-label)]",
         )}
         onInput={publish}
+        onCompositionStart={() => setWordOpen(true)}
+        onCompositionEnd={() => setWordOpen(false)}
         onBlur={({ currentTarget }) => {
           caret.current = readCaret(currentTarget)?.offset ?? caret.current;
           behindNew.current = undefined;
         }}
         onKeyDown={onKeyDown}
+        onDragStart={(event) => {
+          // The browser would take the words along without their files.
+          const isTaken = (chip: Node) => getSelection()?.containsNode(chip, true);
+          if (referencesIn(event.currentTarget).some(isTaken)) event.preventDefault();
+        }}
         onCopy={onCopy}
         onCut={onCopy}
         onPaste={onPaste}
