@@ -38,7 +38,7 @@ export function MeetingQuoteCard({ title, durationLabel, onOpen, onRemove }: Mee
           {title}
           {onRemove && TOLV_FILE_SUFFIX}
         </span>
-        {durationLabel && <span className="shrink-0 text-tertiary tabular-nums">{durationLabel}</span>}
+        {durationLabel && <span className="shrink-0 text-tertiary tabular-nums">· {durationLabel}</span>}
         {!onRemove && onOpen && <ChevronRight aria-hidden />}
       </button>
       {onRemove && (
