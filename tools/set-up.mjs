@@ -1,6 +1,7 @@
 // Brings a fresh clone to where everything runs. Plain JavaScript: it has to work on an older Node, before anything is installed.
 import { existsSync } from "node:fs";
 import { fileURLToPath } from "node:url";
+import "./refusals.mjs";
 import { install } from "./install.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));

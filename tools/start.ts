@@ -7,6 +7,7 @@ import { startHome } from "#sim/home.ts";
 import { readHomeOptions } from "#sim/home-options.ts";
 import { ensureBrowser } from "./browser.ts";
 import { build, root } from "./build.ts";
+import "./refusals.mjs";
 
 const usage = `Options of npm start and npm run web, after "--":
   --headless        the desktop application without a display

@@ -37,6 +37,11 @@ test.runIf(process.platform === "linux")("only a browser that runs on a profile 
   const own = runsOn(`${profile}/`);
   const owners = [`${hostname()}-${own}`, `${hostname()}-${runsOn("/")}`, `${hostname()}-${process.pid}`, `old-${own}`];
   expect(owners.map(isKept)).toEqual([true, false, false, false]);
+
+  // As a copy leaves it that came over a disk without links.
+  writeFileSync(join(profile, "SingletonLock"), `${hostname()}-${own}`);
+  forgetStaleLock(profile);
+  expect(readdirSync(profile)).toEqual([]);
 });
 
 test.runIf(process.platform === "linux")(

@@ -10,14 +10,19 @@ export const PROFILE_OPTION = "--user-data-dir=";
  * whole folder is a copy; the lock would then stay closed, or lead the window to another browser.
  */
 export function forgetStaleLock(profile: string): void {
+  if (!hasStaleLock(profile)) return;
+  for (const name of ["SingletonLock", "SingletonCookie", "SingletonSocket"])
+    rmSync(join(profile, name), { recursive: true, force: true });
+}
+
+function hasStaleLock(profile: string): boolean {
   try {
     const owner = readlinkSync(join(profile, "SingletonLock"));
     const end = owner.lastIndexOf("-");
-    if (owner.slice(0, end) === hostname() && mayUseProfile(owner.slice(end + 1), profile)) return;
-    for (const name of ["SingletonLock", "SingletonCookie", "SingletonSocket"])
-      rmSync(join(profile, name), { force: true });
-  } catch {
-    // No lock, nothing to forget.
+    return owner.slice(0, end) !== hostname() || !mayUseProfile(owner.slice(end + 1), profile);
+  } catch (error) {
+    // A lock is a link. Copied over a disk that has none, it is a file, and no browser starts beside it.
+    return (error as NodeJS.ErrnoException).code === "EINVAL";
   }
 }
 
