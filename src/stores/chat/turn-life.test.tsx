@@ -192,6 +192,20 @@ test("an answer that came with a gap is whole in the end, also when the device d
   expect(messagesOf()).toHaveLength(2);
 });
 
+test("nothing is asked for again when the end of a turn tells its last texts, with other spaces between them", async () => {
+  await page([{ say: "Look." }, { tool: "look" }, { say: "High tide. " }, { think: "Hm." }, { say: "Low tide." }]);
+  const { applyChatEvent } = chatFlows;
+  const asks = vi.spyOn(chatFlows, "loadIncrementalHistory");
+  vi.spyOn(chatFlows, "applyChatEvent").mockImplementation((event, origin) => {
+    const isEnd = event.type === "turn.end";
+    const data = isEnd ? { ...event.data, final_text: "High tide.\n\nLow tide." } : event.data;
+    applyChatEvent({ ...event, data }, origin);
+  });
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.agentStatus === "done");
+  expect(asks).not.toHaveBeenCalled();
+});
+
 test("a step that was lost with the connection is there in the end, also when the device numbers nothing", async () => {
   const { begin, world } = await page([{ say: "Wait." }, { tool: "look" }, { hold: "mid" }, { say: "At 14:10." }], {
     hearsOfAccount: false,

@@ -112,6 +112,12 @@ test.each<[string, Partial<Message>, object, Partial<Message>]>([
     { content: "High tide." },
   ],
   [
+    "words that a running answer has taken back don't come after its end",
+    { content: "", agentStatus: "done" },
+    { messages: [{ ...reply, status: "streaming", last_fanout_seq: 8 }], active_turn: { turn_id: "t" } },
+    { content: "" },
+  ],
+  [
     "words that came twice, of a device that numbers nothing, stand there once",
     {
       agentStatus: "done",

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { until } from "#test/support/until.ts";
 import "../all-flows.ts";
 import { chatFlows } from "../flows.ts";
@@ -32,4 +33,30 @@ test("an answer that nothing runs ends a turn only if it is younger than the tur
   expect(runs()).toBe(true);
   answer(30);
   await until(() => !runs());
+});
+
+test.each<[string, (words: number) => { seq?: number }]>([
+  ["that of the word before", (seq) => ({ seq })],
+  ["none", () => ({})],
+  ["always the same", () => ({ seq: 0 })],
+])("words that were taken back stay away when a turn is told again whose other frames' number is %s", (_, number) => {
+  const [turn_id, sessionId] = ["t2", "morvane:u1:main:b"];
+  onTestFinished(() => useChatStore.getState().scrub());
+  const tell = (type: ChatEvent["type"], seq: { seq?: number }, data: object = {}) =>
+    chatFlows.applyChatEvent({ type, turn_id, ...seq, data: { ...data } }, { sessionId, by: "server" });
+  const tellAll = () => {
+    for (const [at, text] of ["Low", "High"].entries()) {
+      const item = { item_id: `i${at}`, index: at, kind: "text" };
+      tell("text.reset", number(at));
+      tell("item.started", number(at), item);
+      tell("text.delta", { seq: at + 1 }, { ...item, text });
+      if (at === 0) tell("item.completed", number(1), { ...item, text });
+    }
+    chatFlows.flushStreamBuffersNow();
+    const [reply] = useChatStore.getState().messagesByConv[sessionId] ?? [];
+    return reply?.activities?.map((row) => row.kind === "text" && row.visible !== false && row.text);
+  };
+  expect(tellAll()).toEqual([false, "High"]);
+  tell("turn.resume.ack", {}, { ready: true, in_flight: true, turn_id, session_id: sessionId });
+  expect(tellAll()).toEqual([false, "High"]);
 });

@@ -15,8 +15,8 @@ import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
 import { endTurn, markUserMessageRead } from "./turn-end.ts";
 
-/** The highest numbers of each turn's frames that came so far. */
-const reached = new BoundedMap<string, { seq: number; fanout: number }>();
+/** The highest numbers of each turn's frames that came so far, and the `seq` that came last. */
+const reached = new BoundedMap<string, { seq: number; fanout: number; last: number }>();
 /** Turns of which some frames never came. */
 const incomplete = new BoundedMap<string, true>();
 /** Up to which number the frames of a turn come again, because the page asked for it. */
@@ -26,24 +26,25 @@ const replays = new BoundedMap<string, number>();
 export function expectReplay(turnId: string, upTo: number | undefined): void {
   if (upTo !== undefined) replays.set(turnId, upTo);
   else incomplete.set(turnId, true);
+  const before = reached.get(turnId);
+  if (before) reached.set(turnId, { ...before, last: -1 });
 }
 
-/** Frames that `seq` counts. Others may carry the number of the one before them, or none. */
+/** Frames that `seq` counts. Others may carry any number, or none. */
 const STREAMED: ReadonlySet<ChatFrameType> = new Set(["text.delta", "reasoning.delta", "tool.start"]);
+/** Frames that take back or show what was said before them. */
+const TURNING: ReadonlySet<ChatFrameType> = new Set(["text.reset", "item.started"]);
 
 /** False for what a resumed stream brings a second time. */
 function isNew(turnId: string, { type, seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
-  const before = reached.get(turnId) ?? { seq: -1, fanout: -1 };
-  const isStreamed = STREAMED.has(type);
-  reached.set(turnId, {
-    seq: isStreamed ? Math.max(seq, before.seq) : before.seq,
-    fanout: Math.max(fanout, before.fanout),
-  });
+  const before = reached.get(turnId) ?? { seq: -1, fanout: -1, last: -1 };
+  const last = STREAMED.has(type) && seq >= 0 ? seq : before.last;
+  reached.set(turnId, { seq: Math.max(last, before.seq), fanout: Math.max(fanout, before.fanout), last });
   if (fanout > Math.max(before.fanout, 0) + 1) incomplete.set(turnId, true);
   if (fanout >= 0) return fanout > before.fanout;
-  if (isStreamed) return seq < 0 || seq > before.seq;
-  // A second time it would take back words that don't come again.
-  return type !== "text.reset" || seq < 0 || seq >= before.seq;
+  if (STREAMED.has(type)) return seq < 0 || seq > before.seq;
+  // Among words that stay out as repetitions these would change the ones that came after them.
+  return !TURNING.has(type) || last === before.seq;
 }
 
 /** Whether frames of the turn are missing before its last one. */
@@ -113,10 +114,12 @@ function showsAll(reply: Message | undefined, loose: string | undefined): boolea
   const { activities = [], content = "" } = reply ?? {};
   const texts = activities.filter((row) => row.kind === "text" && isShown(row)) as TextActivity[];
   if (loose) return content === loose && texts.length === 0;
-  const said = texts.map(({ text }) => text);
-  const isSaid = (text = "") => text.trim() === content.trim();
-  return said.length === 0 || texts.some((row) => row.canonicalOmitted) || isSaid(said.at(-1)) || isSaid(said.join(""));
+  if (texts.length === 0 || texts.some((row) => row.canonicalOmitted)) return true;
+  // The end may tell only the last of them, and put other spaces between them.
+  return withoutSpaces(texts.map(({ text }) => text).join("")).endsWith(withoutSpaces(content));
 }
+
+const withoutSpaces = (text: string) => text.replaceAll(/\s+/g, "");
 
 /** The question of the turn is answered, but not from here: what was said is in the history. */
 function fetchForeignAnswer(convId: string, before: Message): void {

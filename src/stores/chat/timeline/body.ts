@@ -2,7 +2,7 @@ import { highest, mapChanged, withChanges } from "./changes.ts";
 import { rowsOf } from "./host-rows.ts";
 import type { TurnItem } from "./batches.ts";
 import type { AppActivity, BodyAuthority, Message, MessagePatch, TextActivity } from "./records.ts";
-import { isRunning, isTerminal } from "./status-rank.ts";
+import { isRunning } from "./status-rank.ts";
 
 /** Which of two bodies of one reply is newer. Bodies mixed from old segments can't be ordered. */
 export function compareBodyAuthority(
@@ -46,9 +46,7 @@ type Body = Pick<MessagePatch, "content" | "streamingContent" | "streamingFanout
 export function acceptedBody(stored: Message, incoming: Message, keepLive = false): Body {
   if (stored.role !== "agent" || incoming.role !== "agent") return { content: incoming.content };
   const authority = incoming.historyBodyAuthority ?? withReach("owner", incoming.updatedSeq, incoming.lastFanoutSeq);
-  // A reply that ended without a word has none to keep.
-  const isSilent = textSoFar(stored) === "" && isTerminal(stored);
-  if ((keepLive && !isSilent) || keepsStoredBody(stored, incoming, authority)) {
+  if (keepLive || keepsStoredBody(stored, incoming, authority)) {
     const { content, streamingContent, streamingFanoutSeq, historyBodyAuthority } = stored;
     return { content, streamingContent, streamingFanoutSeq, historyBodyAuthority };
   }
@@ -61,10 +59,8 @@ export function acceptedBody(stored: Message, incoming: Message, keepLive = fals
 }
 
 function keepsStoredBody(stored: Message, incoming: Message, authority: BodyAuthority): boolean {
-  // Steps alone, or a row of facts without text, never erase a body whose text the device hasn't stored yet, or whose
-  // text the turn's items carry.
-  if (incoming.content === "")
-    return incoming.updatedSeq === undefined || rowsOf(stored).some((row) => isTextOfTurn(row, stored.turnId));
+  // A row of facts without text never erases a body whose text the turn's items carry.
+  if (incoming.content === "") return rowsOf(stored).some((row) => isTextOfTurn(row, stored.turnId));
   if (stored.content === "" || isFailed(stored) || isFailed(incoming)) return false;
   const order = compareBodyAuthority(authority, authorityOf(stored));
   return order === "current" || (order === "unknown" && authority.source !== "owner");

@@ -1,4 +1,4 @@
-import { acceptedBody, isFailed } from "./body.ts";
+import { acceptedBody, isFailed, textSoFar } from "./body.ts";
 import { upsertChatAttachment } from "./cards.ts";
 import { highest, withChanges } from "./changes.ts";
 import { inConversationOrder } from "./conversation-order.ts";
@@ -127,8 +127,7 @@ function isBehind(copy: Message, stored: Message): boolean {
 function mergeHost(stored: Message, copy: Message, late: boolean): Message {
   const behind = isBehind(copy, stored);
   const { id: _, historySources: __, activities: ___, ...facts } = copy;
-  const streams = isRunning(copy) && stored.streamingContent !== undefined;
-  const body = acceptedBody(stored, copy, behind || streams);
+  const body = acceptedBody(stored, copy, keepsBody(stored, copy, behind));
   const merged = withChanges(stored, {
     ...(behind ? { ...facts, ...stored } : { ...facts, ...outcomeOf(stored, copy) }),
     ...body,
@@ -149,6 +148,15 @@ function mergeHost(stored: Message, copy: Message, late: boolean): Message {
     ...(isTerminal(copy) && NO_WAITS),
   });
   return withMergedRows(merged, copy, late);
+}
+
+/** Whether the copy can't know better what the reply says. */
+function keepsBody(stored: Message, copy: Message, behind: boolean): boolean {
+  if (isRunning(copy) && stored.streamingContent !== undefined) return true;
+  // Steps alone say nothing of words that the device hasn't stored yet.
+  if (copy.content === "" && copy.updatedSeq === undefined) return true;
+  // A reply that ended without a word has none to keep.
+  return behind && !(isTerminal(copy) && textSoFar(stored) === "");
 }
 
 /** How the turn came out. What only the screen knows of a failure ends when the device has an answer after all. */
