@@ -166,6 +166,14 @@ test("a list of running turns without a time doesn't hold back the turns that be
   expect(running()).toEqual([id("a")]);
 });
 
+test("a running turn is known although the device has nothing more to say of it", async () => {
+  await windowOn("a");
+  const nothing = { agent_id: null, phase: "", tool_name: null, started_at: null, last_activity_at: null };
+  const active = [{ session_id: id("a"), turn_id: "t1", ...nothing }];
+  onTurnSnapshot({ type: "turn.snapshot", data: { active } });
+  expect(running()).toEqual([id("a")]);
+});
+
 test("an agent that was deleted elsewhere leaves at once, with its conversations", async () => {
   await windowOn("a");
   const agents = ["main", "scout"].map((id) => toAgentFromLocal({ id, name: id }));
