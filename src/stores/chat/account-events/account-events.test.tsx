@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
@@ -99,6 +99,23 @@ test("after an absence the list and the open conversation are right again with o
   // They are asked for at the same time.
   const what = reads.map((request) => /sessions$|history\?since/.exec(request)?.[0] ?? request);
   expect(what.toSorted()).toEqual(["history?since", "sessions"]);
+});
+
+test("after an absence the page catches up with a device that begins with no list of running turns, too", async () => {
+  const { client, device } = await chatForTest({ device: { noSnapshots: true }, sessions: [stored("a"), stored("b")] });
+  await chat().fetchSessions("main");
+  const isConnected = () => getEventsClient().isConnected();
+  onTestFinished(startEventsConnection());
+  await until(isConnected);
+  device.drop({ how: "half-open", socket: "events" });
+  await client.deleteChatSession("main", id("b"));
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  safeReconnectEvents();
+  await until(() => !isConnected());
+  await until(isConnected);
+  await vi.advanceTimersByTimeAsync(3000);
+  await until(() => !row("b"));
 });
 
 test("a chat that was begun before anybody listened is there, and called by its title", async () => {
