@@ -12,7 +12,7 @@ import { useGoalStateStore } from "../goal-state.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { safeReconnectEvents, startEventsConnection } from "./index.ts";
-import { onAgentDeleted, onDelegationStatus, onGoalStatus } from "./sessions.ts";
+import { onAgentDeleted, onDelegationStatus, onGoalStatus, onMessageAppended } from "./sessions.ts";
 import { onTurnEnd, onTurnSnapshot, onTurnStart } from "./turns.ts";
 
 const id = (name: string) => `morvane:u1:main:${name}`;
@@ -83,6 +83,15 @@ test("an answer is unread until its conversation is seen", async () => {
   await until(() => row("a")?.lastMessage === "Two.");
   await until(isReadThere);
   expect(row("a")?.isRead).toBe(true);
+});
+
+test("a conversation has news although the device doesn't say what was written there", async () => {
+  const { device } = await windowOn("a", "b");
+  const sessions = [{ id: id("b"), title: "B", last_message: "Report", is_read: false }];
+  device.fail("GET /api/v1/chat/agents/main/sessions", { status: 200, json: { code: 200, data: { sessions } } });
+  onMessageAppended({ type: "message.appended", data: { session_id: id("b"), kind: "cron_summary", msg_id: 99 } });
+  await until(() => row("b")?.lastMessage === "Report");
+  expect(row("b")?.isRead).toBe(false);
 });
 
 test("after an absence the list and the open conversation are right again with one request each", async () => {
