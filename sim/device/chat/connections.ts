@@ -43,7 +43,7 @@ export function greet(device: Device, connection: Connection, clientVersion: str
     connection.socket.close(CONTRACT_MISMATCH_CLOSE_CODE);
     return false;
   }
-  if (connection.kind === "events") send(connection, turnSnapshot(device));
+  if (connection.kind === "events" && !device.chat.traits.noSnapshots) send(connection, turnSnapshot(device));
   return true;
 }
 
@@ -99,7 +99,9 @@ export function keepAlive(device: Device): void {
     for (const connection of device.chat.connections)
       if (connection.kind === "chat") send(connection, { type: "heartbeat", ts: device.world.now(), data: {} });
   }, HEARTBEAT_MS);
-  const snapshot = setInterval(() => tellAccount(device, null, turnSnapshot(device)), SNAPSHOT_MS);
+  const snapshot = setInterval(() => {
+    if (!device.chat.traits.noSnapshots) tellAccount(device, null, turnSnapshot(device));
+  }, SNAPSHOT_MS);
   device.scope.add(() => {
     clearInterval(heartbeat);
     clearInterval(snapshot);

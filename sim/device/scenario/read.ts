@@ -119,6 +119,7 @@ export const scenario: Reader<Scenario> = record({
       strictHistory: optional(flag),
       notReady: optional(count),
       noAcks: optional(flag),
+      noSnapshots: optional(flag),
       features: optional(list(text())),
     }),
   ),

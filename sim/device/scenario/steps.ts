@@ -63,6 +63,8 @@ export type DeviceTraits = {
   /** How many resumes are answered "not ready" first. */
   notReady?: number;
   noAcks?: boolean;
+  /** Doesn't tell of the running turns by itself. */
+  noSnapshots?: boolean;
   features?: string[];
 };
 

@@ -1,5 +1,17 @@
 import { buildOtaBaseUrl, FIRMWARE_PREFIX } from "#shared/device-ports.ts";
-import { filledText, flag, mapped, openRecord, optional, or, readJson, record, text } from "#shared/readers.ts";
+import {
+  filledText,
+  flag,
+  isRecord,
+  mapped,
+  optional,
+  or,
+  type ReadBy,
+  type Reader,
+  readJson,
+  record,
+  text,
+} from "#shared/readers.ts";
 import { localHttp } from "#src/utils/http/local-http/index.ts";
 import type { LocalServerClient } from "../local-server/index.ts";
 
@@ -8,14 +20,27 @@ const STATUS_MS = 3000;
 const status = record({
   state: mapped(filledText(64), (state) => state.trim().toLowerCase()),
   /** What is being installed, where it isn't the firmware itself. */
-  componentId: optional(text(256), "component_id"),
+  componentId: optional(text(256)),
   operation: optional(text(256)),
   busy: or(flag, false),
   rebooting: or(flag, false),
+  targetVersion: optional(text(256)),
+});
+export type FirmwareStatus = ReadBy<typeof status>;
+
+/** The service may write these names in either way. */
+const aliases = record({
+  componentId: optional(text(256), "component_id"),
   targetVersion: optional(text(256), "target_version"),
 });
-export type FirmwareStatus = NonNullable<ReturnType<typeof status>>;
-const answer = openRecord({ data: status });
+
+/** The service has an envelope of its own, and may leave it out. */
+export const firmwareStatus: Reader<FirmwareStatus> = (answer) => {
+  if (!isRecord(answer) || (typeof answer["code"] === "number" && answer["code"] !== 0)) return undefined;
+  const told = "data" in answer ? answer["data"] : answer;
+  const read = status(told);
+  return read && { ...aliases(told), ...read };
+};
 
 /** What the service says that installs the device's firmware. It also answers while the device's API doesn't. */
 export async function readFirmwareStatus(
@@ -29,5 +54,5 @@ export async function readFirmwareStatus(
     timeoutMs: STATUS_MS,
     maxBytes: 65_536,
   });
-  return result.ok && result.status === 200 ? readJson(result.body, answer)?.data : undefined;
+  return result.ok && result.status === 200 ? readJson(result.body, firmwareStatus) : undefined;
 }

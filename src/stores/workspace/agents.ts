@@ -4,6 +4,7 @@ import { sameData } from "../chat/timeline/changes.ts";
 import { type ConnectionResult, makeConnectionGuard, useConnectionStore } from "../connection/index.ts";
 import { type Agent, currentAmong, isOnboardingSystemAgent, toAgentFromLocal } from "./agent.ts";
 import { readAgentSnapshot, writeAgentSnapshot } from "./agent-snapshot.ts";
+import { forgetDeletedAgents, withoutDeletedAgents } from "./deleted-agents.ts";
 
 export type AgentsState = {
   /** The agents of the device, in its order. Until it has answered, those that were last seen there. */
@@ -73,7 +74,7 @@ export class AgentList {
     this.#store.setState({ loadingAgents: false, agentsFailure });
     if (!rows || isOver()) return false;
     const { agents: before, currentAgentId: wished } = this.#store.getState();
-    const told = rows
+    const told = withoutDeletedAgents(rows)
       .filter((row) => !isOnboardingSystemAgent(row))
       .map((row) => toAgentFromLocal(row, client, deviceSn));
     // Mostly they are as they were last seen, and nothing has to be drawn anew.
@@ -105,6 +106,7 @@ export class AgentList {
 
   /** Drops the answer that is under way. */
   forget(): void {
+    forgetDeletedAgents();
     this.#newest = undefined;
   }
 

@@ -1,9 +1,11 @@
 import { writeAgentSnapshot } from "./agent-snapshot.ts";
+import { noteDeletedAgent } from "./deleted-agents.ts";
 import { selectShownDevice, useWorkspaceStore } from "./index.ts";
 
 /** An agent was deleted on another client: it disappears at once, and another one takes its place on the screen. */
 export function markAgentDeletedByRemote(agentId: string): { wasCurrent: boolean; replacementAgentId?: string } {
-  const { agents, currentAgentId, loadingAgents, fetchAgents } = useWorkspaceStore.getState();
+  const { agents, currentAgentId } = useWorkspaceStore.getState();
+  noteDeletedAgent(agentId);
   const remaining = agents.filter(({ id }) => id !== agentId);
   const wasCurrent = agentId !== "" && currentAgentId === agentId;
   const replacementAgentId = (remaining.find(({ isMain }) => isMain) ?? remaining[0])?.id;
@@ -12,7 +14,5 @@ export function markAgentDeletedByRemote(agentId: string): { wasCurrent: boolean
     writeAgentSnapshot(selectShownDevice(useWorkspaceStore.getState()), remaining, current);
     useWorkspaceStore.setState({ agents: remaining, currentAgentId: current });
   }
-  // The answer that is under way may still have it.
-  if (loadingAgents) void fetchAgents();
   return { wasCurrent, ...(replacementAgentId !== undefined && { replacementAgentId }) };
 }

@@ -73,7 +73,6 @@ test("an agent that was deleted elsewhere doesn't come back, neither with a late
   const { device, home } = await workspacePage();
   const ids = () => state().agents.map(({ id }) => id);
   device.fail(AGENTS, { hold: "old" });
-  device.fail(AGENTS, { status: 200, json: { code: 200, data: { agents: [{ id: "main" }, { id: "keeper" }] } } });
   state().switchAgent("scout");
   const late = state().fetchAgents();
   await home.world.holds.held("old");
@@ -81,11 +80,19 @@ test("an agent that was deleted elsewhere doesn't come back, neither with a late
   home.world.holds.release("old");
   expect(await late).toBe(true);
   expect([ids(), state().currentAgentId]).toEqual([["main", "keeper"], "main"]);
+  // The device may still be deleting it. Once it has said that the agent is gone, one of that name is a new one.
+  const listing = (...listed: string[]) => {
+    device.fail(AGENTS, { status: 200, json: { code: 200, data: { agents: listed.map((id) => ({ id })) } } });
+    return state().fetchAgents().then(ids);
+  };
+  expect(await listing("main", "scout", "keeper")).toEqual(["main", "keeper"]);
+  expect(await listing("main", "keeper")).toEqual(["main", "keeper"]);
+  expect(await listing("main", "scout", "keeper")).toEqual(["main", "scout", "keeper"]);
 
   markAgentDeletedByRemote("keeper");
   reload();
   state().showDevice(device.sn);
-  expect(ids()).toEqual(["main"]);
+  expect(ids()).toEqual(["main", "scout"]);
 });
 
 test("a conversation keeps its own model, also over a reload", async () => {

@@ -12,6 +12,7 @@ import {
   or,
   record,
   text,
+  time,
   type ReadBy,
   type Reader,
 } from "#shared/readers.ts";
@@ -38,8 +39,8 @@ const session = openRecord({
   title: optional(filledText()),
   title_source: optional(text(64)),
   last_message: optional(lastMessage),
-  created_at: optional(count),
-  updated_at: optional(count),
+  created_at: optional(time),
+  updated_at: optional(time),
   is_read: optional(flag),
   is_pinned: optional(flag),
 });

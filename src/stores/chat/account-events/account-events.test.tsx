@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { subscribeAgentRemotelyDeleted } from "#src/services/notifications/agent-turns.ts";
@@ -12,7 +12,7 @@ import { useGoalStateStore } from "../goal-state.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { safeReconnectEvents, startEventsConnection } from "./index.ts";
-import { onAgentDeleted, onDelegationStatus, onGoalStatus } from "./sessions.ts";
+import { onAgentDeleted, onDelegationStatus, onGoalStatus, onMessageAppended } from "./sessions.ts";
 import { onTurnEnd, onTurnSnapshot, onTurnStart } from "./turns.ts";
 
 const id = (name: string) => `morvane:u1:main:${name}`;
@@ -85,6 +85,15 @@ test("an answer is unread until its conversation is seen", async () => {
   expect(row("a")?.isRead).toBe(true);
 });
 
+test("a conversation has news although the device doesn't say what was written there", async () => {
+  const { device } = await windowOn("a", "b");
+  const sessions = [{ id: id("b"), title: "B", last_message: "Report", is_read: false }];
+  device.fail("GET /api/v1/chat/agents/main/sessions", { status: 200, json: { code: 200, data: { sessions } } });
+  onMessageAppended({ type: "message.appended", data: { session_id: id("b"), kind: "cron_summary", msg_id: 99 } });
+  await until(() => row("b")?.lastMessage === "Report");
+  expect(row("b")?.isRead).toBe(false);
+});
+
 test("after an absence the list and the open conversation are right again with one request each", async () => {
   const { client, device, asked } = await windowOn("a", "b");
   device.drop({ how: "half-open", socket: "events" });
@@ -99,6 +108,23 @@ test("after an absence the list and the open conversation are right again with o
   // They are asked for at the same time.
   const what = reads.map((request) => /sessions$|history\?since/.exec(request)?.[0] ?? request);
   expect(what.toSorted()).toEqual(["history?since", "sessions"]);
+});
+
+test("after an absence the page catches up with a device that begins with no list of running turns, too", async () => {
+  const { client, device } = await chatForTest({ device: { noSnapshots: true }, sessions: [stored("a"), stored("b")] });
+  await chat().fetchSessions("main");
+  const isConnected = () => getEventsClient().isConnected();
+  onTestFinished(startEventsConnection());
+  await until(isConnected);
+  device.drop({ how: "half-open", socket: "events" });
+  await client.deleteChatSession("main", id("b"));
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  safeReconnectEvents();
+  await until(() => !isConnected());
+  await until(isConnected);
+  await vi.advanceTimersByTimeAsync(3000);
+  await until(() => !row("b"));
 });
 
 test("a chat that was begun before anybody listened is there, and called by its title", async () => {
@@ -163,6 +189,14 @@ test("a list of running turns without a time doesn't hold back the turns that be
   onTurnSnapshot({ type: "turn.snapshot", data: { active: [] } });
   // The device's clock is behind this computer's.
   onTurnStart({ type: "turn.start", turn_id: "late", ts: 5, data: { session_id: id("a"), agent_id: "main" } });
+  expect(running()).toEqual([id("a")]);
+});
+
+test("a running turn is known although the device has nothing more to say of it", async () => {
+  await windowOn("a");
+  const nothing = { agent_id: null, phase: "", tool_name: null, started_at: null, last_activity_at: null };
+  const active = [{ session_id: id("a"), turn_id: "t1", ...nothing }];
+  onTurnSnapshot({ type: "turn.snapshot", data: { active } });
   expect(running()).toEqual([id("a")]);
 });
 

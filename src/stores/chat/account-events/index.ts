@@ -25,6 +25,8 @@ import {
 } from "./sessions.ts";
 import { forgetSnapshot, onTurnEnd, onTurnError, onTurnProgress, onTurnSnapshot, onTurnStart } from "./turns.ts";
 
+const PATIENCE_MS = 3000;
+
 const HANDLERS: Partial<Record<ChatFrameType, (event: ChatEvent) => void>> = {
   "turn.start": onTurnStart,
   "turn.progress": onTurnProgress,
@@ -71,20 +73,26 @@ export function startEventsConnection(): () => void {
   for (const [type, handle] of Object.entries(HANDLERS))
     scope.add(client.on(type as ChatFrameType, (event) => !isContractMismatchActive() && handle(event)));
 
+  // With its list of running turns the device shows that it tells of all that follows. Not each begins with that list.
   let isNew = true;
+  let patience: ReturnType<typeof setTimeout> | undefined;
+  const catchUpOnce = () => {
+    clearTimeout(patience);
+    if (!isNew) return;
+    isNew = false;
+    catchUp();
+  };
   scope.add(
     client.onStatusChange((status) => {
-      isNew ||= status === "connected";
+      clearTimeout(patience);
+      if (status !== "connected") return;
+      isNew = true;
+      patience = setTimeout(catchUpOnce, PATIENCE_MS);
     }),
   );
+  scope.add(() => clearTimeout(patience));
   scope.add(client.onClose(() => void awaitServices()));
-  scope.add(
-    client.on("turn.snapshot", () => {
-      if (!isNew) return;
-      isNew = false;
-      catchUp();
-    }),
-  );
+  scope.add(client.on("turn.snapshot", catchUpOnce));
 
   let connected: string | undefined;
   const follow = () => {

@@ -9,7 +9,7 @@ import { acceptDeletion } from "../sessions/deletion.ts";
 import { useChatStore } from "../store.ts";
 import { getTurnIdForConv } from "../turns.ts";
 import { without } from "../without.ts";
-import { isListed, scheduleAgentsRefresh, refreshUnlisted } from "./refreshes.ts";
+import { isListed, refreshSessionsForAgent, scheduleAgentsRefresh } from "./refreshes.ts";
 import { admitsAccountHistoryEvent, agentIdForSession, sessionOf, sessionOfTurn, turnOf } from "./scope.ts";
 
 /** A message that was written without this page: by another client, a scheduled task or an agent. */
@@ -32,9 +32,9 @@ export function onMessageAppended(event: ChatEvent): void {
     const eventId = `cron:${sourceId}`;
     void notifyDesktopAgentTurn({ eventId, kind: "agent.cron", outcome: "unknown", agentId, sessionId, sourceId });
   }
-  if (!isListed(agentId, sessionId)) refreshUnlisted(agentId, sessionId);
-  else if (typeof content === "string")
-    chatFlows.markConversationActivity(agentId, sessionId, content, { markUnread: role !== "user" });
+  // Some devices only tell that there is a message.
+  if (!isListed(agentId, sessionId) || typeof content !== "string") refreshSessionsForAgent(agentId);
+  else chatFlows.markConversationActivity(agentId, sessionId, content, { markUnread: role !== "user" });
 }
 
 /** Whether the chat's own socket brings the messages of the turn. */

@@ -1,4 +1,5 @@
 import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
+import { isRecord } from "#shared/readers.ts";
 import { notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
@@ -127,13 +128,20 @@ function checkLocalTurnSoon(turnId: string, sessionId: string): void {
   checks.set(turnId, setTimeout(check, SELF_CHECK_MS));
 }
 
+/** Some devices name what they have nothing to say of. */
+const withoutBlanks = (row: unknown): unknown =>
+  isRecord(row) ? Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null && value !== "")) : row;
+
 /** The device lists all turns that run. Whatever else seemed to run has ended unheard. */
 export function onTurnSnapshot({ ts = -Infinity, data }: ChatEvent): void {
   const rows = Array.isArray(data["active"]) ? data["active"] : [];
-  const active = rows.filter(isActiveTurnInfo).filter((value) => {
-    const { session_id: convId, agent_id: agentId } = value;
-    return admitHistory({ source: "account-snapshot-row", value, convId, agentId }) !== undefined;
-  });
+  const active = rows
+    .map(withoutBlanks)
+    .filter(isActiveTurnInfo)
+    .filter((value) => {
+      const { session_id: convId, agent_id: agentId } = value;
+      return admitHistory({ source: "account-snapshot-row", value, convId, agentId }) !== undefined;
+    });
   snapshot = { at: ts, turnIds: new Set(active.map(({ turn_id }) => turn_id)) };
   const before = useTurnStateStore.getState().turnIdToSession;
   useTurnStateStore.getState().applyTurnSnapshot(active);

@@ -23,10 +23,10 @@ export const applyError: Apply = (event, origin) => {
   const { code, client_msg_id } = data;
   const isBusy = code === "turn_in_flight";
   const replyId = boundedId(client_msg_id);
+  if (code === "steer_unavailable") return giveUpSteer(origin.sessionId, turnId, replyId);
   if (replyId && (isBusy ? chatFlows.requeueRejectedReply(replyId) : chatFlows.failRejectedReply(replyId))) return;
   if (!turnId) return;
-  if (code === "steer_unavailable") giveUpSteer(origin.sessionId, turnId);
-  else if (isBusy) {
+  if (isBusy) {
     chatFlows.settleTurnLoser(turnId, origin.sessionId, boundedId(data["active_turn_id"]), "queued");
   } else if (!refuseMessage(turnId, data) && !isTurnRecentlyEnded(turnId)) {
     notifyTurnObserver(event);
@@ -62,11 +62,15 @@ export function refuseMessage(turnId: string, data: ChatEvent["data"]): boolean 
 const notified = new BoundedMap<string, true>();
 
 /** The turn had ended before the remark came. It kept its place in the queue and goes out as a message of its own. */
-function giveUpSteer(convId: string, turnId: string): void {
+function giveUpSteer(convId: string, turnId: string | undefined, replyId: string | undefined): void {
   const messages = useChatStore.getState().messagesByConv[convId] ?? [];
-  for (const { id, clientMsgId = id, steerTurnId, steerPendingAt } of messages)
-    if (steerTurnId === turnId && steerPendingAt !== undefined) chatFlows.requeueRejectedReply(clientMsgId);
-  if (notified.has(turnId)) return;
-  notified.set(turnId, true);
+  const remark = messages.find(
+    ({ id, clientMsgId = id, steerTurnId, steerPendingAt }) =>
+      steerPendingAt !== undefined && (clientMsgId === replyId || steerTurnId === turnId),
+  );
+  if (remark) chatFlows.requeueRejectedReply(remark.clientMsgId ?? remark.id);
+  const steeredTurn = turnId ?? remark?.steerTurnId;
+  if (steeredTurn === undefined || notified.has(steeredTurn)) return;
+  notified.set(steeredTurn, true);
   tellUser("info", t("chat:steerTooLate"));
 }

@@ -222,6 +222,22 @@ test("refused replies wait behind the others, or fail and leave the turn alone",
   ]);
 });
 
+test.each([
+  ["turn", { turn_id: "t1", data: {} }],
+  ["message", { data: { client_msg_id: "m2" } }],
+  ["turn and message", { turn_id: "t1", data: { client_msg_id: "m2" } }],
+])("a remark that came too late keeps its place in the queue, where the device names its %s", (_name, named) => {
+  const outboundIntent = { kind: "steer", turnId: "t1" } as const;
+  waiting(user("m1"), user("m2", { userStatus: "sending", steerPendingAt: 1, steerTurnId: "t1", outboundIntent }));
+  useChatStore.setState((state) => turnPatch(state, A, "t1"));
+  const refusal = { type: "error", ...named, data: { ...named.data, code: "steer_unavailable" } } as const;
+  chatFlows.applyChatEvent(refusal, { sessionId: A, by: "server" });
+  expect([statuses(), queue()]).toEqual([
+    ["m1 queued", "m2 queued"],
+    ["m1", "m2"],
+  ]);
+});
+
 const sentTurn = (turnId: string, msgId: string) => {
   turnToUserMsg.set(turnId, { convId: A, agentId: "main", msgId });
   useChatStore.setState((state) => turnPatch(state, A, turnId));

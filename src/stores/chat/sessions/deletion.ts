@@ -1,5 +1,5 @@
 import { t } from "#src/i18n/index.ts";
-import { changeFailureText } from "#src/services/local-server/index.ts";
+import { changeFailureText, LocalServerError } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
@@ -16,6 +16,9 @@ import { without } from "../without.ts";
 import { isSessionGoneError } from "./availability.ts";
 import { deletionPatch } from "./rows.ts";
 
+/** With this code a device says that it doesn't have the thing, also where the request itself went well. */
+const NOT_THERE = 20007;
+
 /** The conversations that the user of this window deletes right now. */
 const beingDeleted = new Set<string>();
 
@@ -28,7 +31,7 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
     await client.deleteChatSession(agentId, sessionId);
   } catch (error) {
     // Somebody else was faster, or the answer to an earlier try got lost.
-    if (!isSessionGoneError(error)) {
+    if (!isSessionGoneError(error) && !(error instanceof LocalServerError && error.code === NOT_THERE)) {
       console.warn("[chat] deleteChatSession failed:", error);
       tellUser("error", changeFailureText(error, t("chat:session.deleteFailed")), { cause: error });
       void chatFlows.fetchSessions(agentId);

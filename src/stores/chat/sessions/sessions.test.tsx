@@ -53,6 +53,18 @@ test("a session that the device lists twice is one conversation", async () => {
   expect(titles()).toEqual(["new"]);
 });
 
+test("a conversation is there with the time that the device gives it, also in parts of a millisecond", async () => {
+  const { device } = await chatForTest({ sessions: [] });
+  const times = { created_at: 1790000000000.25, updated_at: 1790000000001.5 };
+  const sessions = [
+    { id: id("a"), title: "Tides", ...times },
+    { id: id("b"), created_at: 0, updated_at: 0 },
+  ];
+  device.fail(`GET ${LIST}`, { status: 200, json: { code: 200, data: { sessions } } });
+  await chat().fetchSessions("main");
+  expect(rows()).toMatchObject([{ updatedAt: times.updated_at }, { id: id("b") }]);
+});
+
 test("of two requests for one list the later one counts", async () => {
   const { client, device, world } = await chatForTest({ sessions: [stored("a")] });
   device.fail(`GET ${LIST}`, { hold: "first" });
@@ -134,6 +146,7 @@ test("a deleted conversation stays away, also when another client was faster", a
   useTurnStateStore.getState().applyTurnStart({ session_id: id("a"), turn_id: "t" });
   await client.deleteChatSession("main", id("b"));
   expect(await chat().deleteChatSession("main", id("b"))).toBe(true);
+  device.fail(`DELETE ${path("a")}`, { status: 200, json: { code: 20007, msg: "not found" } });
   expect(await chat().deleteChatSession("main", id("a"))).toBe(true);
   expect([titles(), chat().activeConversationId]).toEqual([["About c"], null]);
   expect(useTurnStateStore.getState().turnStateBySession.size).toBe(0);
