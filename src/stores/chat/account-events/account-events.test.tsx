@@ -111,9 +111,11 @@ test("after an absence the list and the open conversation are right again with o
 });
 
 test("after an absence the page catches up with a device that begins with no list of running turns, too", async () => {
-  const { client, device } = await chatForTest({ device: { noSnapshots: true }, sessions: [stored("a"), stored("b")] });
+  const sessions = [stored("a"), stored("b")];
+  const { asked, client, device } = await chatForTest({ device: { noSnapshots: true }, sessions });
   await chat().fetchSessions("main");
   const isConnected = () => getEventsClient().isConnected();
+  const heard = vi.spyOn(getEventsClient(), "on");
   onTestFinished(startEventsConnection());
   await until(isConnected);
   device.drop({ how: "half-open", socket: "events" });
@@ -125,6 +127,11 @@ test("after an absence the page catches up with a device that begins with no lis
   await until(isConnected);
   await vi.advanceTimersByTimeAsync(3000);
   await until(() => !row("b"));
+  // A list that comes late says that what happened before it may have gone unheard.
+  const lists = () => asked().filter((request) => request.endsWith("/sessions")).length;
+  const known = lists();
+  for (const [type, hear] of heard.mock.calls) if (type === "turn.snapshot") hear({ type, data: { active: [] } });
+  await until(() => lists() > known);
 });
 
 test("a chat that was begun before anybody listened is there, and called by its title", async () => {
