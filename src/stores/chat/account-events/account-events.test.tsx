@@ -87,11 +87,18 @@ test("an answer is unread until its conversation is seen", async () => {
 
 test("a conversation has news although the device doesn't say what was written there", async () => {
   const { device } = await windowOn("a", "b");
-  const sessions = [{ id: id("b"), title: "B", last_message: "Report", is_read: false }];
-  device.fail("GET /api/v1/chat/agents/main/sessions", { status: 200, json: { code: 200, data: { sessions } } });
-  onMessageAppended({ type: "message.appended", data: { session_id: id("b"), kind: "cron_summary", msg_id: 99 } });
-  await until(() => row("b")?.lastMessage === "Report");
+  const news = async (last_message: string) => {
+    const sessions = [{ id: id("b"), title: "B", last_message, is_read: false }];
+    device.fail("GET /api/v1/chat/agents/main/sessions", { status: 200, json: { code: 200, data: { sessions } } });
+    onMessageAppended({ type: "message.appended", data: { session_id: id("b"), kind: "cron_summary", msg_id: 99 } });
+    await until(() => row("b")?.lastMessage === last_message);
+  };
+  await news("Report");
   expect(row("b")?.isRead).toBe(false);
+  // An agent that writes much would have the list asked for again and again.
+  const begun = performance.now();
+  await news("Another");
+  expect(performance.now() - begun).toBeGreaterThan(200);
 });
 
 test("after an absence the list and the open conversation are right again with one request each", async () => {

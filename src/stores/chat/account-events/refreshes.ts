@@ -1,12 +1,18 @@
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
+import { pause } from "#src/utils/pause.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { agentIdForConversation } from "../turns.ts";
 
+const SESSIONS_PAUSE_MS = 250;
 const AGENTS_PAUSE_MS = 500;
 
-export const refreshSessionsForAgent = oneAtATime((agentId) => chatFlows.fetchSessions(agentId));
+/** An agent that works elsewhere may be heard of with each of its steps. */
+export const refreshSessionsForAgent = oneAtATime(async (agentId) => {
+  await chatFlows.fetchSessions(agentId);
+  await pause(SESSIONS_PAUSE_MS);
+});
 
 /** Every list that was read, or asked for, before now. */
 export function refreshLists(): void {
