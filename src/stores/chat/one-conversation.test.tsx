@@ -376,6 +376,35 @@ test("a message that the user has seen fail isn't sent by the next page without 
   expect(queuesLeftBehind.size).toBe(0);
 });
 
+test("what has waited for more than a week leaves only when the user says so, a remark for a turn as well", async () => {
+  const { world, sent } = await open({ turns: [{ when: "tides", steps: [{ think: "Hm." }, { hold: "mid" }] }] });
+  const loadAnew = keepUnsent();
+  await chat().sendMessage("Tides?", "main");
+  await world.holds.held("mid");
+  await until(() => reply());
+  const intent = { kind: "steer", turnId: reply()?.turnId ?? "" } as const;
+  await chat().sendMessage("One", "main", [], { intent });
+  await chat().sendMessage("Two", "main");
+  await until(() => sent("text", "chat.steer").length === 1);
+  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as { at: number }[];
+  storage.setObject(
+    STORAGE_KEYS.unsentMessages,
+    kept.map((one) => ({ ...one, at: one.at - 8 * 24 * 3_600_000 })),
+  );
+  loadAnew();
+  await until(() => statusOf("Two"));
+  expect([statusOf("One"), statusOf("Two"), chat().messageQueue]).toEqual(["failed", "failed", {}]);
+  chat().setActiveConversation(A);
+  await until(() => chat().turnIdBySession.size === 1);
+  world.holds.release("mid");
+  await until(() => chat().turnIdBySession.size === 0);
+  expect(sent("content")).toEqual(["Tides?"]);
+  for (const text of ["One", "Two"])
+    await chat().retryMessage(messages().find(({ content }) => content === text)?.id ?? "", "main");
+  await until(() => readable() === "You said: Two");
+  expect(sent("content")).toEqual(["Tides?", "One", "Two"]);
+});
+
 test.each([
   ["is still at it", false, A],
   ["has finished it", true, A],

@@ -184,9 +184,11 @@ function withRestored(state: ChatState, { convId, message: kept, waitsAt, at }: 
     (waitsAt !== undefined || wasOnItsWay) && at > Date.now() - LEAVES_BY_ITSELF_MS && hasQueueRoom(state, convId);
   // The device may have what was on its way, and its history then says so.
   const waiting = wasOnItsWay ? "sending" : steerTurnId === undefined ? "queued" : "sent";
+  // Only an answer can still go into the turn that it was for.
+  const next = outboundIntent?.kind === "answer" ? message : asNextTurn(message);
   const restored: Message = waits
-    ? withChanges(asNextTurn(message), { steerTurnId, userStatus: waiting })
-    : withChanges(message, { turnId: undefined, userStatus: "failed" });
+    ? withChanges(next, { steerTurnId, userStatus: waiting })
+    : withChanges(next, { turnId: undefined, userStatus: "failed" });
   return {
     ...state,
     messagesByConv: { ...state.messagesByConv, [convId]: [...messages, restored] },
