@@ -19,6 +19,7 @@ import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { selectBlankChat } from "./session-selection.ts";
 import { currentChatPrincipalNamespace } from "./principal.ts";
 import { useChatStore } from "./store.ts";
+import { windowGaps } from "./timeline/window.ts";
 
 const chat = () => useChatStore.getState();
 
@@ -362,6 +363,33 @@ test("what had arrived when its window was killed isn't sent again: the device's
       .map(({ role }) => role)
       .join(" "),
   ]).toEqual([["Tides?", "One"], {}, "user agent user agent"]);
+});
+
+test("what had arrived isn't sent again either by a window that shows an older part of the conversation", async () => {
+  const turns = Array.from({ length: 60 }, (_, at) => ({ user: `Question ${at}`, steps: [{ say: `Answer ${at}` }] }));
+  const { sent, client } = await open({ sessions: [{ agent: "main", id: A, turns }] });
+  const close = chatFlows.startKeepingUnsent();
+  for (const text of ["Tides?", "One"]) await chat().sendMessage(text, "main");
+  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
+  await until(() => readable() === "You said: One" && chat().turnIdBySession.size === 0);
+  close();
+  const { messages: old } = await client.getChatSessionHistory("main", A, { around: 40, limit: 4 });
+  expect(await chat().loadAroundMessage(A, String(old[0]?.id))).toBe(true);
+  chatFlows.clearUnsent(currentChatPrincipalNamespace());
+  storage.setObject(
+    STORAGE_KEYS.unsentMessages,
+    kept.map((one) => ({ ...one, window: "gone" })),
+  );
+  onTestFinished(chatFlows.startKeepingUnsent());
+  await until(() => chat().messageQueue[A]);
+  await until(() => !chat().messageQueue[A] && !storage.contains(STORAGE_KEYS.unsentMessages));
+  expect([sent("content"), statusOf("One")]).toEqual([["Tides?", "One"], undefined]);
+  while (windowGaps(messages()).newerAfter) await chat().loadNewerHistory(A);
+  expect(
+    messages()
+      .slice(-2)
+      .map(({ content }) => content),
+  ).toEqual(["One", "You said: One"]);
 });
 
 test("a message that the user has seen fail isn't sent by the next page without a word", async () => {
