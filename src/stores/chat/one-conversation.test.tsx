@@ -19,6 +19,7 @@ import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { selectBlankChat } from "./session-selection.ts";
 import { currentChatPrincipalNamespace } from "./principal.ts";
 import { useChatStore } from "./store.ts";
+import { windowGaps } from "./timeline/window.ts";
 
 const chat = () => useChatStore.getState();
 
@@ -364,6 +365,33 @@ test("what had arrived when its window was killed isn't sent again: the device's
   ]).toEqual([["Tides?", "One"], {}, "user agent user agent"]);
 });
 
+test("what had arrived isn't sent again either by a window that shows an older part of the conversation", async () => {
+  const turns = Array.from({ length: 60 }, (_, at) => ({ user: `Question ${at}`, steps: [{ say: `Answer ${at}` }] }));
+  const { sent, client } = await open({ sessions: [{ agent: "main", id: A, turns }] });
+  const close = chatFlows.startKeepingUnsent();
+  for (const text of ["Tides?", "One"]) await chat().sendMessage(text, "main");
+  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as object[];
+  await until(() => readable() === "You said: One" && chat().turnIdBySession.size === 0);
+  close();
+  const { messages: old } = await client.getChatSessionHistory("main", A, { around: 40, limit: 4 });
+  expect(await chat().loadAroundMessage(A, String(old[0]?.id))).toBe(true);
+  chatFlows.clearUnsent(currentChatPrincipalNamespace());
+  storage.setObject(
+    STORAGE_KEYS.unsentMessages,
+    kept.map((one) => ({ ...one, window: "gone" })),
+  );
+  onTestFinished(chatFlows.startKeepingUnsent());
+  await until(() => chat().messageQueue[A]);
+  await until(() => !chat().messageQueue[A] && !storage.contains(STORAGE_KEYS.unsentMessages));
+  expect([sent("content"), statusOf("One")]).toEqual([["Tides?", "One"], undefined]);
+  while (windowGaps(messages()).newerAfter) await chat().loadNewerHistory(A);
+  expect(
+    messages()
+      .slice(-2)
+      .map(({ content }) => content),
+  ).toEqual(["One", "You said: One"]);
+});
+
 test("a message that the user has seen fail isn't sent by the next page without a word", async () => {
   const { device } = await open({});
   const loadAnew = keepUnsent();
@@ -374,6 +402,35 @@ test("a message that the user has seen fail isn't sent by the next page without 
   await until(() => messages().length > 0);
   expect([statusOf("Tides?"), chat().messageQueue]).toEqual(["failed", {}]);
   expect(queuesLeftBehind.size).toBe(0);
+});
+
+test("what has waited for more than a week leaves only when the user says so, a remark for a turn as well", async () => {
+  const { world, sent } = await open({ turns: [{ when: "tides", steps: [{ think: "Hm." }, { hold: "mid" }] }] });
+  const loadAnew = keepUnsent();
+  await chat().sendMessage("Tides?", "main");
+  await world.holds.held("mid");
+  await until(() => reply());
+  const intent = { kind: "steer", turnId: reply()?.turnId ?? "" } as const;
+  await chat().sendMessage("One", "main", [], { intent });
+  await chat().sendMessage("Two", "main");
+  await until(() => sent("text", "chat.steer").length === 1);
+  const kept = storage.getObject(STORAGE_KEYS.unsentMessages) as { at: number }[];
+  storage.setObject(
+    STORAGE_KEYS.unsentMessages,
+    kept.map((one) => ({ ...one, at: one.at - 8 * 24 * 3_600_000 })),
+  );
+  loadAnew();
+  await until(() => statusOf("Two"));
+  expect([statusOf("One"), statusOf("Two"), chat().messageQueue]).toEqual(["failed", "failed", {}]);
+  chat().setActiveConversation(A);
+  await until(() => chat().turnIdBySession.size === 1);
+  world.holds.release("mid");
+  await until(() => chat().turnIdBySession.size === 0);
+  expect(sent("content")).toEqual(["Tides?"]);
+  for (const text of ["One", "Two"])
+    await chat().retryMessage(messages().find(({ content }) => content === text)?.id ?? "", "main");
+  await until(() => readable() === "You said: Two");
+  expect(sent("content")).toEqual(["Tides?", "One", "Two"]);
 });
 
 test.each([

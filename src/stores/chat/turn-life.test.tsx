@@ -415,6 +415,53 @@ test.each(["cut", "half-open"] as const)(
   },
 );
 
+test("an answer that didn't arrive while its turn ran is answered when it is sent again", async () => {
+  const { texts } = await page([{ ask: "Where?", on: { else: [] } }]);
+  await send("tides");
+  await until(() => replyIn()?.awaitingClarify);
+  const { turnId = "", awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
+  await chat().cancelCurrentTurn(A);
+  await until(() => isIdle());
+  const outboundIntent = { kind: "answer", turnId, questionItemId } as const;
+  const failed = {
+    id: "m1",
+    role: "user",
+    content: "Sylt",
+    createdAt: "",
+    userStatus: "failed",
+    outboundIntent,
+  } as const;
+  useChatStore.setState({ messagesByConv: { [A]: [...messagesOf(), failed] } });
+  await chat().retryMessage("m1", "main");
+  await until(() => isIdle() && replyIn()?.content === "You said: Sylt");
+  expect([texts("chat.send"), texts("chat.answer")]).toEqual([["tides", "Sylt"], []]);
+});
+
+test.each([
+  ["before the turn's end", [{ drop: "cut", refuse: 1 }]],
+  ["after it", []],
+] satisfies [string, Step[]][])(
+  "a conversation goes on although an answer's proof was lost %s",
+  async (_when, lost) => {
+    const { texts } = await page([{ ask: "Where?", on: { sylt: [...lost, { say: "At 14:10." }], else: [] } }], {
+      hearsOfAccount: false,
+    });
+    await send("tides");
+    await until(() => replyIn()?.awaitingClarify);
+    const { turnId = "", awaitingQuestionItemId: questionItemId = "" } = replyIn() ?? {};
+    vi.useFakeTimers({ shouldAdvanceTime: true });
+    vi.spyOn(chatFlows, "adoptInboundReplyBubble").mockReturnValueOnce();
+    await send("Sylt", { intent: { kind: "answer", turnId, questionItemId } });
+    await send("thanks");
+    await vi.advanceTimersByTimeAsync(10_000);
+    await until(() => isIdle() && replyIn()?.content === "You said: thanks");
+    await vi.advanceTimersByTimeAsync(15_000);
+    await until(() => !getDeliveryReceiptForSession(A));
+    const answer = messagesOf().find(({ content }) => content === "Sylt");
+    expect([answer?.userStatus, answer?.turnId, texts("chat.answer")]).toEqual(["read", turnId, ["Sylt"]]);
+  },
+);
+
 test.each([
   ["that is shown", A],
   ["of another conversation", B],

@@ -96,10 +96,11 @@ export function getDeliveryReceipt(turnId: string): DeliveryReceipt | undefined 
   return pending && { ...pending.receipt };
 }
 
-export function getDeliveryReceiptForSession(sessionId: string): DeliveryReceipt | undefined {
-  for (const { receipt } of pendingReceipts.values()) if (receipt.sessionId === sessionId) return { ...receipt };
-  return undefined;
-}
+export const deliveryReceiptsOf = (sessionId: string): DeliveryReceipt[] =>
+  [...pendingReceipts.values()].flatMap(({ receipt }) => (receipt.sessionId === sessionId ? [{ ...receipt }] : []));
+
+export const getDeliveryReceiptForSession = (sessionId: string): DeliveryReceipt | undefined =>
+  deliveryReceiptsOf(sessionId)[0];
 
 /** The messages of a conversation that are on their way. */
 export const unprovenMessageIds = (convId: string): string[] =>

@@ -19,9 +19,9 @@ import { withoutPreparedReply } from "./prepared-reply.ts";
 import {
   clearDeliveryReceipt,
   deliveryReceiptKey,
+  deliveryReceiptsOf,
   type DeliveryReceipt,
   getDeliveryReceipt,
-  getDeliveryReceiptForSession,
   retryDeliveryReceipt,
   setDeliveryReceiptResumeGeneration,
 } from "./receipts.ts";
@@ -58,10 +58,12 @@ export function handlePendingDeliveryIdleResumeAck(
   resumeGeneration: number | undefined,
 ): "none" | "ignored" {
   releaseIdleSession(sessionId);
-  const receipt = getDeliveryReceiptForSession(sessionId);
-  if (!receipt) return "none";
-  const isAnswered = receipt.attempts > 0 && resumeGeneration !== undefined;
-  if (isAnswered && receipt.resumeGeneration === resumeGeneration) void lookIntoHistory(receipt);
+  const receipts = deliveryReceiptsOf(sessionId);
+  if (receipts.length === 0) return "none";
+  const asked = receipts.find((receipt) => receipt.attempts > 0 && receipt.resumeGeneration === resumeGeneration);
+  // The end of a turn that seems to run still brings the history of what was said into it.
+  const isComing = asked?.command !== undefined && getTurnIdForConv(sessionId) === asked.turnId;
+  if (asked && resumeGeneration !== undefined && !isComing) void lookIntoHistory(asked);
   return "ignored";
 }
 
@@ -72,7 +74,7 @@ async function lookIntoHistory(receipt: DeliveryReceipt): Promise<void> {
   if (!getDeliveryReceipt(key)) return;
   const message = useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId));
   const isStored = message !== undefined && placeInHistory(message) !== undefined;
-  if (isStored && chatFlows.settleCompletedSendAck(key, receipt.sessionId)) return;
+  if (isStored && !receipt.command && chatFlows.settleCompletedSendAck(key, receipt.sessionId)) return;
   if (isStored || !repeatLost(receipt)) failPendingDelivery(key);
 }
 
@@ -125,13 +127,17 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
 }
 
 /**
- * An answer can be given again; the device knows it by its id. A steer goes back to its place in the queue, unless the
- * turn shows that it has it.
+ * An answer can be given again, unless the history has it; the device knows it by its id. A steer goes back to its place
+ * in the queue, unless the turn shows that it has it.
  */
 function settleUnprovenReply({ convId, userMsgId, turnId, clientMsgId = userMsgId }: DeliveryReceipt): boolean {
   const messages = useChatStore.getState().messagesByConv[convId] ?? [];
   const message = messages.findLast(isUserMessage(userMsgId));
-  if (message?.outboundIntent?.kind !== "steer") return chatFlows.failRejectedReply(clientMsgId);
+  if (message?.outboundIntent?.kind !== "steer") {
+    if (!message || placeInHistory(message) === undefined) return chatFlows.failRejectedReply(clientMsgId);
+    chatFlows.noteApprovalReply(convId, turnId, "none", clientMsgId);
+    return false;
+  }
   if (steerInTurn(messages, turnId, clientMsgId)) {
     chatFlows.adoptInboundReplyBubble({ clientMsgId, turnId, outcome: "steer", accepted: true, duplicate: false });
     return false;

@@ -2,7 +2,7 @@ import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { normalizeChatContext, normalizeHistoryAttachments } from "../converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "../converters/history-active-turn.ts";
 import { clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
-import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
+import { deliveryReceiptsOf } from "../delivery/receipts.ts";
 import { takeUnheardStop } from "../endings/cancelling.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { lastTurnActivity } from "../endings/silent-turns.ts";
@@ -30,12 +30,10 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
     return;
   }
   const generation = data["client_resume_generation"];
-  const outcome = chatFlows.handlePendingDeliveryIdleResumeAck(
-    sessionId,
-    typeof generation === "number" ? generation : undefined,
-  );
-  // The question was asked before the first message went out on the same socket.
-  if (outcome !== "none" || getDeliveryReceiptForSession(sessionId)) return;
+  chatFlows.handlePendingDeliveryIdleResumeAck(sessionId, typeof generation === "number" ? generation : undefined);
+  // The question was asked before the first message went out on the same socket. Answers and steers don't begin a turn:
+  // theirs ran already, and has ended.
+  if (deliveryReceiptsOf(sessionId).some(({ command }) => !command)) return;
   const turnId = getTurnIdForConv(sessionId);
   // The account's socket may have told of the turn before this answer came, which is older.
   const timing = useTurnStateStore.getState().turnTimingBySession.get(sessionId);

@@ -6,7 +6,7 @@ import {
   normalizeInboundReplyAck,
   type PendingSend,
 } from "../delivery/acknowledgements.ts";
-import { getDeliveryReceipt, getDeliveryReceiptForSession } from "../delivery/receipts.ts";
+import { deliveryReceiptsOf, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { refuseMessage } from "./errors.ts";
@@ -28,8 +28,7 @@ export const applySendAck: Apply = (event, { sessionId }) => {
 const evidenceOf = (event: ChatEvent, sessionId: string): ChatSendAckEvidence | null =>
   normalizeChatSendAck(event, ({ turnId, clientMsgId }): PendingSend | undefined => {
     if (turnId) return getDeliveryReceipt(turnId);
-    const pending = getDeliveryReceiptForSession(sessionId);
-    return pending && pending.clientMsgId === clientMsgId ? pending : undefined;
+    return deliveryReceiptsOf(sessionId).find((pending) => pending.clientMsgId === clientMsgId);
   });
 
 /** False when the page knows nothing that this could be about. */

@@ -94,6 +94,19 @@ test("after an absence one small delta makes the conversation right again", asyn
   expect(messages()).toBe(before);
 });
 
+test.each([
+  ["in several deltas", 500, 506],
+  ["with the newest page, and the rest on the way back", 700, 50],
+])("what was said in a long absence comes %s, without a gap", async (_how, count, shown) => {
+  const { device } = await long(3);
+  await load();
+  for (let at = 0; at < count; at++) device.append(SESSION, { role: "user", content: `News ${at}` });
+  expect(await load()).toBe(true);
+  expect([messages().length, texts().at(-1)]).toEqual([shown, `News ${count - 1}`]);
+  while (windowGaps(messages()).older) expect(await chat().loadOlderHistory(SESSION)).toBe(true);
+  expect(texts().slice(6)).toEqual(Array.from({ length: count }, (_, at) => `News ${at}`));
+});
+
 test("a new transcript takes the old one's place, and what the user wrote meanwhile stays", async () => {
   const { device, world } = await long(3);
   device.bridge = true;

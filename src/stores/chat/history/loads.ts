@@ -16,8 +16,11 @@ import {
 } from "./failures.ts";
 import { captureHistoryRequest } from "./request.ts";
 
-/** "window" is the newest page, or one around a message: what the conversation then consists of. */
-type Kind = "window" | "older" | "newer" | "delta" | "activities";
+/**
+ * "window" is the newest page, or one around a message: what the conversation then consists of. "arrivals" only tell what
+ * the device has.
+ */
+type Kind = "window" | "older" | "newer" | "delta" | "activities" | "arrivals";
 
 /** Of several loads of one kind for one conversation the last one counts. */
 const newest = new Map<string, symbol>();

@@ -154,8 +154,12 @@ async function restoreUnsent(): Promise<void> {
   for (const { message } of left) own.add(message.id);
   const ids = new Set(left.map(({ message }) => message.id));
   changeKept((all) => all.map((kept) => (ids.has(kept.message.id) ? { ...kept, window: WINDOW } : kept)));
-  // The device may still be at that turn. It says so when it is asked, which every new socket does.
-  for (const { convId, behind } of left) if (behind && hasBlockerRoom(convId)) blockForTurn(convId, behind);
+  // The device may still be at that turn. It says so when it is asked, which every new socket does; one may be open.
+  for (const { convId, behind } of left) {
+    if (!behind || !hasBlockerRoom(convId)) continue;
+    blockForTurn(convId, behind);
+    chatFlows.followWinner(agentIdForConversation(convId) ?? "", convId, behind);
+  }
   const inOrder = left.toSorted((one, other) => (one.waitsAt ?? -1) - (other.waitsAt ?? -1));
   useChatStore.setState((state) => inOrder.reduce(withRestored, state));
   const { messageQueue } = useChatStore.getState();
@@ -184,9 +188,11 @@ function withRestored(state: ChatState, { convId, message: kept, waitsAt, at }: 
     (waitsAt !== undefined || wasOnItsWay) && at > Date.now() - LEAVES_BY_ITSELF_MS && hasQueueRoom(state, convId);
   // The device may have what was on its way, and its history then says so.
   const waiting = wasOnItsWay ? "sending" : steerTurnId === undefined ? "queued" : "sent";
+  // Only an answer can still go into the turn that it was for.
+  const next = outboundIntent?.kind === "answer" ? message : asNextTurn(message);
   const restored: Message = waits
-    ? withChanges(asNextTurn(message), { steerTurnId, userStatus: waiting })
-    : withChanges(message, { turnId: undefined, userStatus: "failed" });
+    ? withChanges(next, { steerTurnId, userStatus: waiting })
+    : withChanges(next, { turnId: undefined, userStatus: "failed" });
   return {
     ...state,
     messagesByConv: { ...state.messagesByConv, [convId]: [...messages, restored] },

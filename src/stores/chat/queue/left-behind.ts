@@ -1,10 +1,12 @@
 import { OneForAll } from "#src/utils/one-for-all.ts";
 import { chatFlows } from "../flows.ts";
-import { isLoading } from "../history/loads.ts";
+import { isLoading, load } from "../history/loads.ts";
+import { PAGE } from "../history/tail.ts";
 import { useChatStore } from "../store.ts";
 import { mapChanged } from "../timeline/changes.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
 import type { Message } from "../timeline/records.ts";
+import { isUnsent, windowGaps } from "../timeline/window.ts";
 import { agentIdForConversation, messagesPatch } from "../turns.ts";
 import { sendQueuesSoon, tryQueueAgain } from "./try-again.ts";
 
@@ -21,6 +23,25 @@ const asArrived = (message: Message): Message =>
     ? { ...message, userStatus: "read" }
     : message;
 
+/**
+ * The newest messages that the device has, by the ids that their clients gave them, where the user reads in the past and
+ * the list doesn't reach them. Undefined when that can't be learned now.
+ */
+async function arrivedOutOfSight(agentId: string, convId: string): Promise<ReadonlySet<unknown> | undefined> {
+  if (!windowGaps(useChatStore.getState().messagesByConv[convId] ?? []).newerAfter) return new Set();
+  let ids: ReadonlySet<unknown> | undefined;
+  await load({
+    kind: "arrivals",
+    agentId,
+    convId,
+    ask: (client) => client.getChatSessionHistory(agentId, convId, { limit: PAGE }),
+    take: ({ messages }) => {
+      ids = new Set(messages.map(({ client_msg_id }) => client_msg_id));
+    },
+  });
+  return ids;
+}
+
 /** Looks what has arrived. The rest leaves by itself after that. */
 export function lookWhatArrived(convId: string): void {
   void looks.run(convId, async () => {
@@ -28,9 +49,16 @@ export function lookWhatArrived(convId: string): void {
     const isKnown = await chatFlows.loadChatSessionHistory(agentId, convId, { preserveActiveConversation: true });
     // Who opens the conversation meanwhile gets its history instead.
     const isComing = isLoading("window", convId) || isLoading("delta", convId);
-    if (!isKnown) return isComing ? sendQueuesSoon([convId]) : tryQueueAgain(convId);
+    const outOfSight = isKnown ? await arrivedOutOfSight(agentId, convId) : undefined;
+    if (!outOfSight) return isComing ? sendQueuesSoon([convId]) : tryQueueAgain(convId);
     queuesLeftBehind.delete(convId);
-    useChatStore.setState((state) => messagesPatch(state, convId, (messages) => mapChanged(messages, asArrived)));
+    // They come back with their page.
+    const isOutOfSight = (message: Message) => isUnsent(message) && outOfSight.has(message.clientMsgId ?? message.id);
+    useChatStore.setState((state) =>
+      messagesPatch(state, convId, (messages) =>
+        mapChanged(messages, asArrived).filter((message) => !isOutOfSight(message)),
+      ),
+    );
     chatFlows.drainNextQueued(convId);
   });
 }

@@ -245,6 +245,14 @@ const sentTurn = (turnId: string, msgId: string) => {
   return armDeliveryReceipt(receipt, chatFlows.onDeliveryReceiptTimeout);
 };
 
+test("an acknowledgement that names only its message proves that one, whatever else is on its way there", () => {
+  waiting(user("m1", { userStatus: "sending" }), user("m2", { userStatus: "sending" }));
+  for (const at of [1, 2]) sentTurn(`t${at}`, `m${at}`);
+  const data = { accepted: true, client_msg_id: "m2" };
+  chatFlows.applyChatEvent({ type: "chat.send.ack", data }, { sessionId: A, by: "server" });
+  expect(statuses()).toEqual(["m1 sending", "m2 sent"]);
+});
+
 test("who loses the race for a conversation is the next one, once the winner is over", () => {
   const left = waiting(user("m1", { userStatus: "sending" }), user("m2"));
   useChatStore.setState({ messageQueue: { [A]: ["m2"] } });

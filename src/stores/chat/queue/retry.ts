@@ -3,6 +3,7 @@ import { isContractMismatchActive } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { CHAT_ENTRY_REGISTRY, type ChatEntryId, contextForEntry } from "../chat-entry-registry.ts";
 import { entryMetadataFromContext } from "../context.ts";
+import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
 import { currentChatResourceKey } from "../principal.ts";
 import { findReplyRetryInput } from "../reply-retry.ts";
@@ -11,6 +12,7 @@ import { modeOf, modeOptions } from "../kept/sent-modes.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
+import { isTerminal } from "../timeline/status-rank.ts";
 import { getTurnIdForConv, messagePatch, messagesPatch, turnToUserMsg } from "../turns.ts";
 
 /** Sends a failed message again, under the id that the device may know it by: so it never runs twice. */
@@ -25,6 +27,10 @@ export async function retryMessage(
   if (failed?.userStatus !== "failed" || failed.outboundIntent?.kind === "steer") return;
   if (isGone(convId)) return tellUser("error", t("chat:session.unavailableOnDevice"));
 
+  const { outboundIntent: intent } = failed;
+  const reply = intent && replyOfTurn(convId, intent.turnId);
+  // A turn that is over takes no answer any more: its text begins the next one.
+  const isTooLate = reply !== undefined && isTerminal(reply);
   const resourceKey = currentChatResourceKey();
   const isSame = ({ id }: Message) => id === messageId;
   const sending: Message = { ...failed, userStatus: "sending" };
@@ -42,7 +48,7 @@ export async function retryMessage(
       ...sendAgain(failed, hostEntryId),
       targetConversationId: convId,
       clientMsgId: failed.clientMsgId ?? failed.id,
-      ...(failed.outboundIntent && { intent: failed.outboundIntent }),
+      ...(intent && !isTooLate && { intent }),
       onAccepted,
     });
   } catch (error) {
