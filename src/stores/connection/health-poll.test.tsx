@@ -42,7 +42,7 @@ test("a device that has gone is let go of where the page can't load the code tha
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   vi.doMock("../device-ota/upgrade-watch.ts", () => Promise.reject(new TypeError("Failed to fetch")));
   onTestFinished(() => void vi.useRealTimers());
-  onTestFinished(() => void vi.doUnmock("../device-ota/upgrade-watch.ts"));
+  onTestFinished(() => vi.doUnmock("../device-ota/upgrade-watch.ts"));
   vi.spyOn(console, "warn").mockReturnValue();
   const reconnect = vi.fn(async () => stopHealthPoll());
   useConnectionStore.setState({ phase: "connected", reconnect });

@@ -49,9 +49,11 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     useChatStore.setState(({ sessionRouteRecoveryIds }) => ({
       sessionRouteRecoveryIds: sessionRouteRecoveryIds.filter((id) => id !== conversationId),
     }));
-    void openConversation(agentId, next, { replace: true }).then(() => {
+    const leadAway = async () => {
+      await openConversation(agentId, next, { replace: true });
       // Until now the user could go on writing there.
       if (isDeleted) state.takeUnsentAlong(conversationId);
-    });
+    };
+    void leadAway();
   }, [agentId, conversationId, isGone, isListed, isLoading, openConversation]);
 }
