@@ -31,5 +31,5 @@ test("what is typed while the page still leads away from a chat that is gone goe
   world.holds.release("list");
   await vi.waitFor(() => expect(router.state.location.search).toEqual({}));
   const next = newAgentDraftKey("u1", device.sn, "main");
-  await vi.waitFor(() => expect([getDraft(GONE), getDraft(next)]).toEqual(["", "typed since\nTyped before"]));
+  await vi.waitFor(() => expect([getDraft(GONE), getDraft(next)]).toEqual(["", "Typed before\ntyped since"]));
 });

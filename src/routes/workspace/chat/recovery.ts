@@ -52,7 +52,7 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     const leadAway = async () => {
       await openConversation(agentId, next, { replace: true });
       // Until now the user could go on writing there.
-      if (isDeleted) state.takeUnsentAlong(conversationId);
+      if (isDeleted) state.takeUnsentAlong(conversationId, { writtenSince: true });
     };
     void leadAway();
   }, [agentId, conversationId, isGone, isListed, isLoading, openConversation]);
