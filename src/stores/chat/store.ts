@@ -25,6 +25,7 @@ const FLOWS = [
   "createNewConversation",
   "removeConversation",
   "deleteChatSession",
+  "takeUnsentAlong",
   "renameChatSession",
   "setConversationPinned",
   "markConversationRead",

@@ -1,6 +1,7 @@
 import { getRecentLanEndpoint } from "#src/services/devices/index.ts";
 import { createLocalServerClient } from "#src/services/local-server/index.ts";
 import { pause } from "#src/utils/pause.ts";
+import { lookForUpgrade } from "../device-ota/index.ts";
 
 const LOOK_MS = 3000;
 
@@ -16,11 +17,8 @@ export async function answersAgain(deviceSn: string, isAwaited: () => boolean): 
   while (isAwaited()) {
     const answers = await client.checkHealth();
     if (answers && wasSilent) return isAwaited();
-    if (!answers && !wasSilent) {
-      // Then the user reads that it installs an update, and not that it may have no power.
-      const { noticeUpgrade } = await import("../device-ota/upgrade-watch.ts");
-      void noticeUpgrade(client);
-    }
+    // Then the user reads that it installs an update, and not that it may have no power.
+    if (!answers && !wasSilent) void lookForUpgrade(client);
     // Where it answers all the time, it isn't the way that fails.
     wasSilent ||= !answers;
     await pause(LOOK_MS);

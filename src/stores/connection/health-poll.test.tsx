@@ -37,3 +37,17 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   expect([answers, reconnects]).toEqual([[], after]);
 });
+
+test("a device that has gone is let go of where the page can't load the code that would find out why", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  vi.doMock("../device-ota/upgrade-watch.ts", () => Promise.reject(new TypeError("Failed to fetch")));
+  onTestFinished(() => void vi.useRealTimers());
+  onTestFinished(() => vi.doUnmock("../device-ota/upgrade-watch.ts"));
+  vi.spyOn(console, "warn").mockReturnValue();
+  const reconnect = vi.fn(async () => stopHealthPoll());
+  useConnectionStore.setState({ phase: "connected", reconnect });
+  const client: Partial<LocalServerClient> = { probeGatewayReadiness: async () => "unreachable" };
+  startHealthPoll(client as LocalServerClient);
+  vi.advanceTimersByTime(3 * 15_000);
+  await vi.waitFor(() => expect(reconnect).toHaveBeenCalled());
+});

@@ -2,7 +2,7 @@ import { type LocalServerClient, OtherDeviceError } from "#src/services/local-se
 import { reportDeviceUnboundObserved } from "#src/utils/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
-import { isDeviceOtaConnectionProtected } from "../device-ota/index.ts";
+import { isDeviceOtaConnectionProtected, lookForUpgrade } from "../device-ota/index.ts";
 import { reconsiderDeferredReconnect, requestDestructiveReconnect } from "./destructive-reconnect.ts";
 import { useConnectionStore } from "./store.ts";
 
@@ -95,10 +95,7 @@ async function look(own: Watch): Promise<void> {
   // The host knows that there is no way. It finds the next one, and nothing is gained by beginning anew.
   if (useConnectionStore.getState().phase !== "connected") return;
   const readiness = await own.client.probeGatewayReadiness({ timeoutMs: PROBE_MS });
-  if (readiness !== "ready") {
-    const { noticeUpgrade } = await import("../device-ota/upgrade-watch.ts");
-    await noticeUpgrade(own.client);
-  }
+  if (readiness !== "ready") await lookForUpgrade(own.client);
   if (watch !== own) return;
   const isUpgrading = readiness === "gateway_only" && isDeviceOtaConnectionProtected(own.client.deviceSn);
   // Without a token the next request would have to wait for one, and only this tells that the device was unbound.

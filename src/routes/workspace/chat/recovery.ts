@@ -36,6 +36,9 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     }
     asked.current = null;
     const { conversationsByAgent, lastConversationIdByAgent, historyFailureWindowOverflow } = state;
+    const isDeleted =
+      state.locallyDeletedSessionIds.includes(conversationId) ||
+      state.historyLoadFailureByConv[conversationId]?.unavailable;
     const next = historyFailureWindowOverflow
       ? null
       : recoverConversationAfterGone(
@@ -46,6 +49,11 @@ export function useConversationRecovery(agentId = "", conversationId: string | n
     useChatStore.setState(({ sessionRouteRecoveryIds }) => ({
       sessionRouteRecoveryIds: sessionRouteRecoveryIds.filter((id) => id !== conversationId),
     }));
-    void openConversation(agentId, next, { replace: true });
+    const leadAway = async () => {
+      await openConversation(agentId, next, { replace: true });
+      // Until now the user could go on writing there.
+      if (isDeleted) state.takeUnsentAlong(conversationId, { writtenSince: true });
+    };
+    void leadAway();
   }, [agentId, conversationId, isGone, isListed, isLoading, openConversation]);
 }

@@ -99,6 +99,18 @@ test("what another window begins to write stays also where this one has sent the
   expect([getDraft("mine"), loadBuckets()[scope]?.drafts]).toEqual(["T", { mine: "T" }]);
 });
 
+test("what another window sends while this one is still starting isn't there to be sent again", () => {
+  drafts().setDraft("mine", "Here");
+  const [scope = ""] = Object.keys(loadBuckets());
+  const store = (texts: Record<string, string>) => storeBuckets({ [scope]: { drafts: texts, skills: {} } });
+  store({ mine: "Here", theirs: "There" });
+  window.dispatchEvent(new StorageEvent("storage", { key: KEY }));
+  end();
+  store({ mine: "Here" });
+  end = startChatDraftScopeLifecycle();
+  expect(drafts().draftsByConv).toEqual({ mine: "Here" });
+});
+
 test("text stays in the window when the computer can't store it, and is stored as soon as it can", () => {
   const makeRoom = fillStorage();
   onTestFinished(makeRoom);

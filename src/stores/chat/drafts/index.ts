@@ -189,6 +189,7 @@ export function startChatDraftScopeLifecycle(): () => void {
   listen(life, window, "storage", ({ key }) => {
     if (key === STORAGE_KEYS.chatDrafts || key === null) reload();
   });
-  sync();
+  // Other windows may have written, or sent what was there, since the first screen was drawn.
+  reload();
   return () => life.end();
 }

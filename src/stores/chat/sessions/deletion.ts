@@ -62,8 +62,11 @@ export function acceptDeletion(sessionId: string): void {
   letGo(sessionId);
 }
 
-/** What the user had still to say in a conversation that is gone from the device goes into the agent's next chat. */
-export function takeUnsentAlong(sessionId: string): void {
+/**
+ * What the user had still to say in a conversation that is gone from the device goes into the agent's next chat: before
+ * what stands there, unless it was `writtenSince`.
+ */
+export function takeUnsentAlong(sessionId: string, { writtenSince = false } = {}): void {
   const agentId = agentIdForConversation(sessionId);
   const scope = captureDraftScope();
   const { sub } = currentChatPrincipal() ?? {};
@@ -81,7 +84,8 @@ export function takeUnsentAlong(sessionId: string): void {
       restoredComposerAttachments(state, composer, attachments, appElementAttachment, true),
     );
   if (text) {
-    useDraftStore.getState().setDraft(composer, joinTexts([text, getDraft(composer)]), scope);
+    const next = getDraft(composer);
+    useDraftStore.getState().setDraft(composer, joinTexts(writtenSince ? [next, text] : [text, next]), scope);
     // The page leads to another chat, in which nothing of it is to be seen.
     tellUser("info", t("chat:session.unsentKept"), { id: "chat:session.unsentKept" });
   }

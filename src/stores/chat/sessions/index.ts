@@ -3,7 +3,7 @@ import { conversationActivationPatch } from "../activation.ts";
 import { useChatStore } from "../store.ts";
 import { markConversationRead, renameChatSession, setConversationPinned } from "./changes.ts";
 import { createSession } from "./create.ts";
-import { deleteChatSession, removeConversation } from "./deletion.ts";
+import { deleteChatSession, removeConversation, takeUnsentAlong } from "./deletion.ts";
 import { fetchSessions, fetchSessionsForAgents } from "./list.ts";
 import { clearPooledNewSessions, prefetchNewSession } from "./new-session-pool.ts";
 import { applyConversationTitle, markConversationActivity, setFocusedConversationId } from "./news.ts";
@@ -28,6 +28,7 @@ export const sessionFlows = {
   createNewConversation,
   removeConversation,
   deleteChatSession,
+  takeUnsentAlong,
   renameChatSession,
   setConversationPinned,
   markConversationRead,
