@@ -87,18 +87,28 @@ test("an answer is unread until its conversation is seen", async () => {
 
 test("a conversation has news although the device doesn't say what was written there", async () => {
   const { device } = await windowOn("a", "b");
-  const news = async (last_message: string) => {
-    const sessions = [{ id: id("b"), title: "B", last_message, is_read: false }];
-    device.fail("GET /api/v1/chat/agents/main/sessions", { status: 200, json: { code: 200, data: { sessions } } });
-    onMessageAppended({ type: "message.appended", data: { session_id: id("b"), kind: "cron_summary", msg_id: 99 } });
-    await until(() => row("b")?.lastMessage === last_message);
-  };
-  await news("Report");
+  const sessions = [{ id: id("b"), title: "B", last_message: "Report", is_read: false }];
+  device.fail("GET /api/v1/chat/agents/main/sessions", { status: 200, json: { code: 200, data: { sessions } } });
+  onMessageAppended({ type: "message.appended", data: { session_id: id("b"), kind: "cron_summary", msg_id: 99 } });
+  await until(() => row("b")?.lastMessage === "Report");
   expect(row("b")?.isRead).toBe(false);
-  // An agent that writes much would have the list asked for again and again.
+});
+
+test("an agent that writes much elsewhere has list and history asked for some times a second, not each time", async () => {
+  const { asked, client } = await windowOn("a");
+  const known = asked().length;
   const begun = performance.now();
-  await news("Another");
-  expect(performance.now() - begun).toBeGreaterThan(200);
+  for (let step = 0; step < 20; step++) {
+    const data = { session_id: id("a"), kind: "tool", msg_id: 100 + step };
+    onMessageAppended({ type: "message.appended", turn_id: "t9", data });
+    await client.getAgents();
+  }
+  const most = (performance.now() - begun) / 250 + 3;
+  const count = (what: RegExp) =>
+    asked()
+      .slice(known)
+      .filter((request) => what.test(request)).length;
+  for (const what of [/sessions$/, /history\?since/]) expect(count(what)).toBeLessThan(most);
 });
 
 test("after an absence the list and the open conversation are right again with one request each", async () => {

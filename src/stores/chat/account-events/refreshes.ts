@@ -1,5 +1,4 @@
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
-import { pause } from "#src/utils/pause.ts";
 import { useWorkspaceStore } from "../../workspace/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
@@ -9,10 +8,7 @@ const SESSIONS_PAUSE_MS = 250;
 const AGENTS_PAUSE_MS = 500;
 
 /** An agent that works elsewhere may be heard of with each of its steps. */
-export const refreshSessionsForAgent = oneAtATime(async (agentId) => {
-  await chatFlows.fetchSessions(agentId);
-  await pause(SESSIONS_PAUSE_MS);
-});
+export const refreshSessionsForAgent = oneAtATime((agentId) => chatFlows.fetchSessions(agentId), SESSIONS_PAUSE_MS);
 
 /** Every list that was read, or asked for, before now. */
 export function refreshLists(): void {
