@@ -11,7 +11,8 @@ test("what the system refuses is told in one line, and a mistake of the code wit
     status: 1,
     lines: ["ENOENT: no such file or directory, mkdir '/nowhere/out'"],
   });
-  const { status, lines } = run("await missing();");
-  expect([status, lines[0]]).toEqual([1, "ReferenceError: missing is not defined"]);
-  expect(lines[1]).toContain("eval1]:2");
+  const broken = "data:text/javascript,const = 2;";
+  const { status, lines } = run(`await import(${JSON.stringify(broken)});`);
+  expect([status, ...lines.slice(0, 2)]).toEqual([1, `${broken}:1`, "const = 2;"]);
+  expect(lines).toContain("SyntaxError: Unexpected token '='");
 });

@@ -71,6 +71,12 @@ test("keyboard focus shows an icon button's name at once, also its next one, and
   await screen.findAllByText("Copied");
   await user.keyboard("{Shift}");
   await waitFor(() => expect(screen.queryAllByText("Copied")).toEqual([]));
+  await user.tab({ shift: true });
+  await user.tab();
+  await screen.findAllByText("Copied");
+  // Now its words can be read in it.
+  screen.getByRole("button").removeAttribute("aria-label");
+  await waitFor(() => expect(screen.queryAllByRole("tooltip", { hidden: true })).toEqual([]));
 });
 
 test.each([

@@ -46,7 +46,7 @@ export function GlobalIconTooltipLayer() {
     let hiddenAt = -Infinity;
     let visible = false;
     // A press may turn what the control does next into something else.
-    const renamed = new MutationObserver(() => target && show(target));
+    const renamed = new MutationObserver(() => (target && labelOf(target) ? show(target) : hide()));
     const hide = () => {
       clearTimeout(timer);
       renamed.disconnect();

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { connectionTo } from "#test/support/connection-result.ts";
 import {
   A,
@@ -443,20 +443,22 @@ test.each([
   await chat().sendMessage("Tides?", "main");
   await world.holds.held("mid");
   await until(() => reply());
-  await chat().sendMessage("Two", "main");
+  for (const text of ["Two", "Three"]) await chat().sendMessage(text, "main");
   window.dispatchEvent(new Event("pagehide"));
   close();
   chat().scrub();
   if (isOver) world.holds.release("mid");
   chat().setActiveConversation(shown);
+  const asks = vi.spyOn(chatFlows, "followWinner");
   onTestFinished(chatFlows.startKeepingUnsent());
   if (!isOver) {
     await until(() => chat().turnIdBySession.has(A) && chat().messageQueue[A]);
-    expect(sent("content")).toEqual(["Tides?"]);
+    // With each question the whole turn is told again.
+    expect([sent("content"), asks.mock.calls.length]).toEqual([["Tides?"], 1]);
     world.holds.release("mid");
   }
-  await until(() => sent("content").length > 1 && chat().turnIdBySession.size === 0);
-  expect(sent("content")).toEqual(["Tides?", "Two"]);
+  await until(() => sent("content").length > 2 && chat().turnIdBySession.size === 0);
+  expect(sent("content")).toEqual(["Tides?", "Two", "Three"]);
 });
 
 test("a page that goes right after its message arrived leaves nothing behind as unsent", async () => {

@@ -17,21 +17,14 @@ const AFTER_WORDS = new RegExp(
   "giu",
 );
 
-/** A comment of the text's own, or what only begins like one. */
-const COMMENT = /(<!--[^]*?(?:-->|$))/;
+/** It is no comment, whose end would also be that of one which the text has begun before. */
+export const ADDRESS_END = "<!END>";
 
 /**
  * Languages without blanks between words go on right behind an address, and the parser would take the rest of the
- * sentence into it. An empty comment, which never shows, ends it, or lets it begin.
+ * sentence into it. A mark that is never drawn ends it, or lets it begin.
  */
-const markEnds = (text: string): string => text.replace(ADDRESS, "$&<!---->").replace(AFTER_WORDS, "<!---->");
-
-/** The end of an empty comment would also end one that has begun before it, and hide all between them. */
-const markEndsAroundComments = (text: string): string =>
-  text
-    .split(COMMENT)
-    .map((part) => (/^<!--[^]*-->$/.test(part) ? part : markEnds(part.replace(/(?<!\\)<!--/g, "\\$&"))))
-    .join("");
-
 export const endAddresses = (source: string): string =>
-  /:\/\/|www\./i.test(source) && /[^\0-\x7f]/.test(source) ? mapOutsideCode(source, markEndsAroundComments) : source;
+  /:\/\/|www\./i.test(source) && /[^\0-\x7f]/.test(source)
+    ? mapOutsideCode(source, (text) => text.replace(ADDRESS, `$&${ADDRESS_END}`).replace(AFTER_WORDS, ADDRESS_END))
+    : source;

@@ -94,6 +94,23 @@ test("a conversation has news although the device doesn't say what was written t
   expect(row("b")?.isRead).toBe(false);
 });
 
+test("an agent that writes much elsewhere has list and history asked for some times a second, not each time", async () => {
+  const { asked, client } = await windowOn("a");
+  const known = asked().length;
+  const begun = performance.now();
+  for (let step = 0; step < 20; step++) {
+    const data = { session_id: id("a"), kind: "tool", msg_id: 100 + step };
+    onMessageAppended({ type: "message.appended", turn_id: "t9", data });
+    await client.getAgents();
+  }
+  const most = (performance.now() - begun) / 250 + 3;
+  const count = (what: RegExp) =>
+    asked()
+      .slice(known)
+      .filter((request) => what.test(request)).length;
+  for (const what of [/sessions$/, /history\?since/]) expect(count(what)).toBeLessThan(most);
+});
+
 test("after an absence the list and the open conversation are right again with one request each", async () => {
   const { client, device, asked } = await windowOn("a", "b");
   device.drop({ how: "half-open", socket: "events" });
@@ -111,9 +128,11 @@ test("after an absence the list and the open conversation are right again with o
 });
 
 test("after an absence the page catches up with a device that begins with no list of running turns, too", async () => {
-  const { client, device } = await chatForTest({ device: { noSnapshots: true }, sessions: [stored("a"), stored("b")] });
+  const sessions = [stored("a"), stored("b")];
+  const { asked, client, device } = await chatForTest({ device: { noSnapshots: true }, sessions });
   await chat().fetchSessions("main");
   const isConnected = () => getEventsClient().isConnected();
+  const heard = vi.spyOn(getEventsClient(), "on");
   onTestFinished(startEventsConnection());
   await until(isConnected);
   device.drop({ how: "half-open", socket: "events" });
@@ -125,6 +144,11 @@ test("after an absence the page catches up with a device that begins with no lis
   await until(isConnected);
   await vi.advanceTimersByTimeAsync(3000);
   await until(() => !row("b"));
+  // A list that comes late says that what happened before it may have gone unheard.
+  const lists = () => asked().filter((request) => request.endsWith("/sessions")).length;
+  const known = lists();
+  for (const [type, hear] of heard.mock.calls) if (type === "turn.snapshot") hear({ type, data: { active: [] } });
+  await until(() => lists() > known);
 });
 
 test("a chat that was begun before anybody listened is there, and called by its title", async () => {

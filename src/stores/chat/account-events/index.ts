@@ -76,23 +76,24 @@ export function startEventsConnection(): () => void {
   // With its list of running turns the device shows that it tells of all that follows. Not each begins with that list.
   let isNew = true;
   let patience: ReturnType<typeof setTimeout> | undefined;
-  const catchUpOnce = () => {
-    clearTimeout(patience);
-    if (!isNew) return;
-    isNew = false;
-    catchUp();
-  };
   scope.add(
     client.onStatusChange((status) => {
       clearTimeout(patience);
       if (status !== "connected") return;
       isNew = true;
-      patience = setTimeout(catchUpOnce, PATIENCE_MS);
+      patience = setTimeout(catchUp, PATIENCE_MS);
     }),
   );
   scope.add(() => clearTimeout(patience));
   scope.add(client.onClose(() => void awaitServices()));
-  scope.add(client.on("turn.snapshot", catchUpOnce));
+  scope.add(
+    client.on("turn.snapshot", () => {
+      if (!isNew) return;
+      isNew = false;
+      clearTimeout(patience);
+      catchUp();
+    }),
+  );
 
   let connected: string | undefined;
   const follow = () => {

@@ -1,4 +1,5 @@
 import { boundedId, isSequence } from "#shared/chat-protocol.ts";
+import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { toAppMessages } from "../converters/history-messages.ts";
 import { isScheduledReport } from "../converters/history-row.ts";
 import { chatFlows } from "../flows.ts";
@@ -12,6 +13,19 @@ import { isUnsent } from "../timeline/window.ts";
 import { agentIdForConversation, getTurnIdForConv, messagesPatch } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 
+const PAUSE_MS = 250;
+
+/** An agent that works elsewhere may be heard of with each of its steps. */
+const whatIsNew = (forceTail: boolean) =>
+  oneAtATime(async (convId) => {
+    const agentId = agentIdForConversation(convId);
+    const options = { preserveActiveConversation: true, forceTail };
+    if (agentId) await chatFlows.loadChatSessionHistory(agentId, convId, options);
+  }, PAUSE_MS);
+const loadNews = whatIsNew(false);
+/** What belongs to no turn comes only with a whole page. */
+const loadNewsOfNoTurn = whatIsNew(true);
+
 /** A message that was written without this page. A conversation that isn't loaded gets it with its history. */
 export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data["turn_id"]) }, { sessionId }) => {
   const shown = useChatStore.getState().messagesByConv[sessionId];
@@ -21,10 +35,7 @@ export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data
   const [message] = isSequence(id) ? toAppMessages([row]) : [];
   // Some devices only tell that there is a message. What says something only together with its turn is stored, too.
   if (!message || (message.role === "agent" && message.content === "")) {
-    const agentId = agentIdForConversation(sessionId);
-    // What belongs to no turn comes only with a whole page.
-    const options = { preserveActiveConversation: true, forceTail: turn_id === undefined };
-    if (agentId) void chatFlows.loadChatSessionHistory(agentId, sessionId, options);
+    (turn_id === undefined ? loadNewsOfNoTurn : loadNews)(sessionId);
     return;
   }
   // A report of a scheduled task never stands in the middle of an answer.

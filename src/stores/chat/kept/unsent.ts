@@ -155,8 +155,9 @@ async function restoreUnsent(): Promise<void> {
   const ids = new Set(left.map(({ message }) => message.id));
   changeKept((all) => all.map((kept) => (ids.has(kept.message.id) ? { ...kept, window: WINDOW } : kept)));
   // The device may still be at that turn. It says so when it is asked, which every new socket does; one may be open.
-  for (const { convId, behind } of left) {
-    if (!behind || !hasBlockerRoom(convId)) continue;
+  const turns = new Map(left.flatMap(({ convId, behind }) => (behind ? [[convId, behind] as const] : [])));
+  for (const [convId, behind] of turns) {
+    if (!hasBlockerRoom(convId)) continue;
     blockForTurn(convId, behind);
     chatFlows.followWinner(agentIdForConversation(convId) ?? "", convId, behind);
   }

@@ -13,11 +13,15 @@ import { isUnsent } from "../timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { without } from "../without.ts";
-import { isSessionGoneError } from "./availability.ts";
+import { isSessionGoneError, isSessionOwnershipMismatchError } from "./availability.ts";
 import { deletionPatch } from "./rows.ts";
 
 /** With this code a device says that it doesn't have the thing, also where the request itself went well. */
 const NOT_THERE = 20007;
+
+const isGone = (error: unknown): boolean =>
+  isSessionGoneError(error) ||
+  (error instanceof LocalServerError && error.code === NOT_THERE && !isSessionOwnershipMismatchError(error));
 
 /** The conversations that the user of this window deletes right now. */
 const beingDeleted = new Set<string>();
@@ -31,7 +35,7 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
     await client.deleteChatSession(agentId, sessionId);
   } catch (error) {
     // Somebody else was faster, or the answer to an earlier try got lost.
-    if (!isSessionGoneError(error) && !(error instanceof LocalServerError && error.code === NOT_THERE)) {
+    if (!isGone(error)) {
       console.warn("[chat] deleteChatSession failed:", error);
       tellUser("error", changeFailureText(error, t("chat:session.deleteFailed")), { cause: error });
       void chatFlows.fetchSessions(agentId);

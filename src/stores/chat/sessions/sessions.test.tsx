@@ -119,13 +119,15 @@ test("what the device refuses goes back to how it was", async () => {
   const { device } = await chatForTest({ sessions: [stored("a")] });
   await chat().fetchSessions("main");
   const before = rows();
-  const refusals: [string, () => Promise<boolean>][] = [
+  const isOthers = { code: 20007, msg: "not found", data: { failure_code: "session_ownership_mismatch" } };
+  const refusals: [string, () => Promise<boolean>, object?][] = [
     ["PATCH", () => chat().renameChatSession("main", id("a"), "Lake")],
     ["PATCH", () => chat().setConversationPinned("main", id("a"), true)],
     ["DELETE", () => chat().deleteChatSession("main", id("a"))],
+    ["DELETE", () => chat().deleteChatSession("main", id("a")), isOthers],
   ];
-  for (const [method, change] of refusals) {
-    device.fail(`${method} ${path("a")}`, { status: 403, json: { code: 403, msg: "no" } });
+  for (const [method, change, json = { code: 403, msg: "no" }] of refusals) {
+    device.fail(`${method} ${path("a")}`, { status: 403, json });
     expect(await change()).toBe(false);
     await until(() => !chat().loadingSessions);
     expect(rows()).toEqual(before);

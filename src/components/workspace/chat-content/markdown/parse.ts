@@ -6,6 +6,7 @@ import remarkParse from "remark-parse";
 import remarkRehype from "remark-rehype";
 import { type Plugin, type Processor, unified } from "unified";
 import { parsePlainLine } from "./plain-line.ts";
+import { ADDRESS_END } from "#src/utils/chat-text/address-ends.ts";
 import { mapOutsideFences, type Range } from "#src/utils/chat-text/code-ranges.ts";
 import { cjkEmphasisPlugin } from "#src/utils/chat-text/cjk-emphasis.ts";
 
@@ -23,7 +24,7 @@ const element = (tagName: string, className: string, children: ElementContent[])
 const handlers = {
   html: (_: State, { value }: Html): ElementContent | undefined => {
     if (/^<br\s*\/?>$/i.test(value)) return element("br", "", []);
-    return value.startsWith("<!--") ? undefined : { type: "text", value };
+    return value.startsWith("<!--") || value === ADDRESS_END ? undefined : { type: "text", value };
   },
   // An address in a list of sources is there to be read. One that stands alone only tells where links lead.
   definition: (

@@ -50,7 +50,7 @@ test.each([
     '<p><a href="https://x.test/%E3%80%90%E6%96%B0%E3%80%91%E7%89%87www.x.test.mkv">去</a>，见<a href="https://x.test/%E7%89%87www.x.test.mkv">https://x.test/片www.x.test.mkv</a></p>',
   ],
   [
-    "好<!-- 见 https://x.test/a，好 -->。注释以 <!-- 开头，见 https://x.test/b，好",
+    "好<!-- 见 https://x.test/a，`好` -->。注释以 <!-- 开头，见 https://x.test/b，好",
     '<p>好。注释以 &lt;!-- 开头，见 <a href="https://x.test/b">https://x.test/b</a>，好</p>',
   ],
   ["a[^1]\n\n[^1]: note", "<p>a<sup>1</sup></p><div><sup>1</sup><div><p>note</p></div></div>"],
