@@ -97,18 +97,22 @@ test("a conversation has news although the device doesn't say what was written t
 test("an agent that writes much elsewhere has list and history asked for some times a second, not each time", async () => {
   const { asked, client } = await windowOn("a");
   const known = asked().length;
-  const begun = performance.now();
+  const counts = () =>
+    [/sessions$/, /history\?since/].map(
+      (what) =>
+        asked()
+          .slice(known)
+          .filter((request) => what.test(request)).length,
+    );
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
   for (let step = 0; step < 20; step++) {
     const data = { session_id: id("a"), kind: "tool", msg_id: 100 + step };
     onMessageAppended({ type: "message.appended", turn_id: "t9", data });
     await client.getAgents();
   }
-  const most = (performance.now() - begun) / 250 + 3;
-  const count = (what: RegExp) =>
-    asked()
-      .slice(known)
-      .filter((request) => what.test(request)).length;
-  for (const what of [/sessions$/, /history\?since/]) expect(count(what)).toBeLessThan(most);
+  expect(Math.max(...counts())).toBeLessThan(2);
+  await until(() => Math.min(...counts()) > 0);
 });
 
 test("after an absence the list and the open conversation are right again with one request each", async () => {
