@@ -32,7 +32,7 @@ export type ContentSummaryCard = CardBase & {
 export type ProducedFile = { path: string; name: string; size: number; mtime: number };
 
 /** When a file was made, in milliseconds. Some devices count in seconds, as they do for all their files. */
-export const madeAt = ({ mtime }: Pick<ProducedFile, "mtime">): number => (mtime < 1e11 ? mtime * 1000 : mtime);
+export const madeAt = (mtime: number): number => (mtime < 1e11 ? mtime * 1000 : mtime);
 
 const SUPPORTED_VERSION = 1;
 const isContentKind = (kind: string): boolean => kind.startsWith("content.");

@@ -46,14 +46,16 @@ const SECONDARY_SECTION_HEADERS = {
   "feature-intro": { titleKey: "featureIntro.title", fallback: "settings" },
 } as const;
 
+/** Addresses name these, too. They have no page of their own. */
+const ABOUT_NOTICES = ["notifications", "notification-settings"] as const;
+
 type TableSection = keyof typeof SECONDARY_SECTION_HEADERS;
 export type SettingsSection =
   | ParentSection
   | TableSection
   | "account-identifier"
   | "device-storage-category"
-  | "notifications"
-  | "notification-settings";
+  | (typeof ABOUT_NOTICES)[number];
 
 /** What is asked for under another name, or is part of another section by now. */
 const aliases = { "desktop-pet": "settings", "device-memory": "memory" } as const;
@@ -68,8 +70,7 @@ const known: ReadonlySet<unknown> = new Set([
   ...Object.keys(SECONDARY_SECTION_HEADERS),
   "account-identifier",
   "device-storage-category",
-  "notifications",
-  "notification-settings",
+  ...ABOUT_NOTICES,
   ...Object.keys(aliases),
 ]);
 
@@ -82,9 +83,9 @@ export const sectionOf = (id: RequestedSection): SettingsSection => (isAlias(id)
 export const readSection = (id: unknown): SettingsSection | undefined =>
   isSettingsSectionId(id) ? sectionOf(id) : undefined;
 
-/** The section on show for one that an address names: what is asked for about notices has no page of its own. */
+/** The section on show for one that an address names. */
 export const shownSection = (id: SettingsSection = DEFAULT_SETTINGS_SECTION): SettingsSection =>
-  id === "notifications" || id === "notification-settings" ? "settings" : id;
+  isOneOf(ABOUT_NOTICES, id) ? "settings" : id;
 
 /** What a section is opened with, beside its name. They are search parameters of the same names. */
 export type SettingsExtra = Partial<

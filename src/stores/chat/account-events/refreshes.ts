@@ -4,11 +4,11 @@ import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { agentIdForConversation } from "../turns.ts";
 
-const SESSIONS_PAUSE_MS = 250;
+/** An agent that works elsewhere may be heard of with each of its steps. */
+export const NEWS_PAUSE_MS = 250;
 const AGENTS_PAUSE_MS = 500;
 
-/** An agent that works elsewhere may be heard of with each of its steps. */
-export const refreshSessionsForAgent = oneAtATime((agentId) => chatFlows.fetchSessions(agentId), SESSIONS_PAUSE_MS);
+export const refreshSessionsForAgent = oneAtATime((agentId) => chatFlows.fetchSessions(agentId), NEWS_PAUSE_MS);
 
 /** Every list that was read, or asked for, before now. */
 export function refreshLists(): void {

@@ -1,5 +1,6 @@
 import { boundedId, isSequence } from "#shared/chat-protocol.ts";
 import { oneAtATime } from "#src/utils/one-at-a-time.ts";
+import { NEWS_PAUSE_MS } from "../account-events/refreshes.ts";
 import { toAppMessages } from "../converters/history-messages.ts";
 import { isScheduledReport } from "../converters/history-row.ts";
 import { chatFlows } from "../flows.ts";
@@ -13,15 +14,12 @@ import { isUnsent } from "../timeline/window.ts";
 import { agentIdForConversation, getTurnIdForConv, messagesPatch } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 
-const PAUSE_MS = 250;
-
-/** An agent that works elsewhere may be heard of with each of its steps. */
 const whatIsNew = (forceTail: boolean) =>
   oneAtATime(async (convId) => {
     const agentId = agentIdForConversation(convId);
     const options = { preserveActiveConversation: true, forceTail };
     if (agentId) await chatFlows.loadChatSessionHistory(agentId, convId, options);
-  }, PAUSE_MS);
+  }, NEWS_PAUSE_MS);
 const loadNews = whatIsNew(false);
 /** What belongs to no turn comes only with a whole page. */
 const loadNewsOfNoTurn = whatIsNew(true);

@@ -35,7 +35,7 @@ export function ProducedFileRow({ client, file: { path, name, size, mtime } }: P
             {name}
           </span>
           <span className="truncate text-caption text-tertiary tabular-nums">
-            {[size > 0 && formatBytes(size), formatRelativeTime(madeAt({ mtime }))].filter(Boolean).join(" · ")}
+            {[size > 0 && formatBytes(size), formatRelativeTime(madeAt(mtime))].filter(Boolean).join(" · ")}
           </span>
         </span>
       </button>

@@ -28,7 +28,7 @@ export function useCanvasItems(
         title: name,
         type,
         ...(size > 0 && { size: formatBytes(size) }),
-        createdAt: time(mtime) ? new Date(madeAt({ mtime })).toISOString() : "",
+        createdAt: time(mtime) ? new Date(madeAt(mtime)).toISOString() : "",
         ...(type === "image" && { thumbnail: client.getThumbnailUrl(path, LARGE, mtime) }),
       };
     });
