@@ -127,6 +127,20 @@ test("a conversation keeps its own model, also over a reload", async () => {
   }
 });
 
+test("the next conversation goes on with the model that was chosen last, wherever that was", async () => {
+  await workspacePage();
+  await state().setSelectedModel("max");
+  expect(shownModel(null)).toBe("max");
+  const shownNext = [];
+  for (const choice of ["lite", "pro"]) {
+    await state().loadAgentModel("main", CHAT);
+    await state().setSelectedModel(choice);
+    await state().loadAgentModel("main", null);
+    shownNext.push(shownModel(null));
+  }
+  expect(shownNext).toEqual(["lite", "pro"]);
+});
+
 test("of quick choices the last one counts, and only its own failure takes it back", async () => {
   const { device, home } = await workspacePage();
   expect(await state().loadAgentModel("main", CHAT)).toBe(true);

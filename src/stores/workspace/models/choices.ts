@@ -4,7 +4,7 @@ import { tellUser } from "#src/utils/notices.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { clearLastSelectedModel, writeLastSelectedModel } from "./last-selected.ts";
 import type { SessionModels } from "./session-models.ts";
-import { type ModelsData, withEntry } from "./state.ts";
+import { hasScope, type ModelsData, withEntry, withoutPending } from "./state.ts";
 
 const connectedSn = () => useConnectionStore.getState().result?.deviceSn ?? "";
 
@@ -26,6 +26,8 @@ export class ModelChoices {
     if (agentId === null) return this.#store.setState({ selectedModelId: modelId });
     const choice = ++this.#choices;
     const deviceSn = connectedSn();
+    // Nobody has to show models before one can be chosen.
+    this.#store.setState(({ modelSelectionAgentId }) => ({ modelSelectionAgentId: modelSelectionAgentId ?? agentId }));
     const state = this.#store.getState();
     const isShown = state.modelSelectionAgentId === agentId;
     const isDefault = isShown && modelId === state.serverDefaultModelId;
@@ -43,6 +45,9 @@ export class ModelChoices {
     this.#remembered.set(agentId, choice);
     writeLastSelectedModel(deviceSn, agentId, modelId);
     this.#rememberForPage(agentId, modelId);
+    // The next new conversation goes on with it. One that is on screen by now keeps what it shows.
+    if (sessionId !== null && !hasScope(this.#store.getState(), { agentId, sessionId: null }))
+      this.#store.setState((now) => withoutPending(now, agentId));
   }
 
   /** The agent's next conversation begins with its default again. */
@@ -68,8 +73,8 @@ export class ModelChoices {
         if (this.#sessions.areUnsupported) this.#store.setState({ modelsError: null });
         return this.#sessions.areUnsupported;
       }
-      this.#store.setState(({ pendingNewSessionModelByAgent: all }) =>
-        all[agentId] === pending ? { pendingNewSessionModelByAgent: withEntry(all, agentId, null) } : {},
+      this.#store.setState((now) =>
+        now.pendingNewSessionModelByAgent[agentId] === pending ? withoutPending(now, agentId) : {},
       );
       return true;
     });

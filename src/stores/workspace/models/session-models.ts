@@ -3,7 +3,7 @@ import { InTurn } from "#shared/in-turn.ts";
 import { i18n } from "#src/i18n/index.ts";
 import { SessionModelNotSupportedError } from "#src/services/local-server/index.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
-import { type ModelsData, withEntry } from "./state.ts";
+import { type ModelsData, withEntry, withoutPending } from "./state.ts";
 
 type Changes = {
   /** What the device is known to have; null is the agent's default. */
@@ -35,6 +35,7 @@ export class SessionModels {
     };
     this.#changing.set(sessionId, changes);
     this.#show(sessionId, modelId, null);
+    if (modelId === null) this.#store.setState((state) => withoutPending(state, agentId));
 
     const send = async () => {
       if (isOver()) return false;

@@ -84,3 +84,8 @@ export function withEntry<T>(entries: Readonly<Record<string, T>>, key: string, 
   const { [key]: _, ...others } = entries;
   return value == null ? others : { ...others, [key]: value };
 }
+
+/** The agent's next new conversation begins with what was chosen last, or with the default. */
+export const withoutPending = ({ pendingNewSessionModelByAgent: all }: ModelsData, agentId: string) => ({
+  pendingNewSessionModelByAgent: withEntry(all, agentId, null),
+});
