@@ -390,6 +390,7 @@ test.each([
   [{ items: Array.from({ length: 100 }, () => ({})) }, 50, 0, [50, 100, true, 50]],
   [{ items: Array.from({ length: 50 }, () => ({})), next_offset: 50 }, 50, 0, [50, 50, true, 50]],
   [{ items: Array.from({ length: 30 }, () => ({})), next_offset: 30 }, 50, 0, [30, 30, false, 30]],
+  [{ items: Array.from({ length: 30 }, () => ({})), next_offset: null }, 50, 50, [30, 80, false, 80]],
   [null, 50, 0, [0, 0, false, undefined]],
 ])("an album of an older or newer device is one page (%#)", (answer, limit, offset, expected) => {
   const page = albumPage({ limit, offset })(answer);

@@ -44,7 +44,8 @@ export const albumPage =
       return { items, total: all.length, has_more: next < all.length, next_offset: next };
     }
     const { total: saidTotal, has_more: saidMore, next_offset: saidNext } = answer;
-    const isPaged = [saidTotal, saidMore, saidNext].some((said) => said !== undefined && said !== null);
+    // On its last page a device may well say null: there is no next one.
+    const isPaged = [saidTotal, saidMore, saidNext].some((said) => said !== undefined);
     const all = rowsIn(answer["items"]);
     const items = isPaged || limit === undefined ? all : all.slice(offset, end);
     const next = offset + items.length;
