@@ -87,6 +87,15 @@ test.each([busy("40"), new LocalHttpError(429, "40")])("%s: patience, also over 
   ]);
 });
 
+test("a message may ask a device that wants patience; what asks by itself still waits", async () => {
+  const { asked } = deviceAnswers(busy("40"), busy());
+  onTestFinished(state().retainAgentModelContext("main", "s"));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await state().loadAgentModel("main", "s")).toBe(false);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(asked.map(([at]) => at)).toEqual([0, 5000, 40_000]);
+});
+
 test("what the user has to see to isn't tried again by itself", async () => {
   const { asked } = deviceAnswers(new LocalHttpError(403));
   onTestFinished(state().retainAgentModelContext("main", null));

@@ -101,10 +101,11 @@ export class ModelContext {
     clearTimeout(this.#timer);
     const request: Request = { scope, connection, state: "running", answered: Promise.resolve(false) };
     this.#newest = request;
-    this.#store.setState(({ modelStateAvailability }) => ({
+    this.#store.setState(({ modelStateAvailability, modelStateRetryRateLimited, modelStateNextRetryAt }) => ({
       modelsLoading: true,
       modelStateRequestInFlight: true,
-      modelStateNextRetryAt: null,
+      // A message asks at once; that doesn't end the device's wish to be left alone by everything else.
+      modelStateNextRetryAt: modelStateRetryRateLimited ? modelStateNextRetryAt : null,
       // Models that are there stay usable while they are looked at again.
       modelStateAvailability: modelStateAvailability === "ready" ? "ready" : "loading",
     }));
@@ -204,9 +205,10 @@ export class ModelContext {
     const action = modelFailureAction(error);
     console.warn("[workspace] load models failed:", error);
     const now = Date.now();
-    const attempt = this.#store.getState().modelStateRetryAttempt;
+    const { modelStateRetryAttempt: attempt, modelStateNextRetryAt } = this.#store.getState();
     const isAnswer = error instanceof LocalServerError || error instanceof LocalHttpError;
-    const asked = isAnswer ? parseRetryAfter(error.retryAfter, now) : undefined;
+    const pause = isAnswer ? parseRetryAfter(error.retryAfter, now) : undefined;
+    const asked = Math.max(modelStateNextRetryAt ?? 0, pause === undefined ? 0 : now + pause);
     const delay = MODEL_RECOVERY_DELAYS[attempt] ?? MODEL_RECOVERY_DELAYS.at(-1) ?? 0;
     const retries = action === "retry";
     request.state = retries ? "failed" : "settled";
@@ -215,8 +217,8 @@ export class ModelContext {
       modelStateAvailability: "unavailable",
       modelStateFailureAction: action,
       modelStateRetryAttempt: retries ? attempt + 1 : 0,
-      modelStateNextRetryAt: retries ? now + Math.max(delay, asked ?? 0) : null,
-      modelStateRetryRateLimited: retries && asked !== undefined,
+      modelStateNextRetryAt: retries ? Math.max(now + delay, asked) : null,
+      modelStateRetryRateLimited: retries && asked >= now,
     });
     this.reconcile();
   }
