@@ -111,6 +111,8 @@ test("a conversation keeps its own model, also over a reload", async () => {
   expect(shownModel(null)).toBe("max");
   const next = "morvane:u1:main:heating";
   expect(await state().snapshotCloudDefaultModelForSession("main", next)).toBe(true);
+  // Its first message may come back to the page of the new chat.
+  expect(shownModel(null)).toBe("max");
   expect(await state().fetchAgentModels("main", next)).toBe(true);
   expect(shownModel(next)).toBe("max");
 

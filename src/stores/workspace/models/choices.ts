@@ -3,6 +3,7 @@ import { InTurn } from "#shared/in-turn.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { makeConnectionGuard, useConnectionStore } from "../../connection/index.ts";
 import { clearLastSelectedModel, writeLastSelectedModel } from "./last-selected.ts";
+import { withLiked } from "./selection.ts";
 import type { SessionModels } from "./session-models.ts";
 import { hasScope, type ModelsData, withEntry, withoutPending } from "./state.ts";
 
@@ -73,9 +74,12 @@ export class ModelChoices {
         if (this.#sessions.areUnsupported) this.#store.setState({ modelsError: null });
         return this.#sessions.areUnsupported;
       }
-      this.#store.setState((now) =>
-        now.pendingNewSessionModelByAgent[agentId] === pending ? withoutPending(now, agentId) : {},
-      );
+      this.#store.setState((now) => {
+        if (now.pendingNewSessionModelByAgent[agentId] !== pending) return {};
+        const next = withoutPending(now, agentId);
+        // The page may still show the new chat, and its first message may come back.
+        return hasScope(now, { agentId, sessionId: null }) ? withLiked({ ...now, ...next }, agentId) : next;
+      });
       return true;
     });
   }

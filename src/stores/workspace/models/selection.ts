@@ -54,7 +54,7 @@ export function entered(state: State, { agentId, sessionId }: ModelScope): Parti
 }
 
 /** A new conversation goes on with the model that was chosen last, if the agent still has it. */
-function withLiked(state: State, agentId: string) {
+export function withLiked(state: ModelsData, agentId: string) {
   const { availableModels, serverDefaultModelId, pendingNewSessionModelByAgent, rememberedModelByAgent } = state;
   const liked = [pendingNewSessionModelByAgent[agentId], rememberedModelByAgent[agentId]].find((id) =>
     availableModels.some((model) => model.id === id),
