@@ -149,6 +149,17 @@ test("a model that the user chooses while the device is slow to tell the one bef
   expect(state().selectedModelId).toBe("max");
 });
 
+test("a model that was stored while the device told the one before it stays", async () => {
+  const answer = Promise.withResolvers<string>();
+  deviceAnswers("pro", answer.promise);
+  onTestFinished(state().retainAgentModelContext("main", "s"));
+  await vi.advanceTimersByTimeAsync(0);
+  const late = state().fetchAgentModels("main", "s");
+  await state().setSelectedModel("max", "main");
+  answer.resolve("pro");
+  expect([await late, state().selectedModelId, state().sessionModelByConv]).toEqual([true, "max", { s: "max" }]);
+});
+
 const verdict = (lastErrorRetry: string) => new LocalServerError(1, "", null, 500, undefined, { lastErrorRetry });
 const transport = (code: "timeout" | "invalid_response") => new LocalTransportError("", code, "request", 0, false);
 

@@ -26,7 +26,8 @@ import { type CloudModelsData, hasScope, isReadyFor, type ModelsData, type Model
 const MAX_MODEL_CONTEXT_RETAINERS = 64;
 const MODEL_RECOVERY_DELAYS = [1000, 2000, 5000, 15_000, 30_000, 60_000];
 
-type Take = (scope: ModelScope, answer: DeviceModelState, deviceSn: string) => void;
+/** Called when the device is asked; the result takes what it answers. */
+type Expect = (scope: ModelScope) => (answer: DeviceModelState, deviceSn: string) => void;
 
 type Request = {
   scope: ModelScope;
@@ -55,7 +56,7 @@ const connected = () => {
 /** Has the device say which models a conversation can use, and keeps asking while the conversation is on screen. */
 export class ModelContext {
   readonly #store: StoreApi<ModelsData & CloudModelsData>;
-  readonly #take: Take;
+  readonly #expect: Expect;
   /** Who shows models. The newest counts; when it goes, the one before it does again. */
   readonly #leases: ModelScope[] = [];
   #listening = new Scope();
@@ -63,9 +64,9 @@ export class ModelContext {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #wantsConnection = false;
 
-  constructor(store: StoreApi<ModelsData & CloudModelsData>, take: Take) {
+  constructor(store: StoreApi<ModelsData & CloudModelsData>, expect: Expect) {
     this.#store = store;
-    this.#take = take;
+    this.#expect = expect;
   }
 
   retain(agentId: string, sessionId: string | null): () => void {
@@ -151,8 +152,9 @@ export class ModelContext {
     const isCurrent = () =>
       this.#newest === request && !isOver() && this.#store.getState().selectedModelId === selectedModelId;
     const { agentId, sessionId } = scope;
+    const take = this.#expect(scope);
     const answer = await connection.client.getAgentModelState(agentId, { sessionId, isCurrent }).catch(() => undefined);
-    if (answer && isCurrent()) this.#take(scope, answer, connection.deviceSn);
+    if (answer && isCurrent()) take(answer, connection.deviceSn);
   };
 
   /** Drops the answer that is under way. */
@@ -177,6 +179,7 @@ export class ModelContext {
     const isOver = makeConnectionGuard(connection.deviceSn);
     const isCurrent = () => this.#newest === request && !isOver();
     const count = () => this.#store.setState(({ modelStateDispatchCount: n }) => ({ modelStateDispatchCount: n + 1 }));
+    const take = this.#expect(scope);
     try {
       const { sessionId } = scope;
       const answer = await connection.client.getAgentModelState(scope.agentId, {
@@ -186,7 +189,7 @@ export class ModelContext {
       });
       if (isCurrent()) {
         request.state = "settled";
-        this.#take(scope, answer, connection.deviceSn);
+        take(answer, connection.deviceSn);
         this.#store.setState({ ...notAsking, ...noRetry });
         return true;
       }

@@ -37,11 +37,13 @@ export function agentModels(store: Store) {
   const cloud = new CloudModels(store);
   const sessions = new SessionModels(store);
   const choices = new ModelChoices(store, sessions);
-  const context = new ModelContext(store, (scope, answer, deviceSn) => {
-    const remembered = readLastSelectedModel(deviceSn, scope.agentId);
-    const isChanging = sessions.isChanging(scope.sessionId);
-    store.setState((state) => answered(state, scope, { answer, remembered, isChanging }));
-    cloud.completeAnswer();
+  const context = new ModelContext(store, (scope) => {
+    const isOutdated = sessions.watch(scope.sessionId);
+    return (answer, deviceSn) => {
+      const remembered = readLastSelectedModel(deviceSn, scope.agentId);
+      store.setState((state) => answered(state, scope, { answer, remembered, isOutdated: isOutdated() }));
+      cloud.completeAnswer();
+    };
   });
 
   const actions: ModelActions = {

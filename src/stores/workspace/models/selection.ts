@@ -66,14 +66,14 @@ export function withLiked(state: ModelsData, agentId: string) {
   };
 }
 
-/** `isChanging`: a newer model of the conversation is on its way to the device. */
-export type Answered = { answer: DeviceModelState; remembered: string | undefined; isChanging: boolean };
+/** `isOutdated`: the conversation was given another model while the device was asked. */
+export type Answered = { answer: DeviceModelState; remembered: string | undefined; isOutdated: boolean };
 
 /** The models of a scope, as the device has just told them. */
 export function answered(
   state: State,
   { agentId, sessionId }: ModelScope,
-  { answer, remembered, isChanging }: Answered,
+  { answer, remembered, isOutdated }: Answered,
 ): Partial<ModelsData> {
   const cloudIds = new Set(state.cloudCatalogModels.map(({ id }) => id));
   const effective = answer.effective_model_id || null;
@@ -85,7 +85,7 @@ export function answered(
     rememberedModelByAgent: withEntry(state.rememberedModelByAgent, agentId, remembered),
   } satisfies Partial<ModelsData>;
   if (sessionId === null) return { ...next, ...withLiked({ ...state, ...next }, agentId) };
-  if (isChanging) return next;
+  if (isOutdated) return next;
   const own = effective === serverDefaultModelId ? null : effective;
   return {
     ...next,

@@ -16,6 +16,8 @@ export class SessionModels {
   readonly #store: StoreApi<ModelsData>;
   readonly #inTurn = new InTurn();
   readonly #changing = new Map<string, Changes>();
+  /** By conversation, how often its model has begun to change or has settled. */
+  readonly #steps = new Map<string, number>();
   /** The device has one model for all conversations of an agent. */
   areUnsupported = false;
 
@@ -34,6 +36,7 @@ export class SessionModels {
       newest: Promise.resolve(true),
     };
     this.#changing.set(sessionId, changes);
+    this.#step(sessionId);
     this.#show(sessionId, modelId, null);
     if (modelId === null) this.#store.setState((state) => withoutPending(state, agentId));
 
@@ -52,6 +55,7 @@ export class SessionModels {
       if (isTaken) changes.confirmed = modelId;
       if (this.#changing.get(sessionId) === changes && changes.newest === change) {
         this.#changing.delete(sessionId);
+        this.#step(sessionId);
         if (!isTaken) this.#show(sessionId, changes.confirmed, i18n.t("common:errors.switchSessionModelFailed"));
       }
       return isTaken;
@@ -60,7 +64,12 @@ export class SessionModels {
     return change;
   }
 
-  isChanging = (sessionId: string | null): boolean => sessionId !== null && this.#changing.has(sessionId);
+  /** To be called before the device is asked. The result tells whether its answer can be older than what is known here. */
+  watch(sessionId: string | null): () => boolean {
+    if (sessionId === null) return () => false;
+    const before = this.#steps.get(sessionId);
+    return () => this.#changing.has(sessionId) || this.#steps.get(sessionId) !== before;
+  }
 
   /** False when the model that the user sees isn't the one that would answer. */
   settled = (sessionId: string | null): Promise<boolean> =>
@@ -68,7 +77,12 @@ export class SessionModels {
 
   forget(): void {
     this.#changing.clear();
+    this.#steps.clear();
     this.areUnsupported = false;
+  }
+
+  #step(sessionId: string): void {
+    this.#steps.set(sessionId, (this.#steps.get(sessionId) ?? 0) + 1);
   }
 
   #show(sessionId: string, modelId: string | null, modelsError: string | null): void {
