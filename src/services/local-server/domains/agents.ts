@@ -53,8 +53,9 @@ const calls = domain({
   /** Answers agents that the list hides, too. */
   getAgent: (agentId: string, limits?: CallLimits) =>
     call("GET", agentPath(agentId), { ...limits, reads: listedAgent }),
+  /** Null when the device says no more than yes. */
   updateAgent: (agentId: string, changes: Record<string, unknown>) =>
-    call("PUT", agentPath(agentId), { body: changes, reads: listedAgent }),
+    call("PUT", agentPath(agentId), { body: changes, reads: or(listedAgent, null) }),
   deleteAgent: (agentId: string, limits?: CallLimits) => call("DELETE", agentPath(agentId), limits),
   uploadAgentAvatar: (agentId: string, file: Blob, filename = "avatar.jpg") =>
     call("POST", `${agentPath(agentId)}/avatar`, { body: avatarForm(file, filename), reads: or(open, {}) }),

@@ -110,6 +110,10 @@ test.each<Row>([
     (client) => client.updateAgent("main", { name: "" }),
     { id: "main", name: "" },
   ],
+  ["agent", "PUT /api/v1/agent/agents/main", null, (client) => client.updateAgent("main", { name: "" }), null],
+  ["share", "PUT /api/v1/dav/state", null, (client) => client.setDavState(true), {}],
+  ["access", "PUT /api/v1/agent/agents/a/data-access", null, (client) => client.setAgentDataAccess("a", "off"), {}],
+  ["scan", "POST /api/v1/file/storage/scan", null, (client) => client.triggerStorageScan(), { status: "" }],
   [
     "configuration",
     "GET /api/v1/agent/agents/main/configs",

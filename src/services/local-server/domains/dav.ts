@@ -2,7 +2,7 @@ import { finite, flag, isRecord, list, mapped, openRecord, optional, text, type 
 import type { LocalServerCore } from "../core.ts";
 import { call, type CallLimits, domain, path, run } from "../device-call.ts";
 import { keyed } from "./keyed.ts";
-import { numberOrName } from "./readers.ts";
+import { ifTold, numberOrName } from "./readers.ts";
 
 const service = openRecord({ enabled: optional(flag), running: optional(flag) });
 /** Whether files are shared, and whether the share runs. Only a plain "no" means that it is stopped. */
@@ -40,7 +40,7 @@ const calls = domain({
     call("PUT", `${DAV}/state`, {
       ...limits,
       body: { enabled, ...(onlyIfNotUserDisabled && { only_if_not_user_disabled: true }) },
-      reads: service,
+      reads: ifTold(service),
     }),
   listDavCredentials: (limits: ReadLimits = {}) => call("GET", `${DAV}/credentials`, { ...limits, reads: credentials }),
   revokeDavCredential: (id: string | number, limits: CallLimits = {}) =>
@@ -48,7 +48,7 @@ const calls = domain({
   getAgentDataAccess: (agentId: string, source = "obsidian", limits: CallLimits = {}) =>
     call("GET", accessPath(agentId) + path`?source=${source}`, { ...limits, reads: access }),
   setAgentDataAccess: (agentId: string, level: "read" | "off", source = "obsidian", limits: CallLimits = {}) =>
-    call("PUT", accessPath(agentId), { ...limits, body: { source, level }, reads: access }),
+    call("PUT", accessPath(agentId), { ...limits, body: { source, level }, reads: ifTold(access) }),
   getTunnelState: (limits: CallLimits = {}) => call("GET", `${DAV}/tunnel`, { ...limits, reads: service }),
   setTunnelState: (
     enabled: boolean,
@@ -66,7 +66,7 @@ const calls = domain({
         region: region ?? "",
         reuse_current_grant: reuseCurrentGrant === true,
       },
-      reads: service,
+      reads: ifTold(service),
     }),
 });
 

@@ -2,6 +2,7 @@ import { finite, openRecord, optional, or, text, type ReadBy } from "#shared/rea
 import { call, type CallLimits, domain } from "../device-call.ts";
 import { whenMissing } from "../missing-route.ts";
 import { type AmbientLightSettings, ambientLight } from "./ambient-light.ts";
+import { ifTold } from "./readers.ts";
 
 /** The device's own word on itself; other fields come as the device sends them. */
 const deviceInfo = openRecord({
@@ -36,7 +37,7 @@ export const createDeviceDomain = domain({
   getDeviceTimeSettings: () => call("GET", "/api/v1/system/time", { reads: timeSettings }),
   setDeviceTimezone: (timezone: string) =>
     call("PUT", "/api/v1/system/time", { body: { timezone, isSynced: true, timeServer: "", timeStr: "" } }),
-  triggerStorageScan: () => call("POST", "/api/v1/file/storage/scan", { reads: storageScan }),
+  triggerStorageScan: () => call("POST", "/api/v1/file/storage/scan", { reads: ifTold(storageScan) }),
   getStorageScan: () => call("GET", "/api/v1/file/storage/scan", { reads: storageScan }),
   getAmbientLightSettings: () => call("GET", "/api/v1/system/led-ambient", light),
   updateAmbientLightSettings: (settings: AmbientLightSettings) =>

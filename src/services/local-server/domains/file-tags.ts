@@ -22,8 +22,9 @@ export const createFileTagsDomain = domain({
   /** As the device sends them, bare or in a record. */
   listFileTags: () => call("GET", TAGS, { reads: or(anything, []) }),
   createFileTag: (fields: TagFields & { name: string }) => call("POST", TAGS, { body: fields, reads: tag }),
+  /** Null when the device says no more than yes. */
   updateFileTag: (tagId: TagId, changes: TagFields) =>
-    call("PUT", TAGS + pathOf`/${tagId}`, { body: changes, reads: tag }),
+    call("PUT", TAGS + pathOf`/${tagId}`, { body: changes, reads: or(tag, null) }),
   deleteFileTag: (tagId: TagId) => call("DELETE", TAGS + pathOf`/${tagId}`),
   addFileTag: (path: string, tagId: TagId) => call("POST", `${TAGS}/files`, { body: tagged(path, tagId) }),
   removeFileTag: (path: string, tagId: TagId) => call("DELETE", `${TAGS}/files`, { body: tagged(path, tagId) }),

@@ -30,6 +30,9 @@ export const trimmedText =
 /** Anything else than a record reads as an empty one. */
 export const recordOrEmpty: Reader<Record<string, unknown>> = (value) => (isRecord(value) ? value : {});
 
+/** For the answer to a change: it has happened, even if the device says no more than yes. */
+export const ifTold = <T>(reader: Reader<T>): Reader<T> => mapped(recordOrEmpty, reader);
+
 export const isTrue: Reader<boolean> = (value) => value === true;
 
 /** Some things are numbered, others named. */
