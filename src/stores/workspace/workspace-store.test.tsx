@@ -143,6 +143,21 @@ test("the next conversation goes on with the model that was chosen last, whereve
   expect(shownNext).toEqual(["lite", "pro"]);
 });
 
+test("of two chats that begin at once each gets the model that was shown, wherever the user goes meanwhile", async () => {
+  await workspacePage();
+  await state().loadAgentModel("main", null);
+  await state().setSelectedModel("max");
+  const { client } = useConnectionStore.getState().result ?? {};
+  const chats = await Promise.all([1, 2].map(async () => (await client?.createChatSession("main"))?.id ?? ""));
+  const given = chats.map((chat) => state().snapshotCloudDefaultModelForSession("main", chat));
+  void state().loadAgentModel("main", CHAT);
+  expect(await Promise.all(given)).toEqual([true, true]);
+  for (const chat of chats) {
+    await state().fetchAgentModels("main", chat);
+    expect(shownModel(chat)).toBe("max");
+  }
+});
+
 test("of quick choices the last one counts, and only its own failure takes it back", async () => {
   const { device, home } = await workspacePage();
   expect(await state().loadAgentModel("main", CHAT)).toBe(true);

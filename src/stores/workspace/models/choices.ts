@@ -63,9 +63,10 @@ export class ModelChoices {
   /** Gives a conversation that was just created the model that the user has chosen for it. False stops its first send. */
   pin(agentId: string, sessionId: string): Promise<boolean> {
     const isOver = makeConnectionGuard(connectedSn());
+    // What the user chooses from now on is for the conversation after this one.
+    const pending = this.#store.getState().pendingNewSessionModelByAgent[agentId];
     return this.#firstSends.run(agentId, async () => {
       if (isOver()) return false;
-      const pending = this.#store.getState().pendingNewSessionModelByAgent[agentId];
       if (pending === undefined)
         this.#store.setState(({ defaultModelConvs: all }) => ({ defaultModelConvs: withEntry(all, sessionId, true) }));
       if (pending === undefined || this.#sessions.areUnsupported) return true;
