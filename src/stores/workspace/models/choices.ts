@@ -60,12 +60,17 @@ export class ModelChoices {
     this.#prepare(agentId, null, modelSelectionAgentId === agentId ? serverDefaultModelId : null);
   }
 
-  /** Gives a conversation that was just created the model that the user has chosen for it. False stops its first send. */
-  pin(agentId: string, sessionId: string): Promise<boolean> {
+  /**
+   * Gives a conversation that was just created the model that the user has chosen for it. False stops its first send.
+   * `known` is waited for: until then nobody can tell whether the agent still has the model that was chosen last.
+   */
+  pin(agentId: string, sessionId: string, known?: Promise<unknown>): Promise<boolean> {
     const isOver = makeConnectionGuard(connectedSn());
+    const chosen = () => this.#store.getState().pendingNewSessionModelByAgent[agentId];
     // What the user chooses from now on is for the conversation after this one.
-    const pending = this.#store.getState().pendingNewSessionModelByAgent[agentId];
+    const choice = known ? known.then(chosen) : chosen();
     return this.#firstSends.run(agentId, async () => {
+      const pending = await choice;
       if (isOver()) return false;
       if (pending === undefined)
         this.#store.setState(({ defaultModelConvs: all }) => ({ defaultModelConvs: withEntry(all, sessionId, true) }));

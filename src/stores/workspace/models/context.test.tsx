@@ -12,6 +12,7 @@ import { connectionTo } from "#test/support/connection-result.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { useWorkspaceStore } from "../store.ts";
 import { modelFailureAction } from "./failure-action.ts";
+import { writeLastSelectedModel } from "./last-selected.ts";
 
 const state = () => useWorkspaceStore.getState();
 
@@ -158,6 +159,22 @@ test("a model that was stored while the device told the one before it stays", as
   await state().setSelectedModel("max", "main");
   answer.resolve("pro");
   expect([await late, state().selectedModelId, state().sessionModelByConv]).toEqual([true, "max", { s: "max" }]);
+});
+
+test("a chat that begins before the device has told its models gets the one that was chosen last", async () => {
+  vi.spyOn(tokenStorage, "getUserSub").mockReturnValue("u");
+  writeLastSelectedModel("A", "main", "max");
+  const [answer, never] = [Promise.withResolvers<string>(), new Promise(() => {})];
+  deviceAnswers(answer.promise, never);
+  onTestFinished(state().retainAgentModelContext("main", null));
+  const begun = state().snapshotCloudDefaultModelForSession("main", "s");
+  answer.resolve("pro");
+  expect([await begun, state().sessionModelByConv]).toEqual([true, { s: "max" }]);
+
+  onTestFinished(state().retainAgentModelContext("scout", null));
+  const late = state().snapshotCloudDefaultModelForSession("scout", "t");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await late).toBe(true);
 });
 
 const verdict = (lastErrorRetry: string) => new LocalServerError(1, "", null, 500, undefined, { lastErrorRetry });

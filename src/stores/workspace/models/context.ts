@@ -1,7 +1,7 @@
 import type { StoreApi } from "zustand";
 import { Scope } from "#shared/scope.ts";
 import { sameStanding } from "#shared/while-standing.ts";
-import { LONGEST_TIMER } from "#shared/within-time.ts";
+import { LONGEST_TIMER, withinTime } from "#shared/within-time.ts";
 import {
   type DeviceModelState,
   LocalHttpError,
@@ -20,11 +20,12 @@ import {
   useConnectionStore,
 } from "../../connection/index.ts";
 import { modelFailureAction } from "./failure-action.ts";
-import { entered } from "./selection.ts";
+import { entered, selectNewSessionModelId } from "./selection.ts";
 import { type CloudModelsData, hasScope, isReadyFor, type ModelsData, type ModelScope } from "./state.ts";
 
 const MAX_MODEL_CONTEXT_RETAINERS = 64;
 const MODEL_RECOVERY_DELAYS = [1000, 2000, 5000, 15_000, 30_000, 60_000];
+const PATIENCE_MS = 2000;
 
 /** Called when the device is asked; the result takes what it answers. */
 type Expect = (scope: ModelScope) => (answer: DeviceModelState, deviceSn: string) => void;
@@ -88,6 +89,14 @@ export class ModelContext {
   load(agentId: string, sessionId: string | null): Promise<boolean> {
     const isReady = isReadyFor(this.#store.getState(), { agentId, sessionId }) && connected();
     return isReady ? Promise.resolve(true) : this.fetch(agentId, sessionId);
+  }
+
+  /** The first answer for the agent's next conversation, as long as it is worth waiting for. */
+  onItsWay(agentId: string): Promise<unknown> | undefined {
+    const request = this.#newest;
+    const isAsked = request?.state === "running" && sameStanding(request.scope, { agentId, sessionId: null });
+    if (!isAsked || selectNewSessionModelId(this.#store.getState(), agentId) !== null) return undefined;
+    return withinTime(PATIENCE_MS, request.answered, () => new Error("the models are late")).catch(() => {});
   }
 
   fetch(agentId: string, sessionId: string | null): Promise<boolean> {

@@ -52,7 +52,8 @@ export function agentModels(store: Store) {
     retainAgentModelContext: (agentId, sessionId) => context.retain(agentId, sessionId),
     retryAgentModelContext: () => context.retry(),
     ensureSessionModelBeforeSend: (_agentId, sessionId) => sessions.settled(sessionId),
-    snapshotCloudDefaultModelForSession: (agentId, sessionId) => choices.pin(agentId, sessionId),
+    snapshotCloudDefaultModelForSession: (agentId, sessionId) =>
+      choices.pin(agentId, sessionId, context.onItsWay(agentId)),
     setSelectedModel: (modelId, agentId) => choices.choose(modelId, agentId ?? store.getState().currentAgentId),
     setSessionModel: (agentId, sessionId, modelId) => sessions.change(agentId, sessionId, modelId),
     clearSessionModel: (sessionId) => {
