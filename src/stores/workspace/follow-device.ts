@@ -1,4 +1,3 @@
-import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
 import { busySources } from "#src/utils/busy-sources.ts";
 import { type ConnectionState, useConnectionStore } from "../connection/index.ts";
@@ -16,10 +15,8 @@ export function startWorkspace(): () => void {
 
   const load = async () => {
     clearTimeout(timer);
-    await useWorkspaceStore.getState().fetchAgents();
-    const sn = connectedSn(useConnectionStore.getState());
-    const isMissing = sn && !snMatches(sn, useWorkspaceStore.getState().agentsLoadedDeviceSn);
-    if (!isMissing || scope.ended) return;
+    const isLoaded = await useWorkspaceStore.getState().fetchAgents();
+    if (isLoaded || scope.ended || !connectedSn(useConnectionStore.getState())) return;
     clearTimeout(timer);
     timer = setTimeout(() => void load(), RETRY_MS[failures++] ?? RETRY_MS.at(-1));
   };

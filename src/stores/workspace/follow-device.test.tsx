@@ -1,0 +1,38 @@
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { activateDeviceSession, invalidateDeviceSession, LocalServerError } from "#src/services/local-server/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
+import { useConnectionStore } from "../connection/index.ts";
+import { startWorkspace, useWorkspaceStore } from "./index.ts";
+
+afterEach(() => {
+  useWorkspaceStore.getState().scrub();
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  invalidateDeviceSession("disconnect");
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("what has changed on a device while it was away shows, even if it can't tell at once", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockReturnValue();
+  const answers = [["main"], new LocalServerError(500, ""), ["main", "scout"]];
+  const getAgents = async () => {
+    const answer = answers.shift();
+    if (!Array.isArray(answer)) throw answer;
+    return answer.map((id) => ({ id, name: id }));
+  };
+  const connect = () => {
+    const result = connectionTo("A", { deviceSn: "A", baseUrl: "http://127.0.0.1:1", getAgents });
+    activateDeviceSession(result.client, "u");
+    useConnectionStore.setState({ phase: "connected", targetSn: "A", result });
+  };
+  const ids = () => useWorkspaceStore.getState().agents.map(({ id }) => id);
+  onTestFinished(startWorkspace());
+  connect();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(ids()).toEqual(["main"]);
+  useConnectionStore.setState({ phase: "reconnecting", result: null });
+  connect();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ids()).toEqual(["main", "scout"]);
+});
