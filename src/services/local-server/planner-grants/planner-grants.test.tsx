@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { SessionBoundaryError, signOutSteps } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
@@ -9,7 +9,12 @@ import { clearLocalServerTokens } from "../auth/device-tokens.ts";
 import { getAppInstanceId } from "./app-instance.ts";
 import { parsePlannerGrantClaims } from "./claims.ts";
 import { mergeRecord, type RevokeRecord } from "./records.ts";
-import { replayPlannerGrantRevokes, revokePlannerGrantsForDevice } from "./revoke.ts";
+import {
+  keepPlannerGrant,
+  replayPlannerGrantRevokes,
+  revokeAllPlannerGrantsForSession,
+  revokePlannerGrantsForDevice,
+} from "./revoke.ts";
 
 const EXCHANGE = "POST /api/v1/auth/exchange";
 const REVOKE = "POST /api/v1/planner/grants/revoke";
@@ -104,6 +109,17 @@ const grant = (createdAt: number, revokeSecret = "s", grantId = "g"): RevokeReco
   createdAt,
 });
 const other = grant(9, "s", "h");
+
+test("a grant that comes while the others are given back isn't forgotten", async () => {
+  onTestFinished(() => localStorage.clear());
+  const [one, two] = ["one", "two"].map((id) => ({ ...grant(Date.now(), "s", id), deviceUrl: "http://127.0.0.1:1" }));
+  await keepPlannerGrant(one as RevokeRecord, 0);
+  const ending = revokeAllPlannerGrantsForSession();
+  await keepPlannerGrant(two as RevokeRecord, 0);
+  await ending;
+  expect([grants(), outbox()]).toEqual([[two], [one]]);
+});
+
 test.each([
   ["new", [other], grant(1), [other, grant(1)]],
   ["older than a known one", [grant(2), other], grant(1), [grant(2), other]],

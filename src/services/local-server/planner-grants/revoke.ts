@@ -74,8 +74,10 @@ export async function relinquishPlannerGrant(grant: RevokeRecord): Promise<void>
 
 /** Revokes everything that the ending session holds. */
 export async function revokeAllPlannerGrantsForSession(): Promise<void> {
-  await queueForRevocation(readRecords("plannerGrants", Date.now()));
-  writeRecords("plannerGrants", []);
+  const active = readRecords("plannerGrants", Date.now());
+  await queueForRevocation(active);
+  // One that has come meanwhile isn't queued yet, and mustn't be forgotten.
+  writeRecords("plannerGrants", withoutVersionsOf(readRecords("plannerGrants", Date.now()), active));
   await replayPlannerGrantRevokes();
 }
 signOutSteps.fill("revokePlannerGrants", revokeAllPlannerGrantsForSession);
