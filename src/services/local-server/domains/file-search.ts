@@ -146,12 +146,10 @@ const RECENT = "file.recent-activity.v1";
 
 /** The files that were used last. */
 export async function getRecentFiles(core: LocalServerCore, limit = 20): Promise<(RecentActivityItem | NasFileItem)[]> {
-  if (!(await core.supportsReplacementContract(RECENT))) {
-    const older = call("GET", withQuery("/api/v1/file/recent", { limit }), {
-      reads: (answer) => list(nasFileItem)(isRecord(answer) ? answer["content"] : answer) ?? [],
-    });
-    return run(core, older);
-  }
+  const older = call("GET", withQuery("/api/v1/file/recent", { limit }), {
+    reads: (answer) => list(nasFileItem)(isRecord(answer) ? answer["content"] : answer) ?? [],
+  });
+  if (!(await core.supportsReplacementContract(RECENT))) return run(core, older);
   if (!within(1, 50)(limit)) throw new Error("invalid recent activity limit");
   const recent = call("GET", withQuery("/api/v1/file/recent-activity", { limit }), {
     requiredContract: RECENT,
@@ -161,5 +159,9 @@ export async function getRecentFiles(core: LocalServerCore, limit = 20): Promise
       return read && read.items.length <= limit && read.total >= read.items.length ? read.items : undefined;
     },
   });
-  return run(core, recent);
+  return run(core, recent).catch((error: unknown) => {
+    if (!(error instanceof ReplacementContractUnavailableError)) throw error;
+    // The device has it, but not on the way that leads there now.
+    return run(core, older);
+  });
 }

@@ -69,6 +69,21 @@ test("a web service that is announced without the device's envelope is used all 
   expect(asked().at(-1)).toBe("lan GET /bridge/api/v1/file/recent-activity 200");
 });
 
+test("what a device's web service has is asked the older way where the host doesn't carry it", async () => {
+  const { client, asked } = await bridged();
+  const host = desktop;
+  const cloud = { kind: "cloud", baseUrl: client.baseUrl, transferBaseUrl: client.baseUrl } as const;
+  const currentRoute = () => Promise.resolve(cloud);
+  globalThis.desktop = { ...host, deviceConnections: { ...host?.deviceConnections, currentRoute } };
+  await client.grantPermission("/", "path", { agentId: "main" });
+  expect(asked().at(-1)).toMatch(/POST .*\/permissions\/grant 200/);
+
+  const request = () => Promise.resolve({ kind: "unavailable" } as const);
+  globalThis.desktop = { ...host, webService: { ...host?.webService, request } };
+  await client.getRecentFiles();
+  expect(asked().at(-1)).toBe("lan GET /api/v1/file/recent 200");
+});
+
 test("a write that may have run isn't sent again, on no way; one that can't have run goes the other way once", async () => {
   const { client, asked, device } = await bridged();
   const { sn, host, port } = device;

@@ -18,10 +18,14 @@ const isQuiet = ({ client, requiredContract }: WebServiceRequest) =>
 
 /** The device's web service, as the host reaches it. In a plain browser there is none. */
 export const hostWebService: WebService = {
-  admits: async (client, contract) =>
-    client.managed &&
-    desktop()?.webService !== undefined &&
-    replacementContractEligible(await gatewayCapability(client), contract as ReplacementContract),
+  admits: async (client, contract) => {
+    const host = desktop();
+    if (!client.managed || !host?.webService) return false;
+    // The host carries nothing to the web service of a device that runs in the cloud.
+    const route = await host.deviceConnections?.currentRoute?.(client.deviceSn);
+    if (route?.kind === "cloud") return false;
+    return replacementContractEligible(await gatewayCapability(client), contract as ReplacementContract);
+  },
 
   carry: async (request) => {
     const service = desktop()?.webService;
