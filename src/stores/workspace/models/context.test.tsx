@@ -161,6 +161,25 @@ test("a model that was stored while the device told the one before it stays", as
   expect([await late, state().selectedModelId, state().sessionModelByConv]).toEqual([true, "max", { s: "max" }]);
 });
 
+test("a change that fails before the models are there leaves the model in place", async () => {
+  const answer = Promise.withResolvers<string>();
+  deviceAnswers("pro", "pro", answer.promise);
+  useWorkspaceStore.setState({ currentAgentId: "main" });
+  for (const [agent, session] of [
+    ["main", "s"],
+    ["scout", null],
+    ["main", "s"],
+  ] as const) {
+    onTestFinished(state().retainAgentModelContext(agent, session));
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  // This device can't take a model back.
+  expect(await state().clearSessionModel("s")).toBe(false);
+  answer.resolve("pro");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().selectedModelId).toBe("pro");
+});
+
 test("a chat that begins before the device has told its models gets the one that was chosen last", async () => {
   vi.spyOn(tokenStorage, "getUserSub").mockReturnValue("u");
   writeLastSelectedModel("A", "main", "max");

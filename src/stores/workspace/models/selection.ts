@@ -85,7 +85,7 @@ export function answered(
     rememberedModelByAgent: withEntry(state.rememberedModelByAgent, agentId, remembered),
   } satisfies Partial<ModelsData>;
   if (sessionId === null) return { ...next, ...withLiked({ ...state, ...next }, agentId) };
-  if (isOutdated) return next;
+  if (isOutdated) return { ...next, selectedModelId: state.sessionModelByConv[sessionId] ?? serverDefaultModelId };
   const own = effective === serverDefaultModelId ? null : effective;
   return {
     ...next,
