@@ -104,6 +104,15 @@ test("an update is offered until it is being downloaded, and a failure is offere
   expect([seen, asked]).toEqual([[["Robin"], ["Robin"], ["Robin", "Updating"], ["Robin", "Update"]], ["download"]]);
 });
 
+test("a download that was tried again is offered once more when it can't be installed", async () => {
+  globalThis.desktop!.downloadAppUpdate = () => new Promise(() => {});
+  await renderInRouter(<RailUser expanded />);
+  become({ phase: "error", update: { version: "2" } });
+  fireEvent.click(screen.getByRole("button", { name: "Update" }));
+  for (const phase of ["downloading", "downloaded", "restarting", "error"] as const) become({ phase });
+  expect(screen.getByRole("button", { name: "Update" })).toHaveProperty("disabled", false);
+});
+
 test.each([
   ["a profile that didn't come", null, "Your account"],
   ["an account without a name", { name: "", preferred_username: "" }, "Your account"],
