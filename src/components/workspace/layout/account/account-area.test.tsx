@@ -88,6 +88,8 @@ test("pages that are ready are offered where the application can't look for upda
   act(() => choose("check-for-updates"));
   await screen.findByRole("button", { name: "Restart" });
   expect(screen.getByRole("status").textContent).toContain("2");
+  become({ phase: "downloaded", update: { version: "3" } });
+  await screen.findByText("Version 3 is downloaded", { exact: false });
 });
 
 test("an update is offered until it is being downloaded, and a failure is offered again", async () => {
