@@ -25,7 +25,9 @@ async function openChat(home: Home, page: Page): Promise<Page> {
   await chat.getByRole("textbox").fill("Hello from here");
   await chat.keyboard.press("Enter");
   await chat.getByText("You said: Hello from here").waitFor();
-  const edge = await chat.evaluate(() => document.documentElement.style.getPropertyValue("--detached-chat-content-top"));
+  const edge = await chat.evaluate(() =>
+    document.documentElement.style.getPropertyValue("--detached-chat-content-top"),
+  );
   expect(edge).toBe("0px");
 
   // The workspace may have changed to another device since.
