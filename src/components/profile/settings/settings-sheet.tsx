@@ -1,5 +1,5 @@
 import { ArrowLeft, Hammer, X } from "lucide-react";
-import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { memo, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
@@ -42,7 +42,6 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
     (secondary &&
       !registered &&
       (() => gotoSection(secondary.fallback, secondary.extra, { replace: secondary.replace ?? false })));
-  const Page = settingsPages[section];
   const { settings, deviceId, storageCategory, creditsView, channel, deviceSetup } = search;
   const key = settingsScrollKey(settings, deviceId, storageCategory, creditsView, channel, deviceSetup);
   return (
@@ -79,13 +78,20 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
       <ProfileShellHeaderContext value={true}>
         <SettingsPageHeaderContext value={register}>
           <PlaceKeeper key={key} places={places} name={key}>
-            {Page ? <Page /> : <EmptyState icon={Hammer} title={t("common:notBuiltYet")} />}
+            <SectionPage section={section} />
           </PlaceKeeper>
         </SettingsPageHeaderContext>
       </ProfileShellHeaderContext>
     </div>
   );
 }
+
+/** A page that hands over its header isn't drawn anew for that, or its new buttons would make a new header, and so on. */
+const SectionPage = memo(function SectionPage({ section }: { section: SettingsSection }) {
+  const { t } = useTranslation();
+  const Page = settingsPages[section];
+  return Page ? <Page /> : <EmptyState icon={Hammer} title={t("notBuiltYet")} />;
+});
 
 /** Where the user was on each page. It lasts until the settings close. */
 type Places = Map<string, { top: number; focus: SettingsFocusBookmark | undefined }>;

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { use } from "react";
 import { afterEach, expect, onTestFinished, test } from "vitest";
-import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
+import { SettingsExitGuardContext, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { parseWorkspaceSearch } from "#src/utils/settings/search.ts";
@@ -89,6 +89,24 @@ test("only a window that outlives the sign-out offers to start afresh", async ()
     cleanup();
   }
   expect(offers).toEqual([true, false]);
+});
+
+test("a page gives the dialog its title, its way back and what can be done with it", async () => {
+  const done: string[] = [];
+  let drawn = 0;
+  settingsPages.help = function Named() {
+    drawn++;
+    const save = <button onClick={() => done.push("saved")}>Save</button>;
+    useSettingsPageHeader("A name", () => done.push("went back"), save);
+    return "Named";
+  };
+  onTestFinished(() => {
+    delete settingsPages.help;
+  });
+  await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=help");
+  await screen.findByRole("heading", { name: "A name" });
+  for (const name of ["Save", "Back"]) fireEvent.click(screen.getByRole("button", { name }));
+  expect([drawn, done]).toEqual([1, ["saved", "went back"]]);
 });
 
 test("unsaved edits are asked about on the ways out, and what is being saved can't be left", async () => {
