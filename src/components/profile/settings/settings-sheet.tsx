@@ -1,11 +1,12 @@
 import { ArrowLeft, Hammer, X } from "lucide-react";
-import { memo, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { memo, type ReactNode, useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import {
   ProfileShellHeaderContext,
+  SettingsExitGuardContext,
   type SettingsPageHeader,
   SettingsPageHeaderContext,
 } from "#src/components/ui/settings/page-header.ts";
@@ -89,6 +90,9 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
 /** A page that hands over its header isn't drawn anew for that, or its new buttons would make a new header, and so on. */
 const SectionPage = memo(function SectionPage({ section }: { section: SettingsSection }) {
   const { t } = useTranslation();
+  const report = useContext(SettingsExitGuardContext);
+  // What a page has reported of its edits goes with it.
+  useEffect(() => () => report?.({ dirty: false, locked: false }), [report, section]);
   const Page = settingsPages[section];
   return Page ? <Page /> : <EmptyState icon={Hammer} title={t("notBuiltYet")} />;
 });

@@ -143,6 +143,11 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
   fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
   await waitFor(() => expect(settings(router)).toBeUndefined());
   expect(seen).toEqual(["help", "help", true]);
+  // What was left behind concerns no other page.
+  await act(() => router.navigate({ to: ".", search: { settings: "settings" } }));
+  await screen.findByText("Theme");
+  press("Escape");
+  await waitFor(() => expect(settings(router)).toBeUndefined());
 });
 
 test("new keys are taken over when they are free and fit, and Escape leaves everything as it was", async () => {
