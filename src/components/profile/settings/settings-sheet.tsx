@@ -19,10 +19,17 @@ import { captureSettingsFocus, restoreSettingsFocus, type SettingsFocusBookmark 
 import { settingsPages } from "./settings-pages.ts";
 import { useSettingsNav } from "./use-settings-nav.ts";
 
-type SheetProps = { search: WorkspaceSearch; section: SettingsSection; locked: boolean; onClose: () => void };
+type SheetProps = {
+  search: WorkspaceSearch;
+  section: SettingsSection;
+  locked: boolean;
+  /** Goes a page's own way back, unless its edits hold the user. */
+  onLeave: (go: () => void) => void;
+  onClose: () => void;
+};
 
 /** The sheet with the page on show: its title, the way back where it has one, and the way out. */
-export function SettingsSheet({ search, section, locked, onClose }: SheetProps) {
+export function SettingsSheet({ search, section, locked, onLeave, onClose }: SheetProps) {
   const { t } = useTranslation(["profile", "device", "common"]);
   const { gotoSection } = useSettingsNav();
   const [places] = useState<Places>(() => new Map());
@@ -38,8 +45,9 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
     (secondary
       ? t(`${secondary.titleNs ?? "profile"}:${secondary.titleKey}` as "profile:shortcuts.title")
       : t(`nav.${section as ParentSection}`));
+  const ownWay = registered?.onBack;
   const goBack =
-    registered?.onBack ??
+    (ownWay && (() => onLeave(ownWay))) ??
     (secondary &&
       !registered &&
       (() => gotoSection(secondary.fallback, secondary.extra, { replace: secondary.replace ?? false })));

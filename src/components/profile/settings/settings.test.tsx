@@ -94,8 +94,10 @@ test("only a window that outlives the sign-out offers to start afresh", async ()
 test("a page gives the dialog its title, its way back and what can be done with it", async () => {
   const done: string[] = [];
   let drawn = 0;
+  let report: (state: { dirty: boolean; locked: boolean }) => void = () => {};
   settingsPages.help = function Named() {
     drawn++;
+    report = use(SettingsExitGuardContext) ?? report;
     const save = <button onClick={() => done.push("saved")}>Save</button>;
     useSettingsPageHeader("A name", () => done.push("went back"), save);
     return "Named";
@@ -106,7 +108,14 @@ test("a page gives the dialog its title, its way back and what can be done with 
   await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=help");
   await screen.findByRole("heading", { name: "A name" });
   for (const name of ["Save", "Back"]) fireEvent.click(screen.getByRole("button", { name }));
-  expect([drawn, done]).toEqual([1, ["saved", "went back"]]);
+  await waitFor(() => expect([drawn, done]).toEqual([1, ["saved", "went back"]]));
+  act(() => report({ dirty: true, locked: false }));
+  for (const answer of ["Keep editing", "Leave"]) {
+    fireEvent.click(screen.getByRole("button", { name: "Back" }));
+    fireEvent.click(await screen.findByRole("button", { name: answer }));
+    await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
+  }
+  expect(done).toEqual(["saved", "went back", "went back"]);
 });
 
 test("unsaved edits are asked about on the ways out, and what is being saved can't be left", async () => {
