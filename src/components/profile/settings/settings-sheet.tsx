@@ -100,7 +100,7 @@ const SectionPage = memo(function SectionPage({ section }: { section: SettingsSe
   const { t } = useTranslation();
   const report = useContext(SettingsExitGuardContext);
   // What a page has reported of its edits goes with it.
-  useEffect(() => () => report?.({ dirty: false, locked: false }), [report, section]);
+  useEffect(() => () => report?.({ dirty: false, locked: false }), [report]);
   const Page = settingsPages[section];
   return Page ? <Page /> : <EmptyState icon={Hammer} title={t("notBuiltYet")} />;
 });

@@ -153,7 +153,7 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
   await waitFor(() => expect(settings(router)).toBeUndefined());
   expect(seen).toEqual(["help", "help", true]);
   // What was left behind concerns no other page.
-  await act(() => router.navigate({ to: ".", search: { settings: "settings" } }));
+  act(() => router.history.push("/workspace/chat?settings=settings"));
   await screen.findByText("Theme");
   press("Escape");
   await waitFor(() => expect(settings(router)).toBeUndefined());
