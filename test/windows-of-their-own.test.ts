@@ -25,6 +25,10 @@ async function openChat(home: Home, page: Page): Promise<Page> {
   await chat.getByRole("textbox").fill("Hello from here");
   await chat.keyboard.press("Enter");
   await chat.getByText("You said: Hello from here").waitFor();
+  const edge = await chat.evaluate(() =>
+    document.documentElement.style.getPropertyValue("--detached-chat-content-top"),
+  );
+  expect(edge).toBe("0px");
 
   // The workspace may have changed to another device since.
   const [own = "", other = ""] = home.ready.devices.map(({ sn }) => sn);

@@ -79,12 +79,12 @@ export function AgentAvatar({
 
 const loaded = new Set<string>();
 
-/** Shows an address only once it is loaded and decoded; one that failed isn't tried again. */
+/** Shows a picture only once it is loaded and decoded. One that failed isn't tried again, in whatever state. */
 function useLoadedImage(address: string): { address: string | undefined; fail: () => void } {
   const [shown, setShown] = useState(loaded.has(address) ? address : undefined);
-  const [failed, setFailed] = useState<string>();
+  const [failed, setFailed] = useState(false);
   useEffect(() => {
-    if (address === shown || address === failed) return;
+    if (address === shown || failed) return;
     let wanted = true;
     const image = new Image();
     const show = () => {
@@ -92,14 +92,11 @@ function useLoadedImage(address: string): { address: string | undefined; fail: (
       if (wanted) setShown(address);
     };
     image.addEventListener("load", () => void image.decode().then(show, show));
-    image.addEventListener("error", () => wanted && setFailed(address));
+    image.addEventListener("error", () => wanted && setFailed(true));
     image.src = address;
     return () => {
       wanted = false;
     };
   }, [address, shown, failed]);
-  return {
-    address: shown === failed ? undefined : shown,
-    fail: () => setFailed(shown),
-  };
+  return { address: failed ? undefined : shown, fail: () => setFailed(true) };
 }

@@ -208,14 +208,14 @@ test("an agent's picture is asked for once; without it the name's first characte
       }
     },
   );
-  const avatar = (
-    <DeviceOnlineContext value={false}>
+  const avatar = (online: boolean) => (
+    <DeviceOnlineContext value={online}>
       <AgentAvatar agent={{ name: "👩‍🚀 Ada" }} showStatus working />
     </DeviceOnlineContext>
   );
-  const { container, rerender } = render(avatar);
+  const { container, rerender } = render(avatar(false));
   await waitFor(() => expect(asked).toHaveLength(1));
-  rerender(avatar);
+  for (const online of [false, true, false]) rerender(avatar(online));
   fireEvent.focus(window);
   expect([asked.length, container.textContent]).toEqual([1, "👩‍🚀"]);
   expect(container.querySelector("[data-status]")?.getAttribute("data-status")).toBe("offline");

@@ -80,6 +80,24 @@ test("a drawer can place focus itself, and gives it back to its trigger", async 
   expect(onOpenChange.mock.calls).toEqual([[true], [false]]);
 });
 
+test("a drawer that is pulled away, and whose owner keeps it open, goes back to its place", async () => {
+  const onOpenChange = vi.fn();
+  render(
+    <Drawer open onOpenChange={onOpenChange}>
+      <DrawerContent>Files</DrawerContent>
+    </Drawer>,
+  );
+  const drawer = screen.getByRole("dialog");
+  const handle = drawer.firstElementChild!;
+  handle.setPointerCapture = () => {};
+  fireEvent.pointerDown(handle, { clientY: 0 });
+  fireEvent.pointerMove(handle, { clientY: 300 });
+  const pulled = drawer.style.getPropertyValue("translate");
+  fireEvent.pointerUp(handle, { clientY: 300 });
+  await waitFor(() => expect(drawer.style.getPropertyValue("translate")).toBe(""));
+  expect([pulled, onOpenChange.mock.calls]).toEqual(["0 300px", [[false]]]);
+});
+
 test("a persistent drawer keeps what was typed into it while it is closed", async () => {
   const user = userEvent.setup();
   const drawer = (open: boolean) => (

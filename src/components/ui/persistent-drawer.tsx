@@ -62,7 +62,7 @@ export function PersistentDrawer({
         inert={!open}
         data-state={open ? "open" : "closed"}
         className={cn(
-          "fixed inset-y-0 right-0 flex w-3/4 flex-col rounded-l-composer bg-elevated shadow-float outline-none sm:max-w-96",
+          "fixed top-(--detached-chat-content-top,0px) right-0 bottom-0 flex w-3/4 flex-col rounded-l-composer bg-elevated shadow-float outline-none sm:max-w-96",
           moving,
           !open && "invisible translate-x-full",
         )}

@@ -43,7 +43,8 @@ export async function revealAgentSession(
     check();
     await chat.confirmSession(client, agentId, conversationId, stands);
     check();
-    if (chat.unavailability(conversationId) !== mark) throw new Error("Agent session context changed");
+    const newer = chat.unavailability(conversationId);
+    if (newer && newer !== mark) throw new Error("Agent session context changed");
     if (mark) chat.clearUnavailability(conversationId, mark);
   }
   isProven = true;

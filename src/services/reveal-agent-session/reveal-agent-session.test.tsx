@@ -116,6 +116,17 @@ test("what the page doesn't know is confirmed before anything is selected", asyn
   ]);
 });
 
+test.each([
+  ["is taken back", undefined, "shown"],
+  ["is replaced by a newer one", { unavailable: true as const }, "Agent session context changed"],
+])("the mark of a conversation that was gone %s while the device is asked", async (_, later, outcome) => {
+  const { chat, navigate, load, facts } = chatWorld();
+  facts.unavailable = { unavailable: true };
+  chat.confirmSession = async () => void (facts.unavailable = later);
+  load(agentMessage("m"));
+  expect(await end(revealAgentSession(chat, target, navigate))).toBe(outcome);
+});
+
 type World = ReturnType<typeof chatWorld>;
 
 test.each<[string, (world: World) => void, string]>([

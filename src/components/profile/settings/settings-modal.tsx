@@ -1,5 +1,6 @@
 import { useBlocker } from "@tanstack/react-router";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
@@ -17,6 +18,8 @@ import { SettingsSheet } from "./settings-sheet.tsx";
 import { SettingsSidebar } from "./settings-sidebar.tsx";
 import { useSettingsNav, useSettingsSearch } from "./use-settings-nav.ts";
 
+const untouched = { dirty: false, locked: false };
+
 type SettingsModalProps = { open: boolean; page: boolean; onCover: (covered: boolean) => void };
 
 /** All settings: the sidebar with the sections, and the sheet with the page that the address names. */
@@ -24,8 +27,8 @@ export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
   const { t } = useTranslation("profile");
   const search = useSettingsSearch();
   const { closeSettings, gotoSection } = useSettingsNav();
-  const [guard, setGuard] = useState({ dirty: false, locked: false });
-  useExitGuard(open && guard.dirty, open && guard.locked);
+  const [guard, setGuard] = useState(untouched);
+  const leave = useExitGuard(open && guard.dirty, open && guard.locked, () => setGuard(untouched));
   const expanded = useBreakpoint("md");
   const section = shownSection(search.settings);
   const purchaseView = section === "credits" && ["booster", "subscribe"].includes(search.creditsView ?? "");
@@ -50,7 +53,13 @@ export function SettingsModal({ open, page, onCover }: SettingsModalProps) {
           />
         )}
         <SettingsExitGuardContext value={setGuard}>
-          <SettingsSheet search={search} section={section} locked={guard.locked} onClose={closeSettings} />
+          <SettingsSheet
+            search={search}
+            section={section}
+            locked={guard.locked}
+            onLeave={(go) => void leave(go)}
+            onClose={closeSettings}
+          />
         </SettingsExitGuardContext>
       </div>
     </SettingsFrame>
@@ -65,24 +74,34 @@ function parentOf(section: SettingsSection): ParentSection {
   return place as ParentSection;
 }
 
-/** Asks before unsaved edits are left behind, on every way out. What is being submitted can't be left. */
-function useExitGuard(dirty: boolean, locked: boolean): void {
+/**
+ * Asks before unsaved edits are left behind, on every way out. What is being submitted can't be left. The result is for
+ * ways that may keep the address.
+ */
+function useExitGuard(dirty: boolean, locked: boolean, forget: () => void): (go: () => void) => Promise<void> {
   const { t } = useTranslation("profile");
   const confirm = useConfirm();
+  const isSure = () =>
+    confirm({
+      title: t("leaveEdits.title"),
+      description: t("leaveEdits.text"),
+      confirmLabel: t("leaveEdits.leave"),
+      cancelLabel: t("leaveEdits.stay"),
+      tone: "destructive",
+    });
   useBlocker({
     disabled: !dirty && !locked,
     enableBeforeUnload: false,
     async shouldBlockFn({ next }) {
       // Whoever is signed out has nothing to save any more.
       if (!next.pathname.startsWith("/workspace")) return false;
-      if (locked) return true;
-      return !(await confirm({
-        title: t("leaveEdits.title"),
-        description: t("leaveEdits.text"),
-        confirmLabel: t("leaveEdits.leave"),
-        cancelLabel: t("leaveEdits.stay"),
-        tone: "destructive",
-      }));
+      return locked || !(await isSure());
     },
   });
+  return async (go) => {
+    if (dirty && !(await isSure())) return;
+    // If the address does change, nobody is asked again.
+    flushSync(forget);
+    go();
+  };
 }

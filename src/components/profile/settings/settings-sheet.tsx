@@ -1,11 +1,12 @@
 import { ArrowLeft, Hammer, X } from "lucide-react";
-import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { memo, type ReactNode, useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import {
   ProfileShellHeaderContext,
+  SettingsExitGuardContext,
   type SettingsPageHeader,
   SettingsPageHeaderContext,
 } from "#src/components/ui/settings/page-header.ts";
@@ -18,10 +19,17 @@ import { captureSettingsFocus, restoreSettingsFocus, type SettingsFocusBookmark 
 import { settingsPages } from "./settings-pages.ts";
 import { useSettingsNav } from "./use-settings-nav.ts";
 
-type SheetProps = { search: WorkspaceSearch; section: SettingsSection; locked: boolean; onClose: () => void };
+type SheetProps = {
+  search: WorkspaceSearch;
+  section: SettingsSection;
+  locked: boolean;
+  /** Goes a page's own way back, unless its edits hold the user. */
+  onLeave: (go: () => void) => void;
+  onClose: () => void;
+};
 
 /** The sheet with the page on show: its title, the way back where it has one, and the way out. */
-export function SettingsSheet({ search, section, locked, onClose }: SheetProps) {
+export function SettingsSheet({ search, section, locked, onLeave, onClose }: SheetProps) {
   const { t } = useTranslation(["profile", "device", "common"]);
   const { gotoSection } = useSettingsNav();
   const [places] = useState<Places>(() => new Map());
@@ -37,12 +45,12 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
     (secondary
       ? t(`${secondary.titleNs ?? "profile"}:${secondary.titleKey}` as "profile:shortcuts.title")
       : t(`nav.${section as ParentSection}`));
+  const ownWay = registered?.onBack;
   const goBack =
-    registered?.onBack ??
+    (ownWay && (() => onLeave(ownWay))) ??
     (secondary &&
       !registered &&
       (() => gotoSection(secondary.fallback, secondary.extra, { replace: secondary.replace ?? false })));
-  const Page = settingsPages[section];
   const { settings, deviceId, storageCategory, creditsView, channel, deviceSetup } = search;
   const key = settingsScrollKey(settings, deviceId, storageCategory, creditsView, channel, deviceSetup);
   return (
@@ -79,13 +87,23 @@ export function SettingsSheet({ search, section, locked, onClose }: SheetProps) 
       <ProfileShellHeaderContext value={true}>
         <SettingsPageHeaderContext value={register}>
           <PlaceKeeper key={key} places={places} name={key}>
-            {Page ? <Page /> : <EmptyState icon={Hammer} title={t("common:notBuiltYet")} />}
+            <SectionPage section={section} />
           </PlaceKeeper>
         </SettingsPageHeaderContext>
       </ProfileShellHeaderContext>
     </div>
   );
 }
+
+/** A page that hands over its header isn't drawn anew for that, or its new buttons would make a new header, and so on. */
+const SectionPage = memo(function SectionPage({ section }: { section: SettingsSection }) {
+  const { t } = useTranslation();
+  const report = useContext(SettingsExitGuardContext);
+  // What a page has reported of its edits goes with it.
+  useEffect(() => () => report?.({ dirty: false, locked: false }), [report]);
+  const Page = settingsPages[section];
+  return Page ? <Page /> : <EmptyState icon={Hammer} title={t("notBuiltYet")} />;
+});
 
 /** Where the user was on each page. It lasts until the settings close. */
 type Places = Map<string, { top: number; focus: SettingsFocusBookmark | undefined }>;

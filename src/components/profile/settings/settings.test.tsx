@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { use } from "react";
 import { afterEach, expect, onTestFinished, test } from "vitest";
-import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
+import { SettingsExitGuardContext, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
 import { parseWorkspaceSearch } from "#src/utils/settings/search.ts";
@@ -91,6 +91,33 @@ test("only a window that outlives the sign-out offers to start afresh", async ()
   expect(offers).toEqual([true, false]);
 });
 
+test("a page gives the dialog its title, its way back and what can be done with it", async () => {
+  const done: string[] = [];
+  let drawn = 0;
+  let report: (state: { dirty: boolean; locked: boolean }) => void = () => {};
+  settingsPages.help = function Named() {
+    drawn++;
+    report = use(SettingsExitGuardContext) ?? report;
+    const save = <button onClick={() => done.push("saved")}>Save</button>;
+    useSettingsPageHeader("A name", () => done.push("went back"), save);
+    return "Named";
+  };
+  onTestFinished(() => {
+    delete settingsPages.help;
+  });
+  await renderInRouter(<SettingsHost>page</SettingsHost>, "/workspace/chat?settings=help");
+  await screen.findByRole("heading", { name: "A name" });
+  for (const name of ["Save", "Back"]) fireEvent.click(screen.getByRole("button", { name }));
+  await waitFor(() => expect([drawn, done]).toEqual([1, ["saved", "went back"]]));
+  act(() => report({ dirty: true, locked: false }));
+  for (const answer of ["Keep editing", "Leave"]) {
+    fireEvent.click(screen.getByRole("button", { name: "Back" }));
+    fireEvent.click(await screen.findByRole("button", { name: answer }));
+    await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
+  }
+  expect(done).toEqual(["saved", "went back", "went back"]);
+});
+
 test("unsaved edits are asked about on the ways out, and what is being saved can't be left", async () => {
   globalThis.desktop = { window: { role: "main" } };
   let report: (state: { dirty: boolean; locked: boolean }) => void = () => {};
@@ -125,6 +152,11 @@ test("unsaved edits are asked about on the ways out, and what is being saved can
   fireEvent.click(await screen.findByRole("button", { name: "Leave" }));
   await waitFor(() => expect(settings(router)).toBeUndefined());
   expect(seen).toEqual(["help", "help", true]);
+  // What was left behind concerns no other page.
+  act(() => router.history.push("/workspace/chat?settings=settings"));
+  await screen.findByText("Theme");
+  press("Escape");
+  await waitFor(() => expect(settings(router)).toBeUndefined());
 });
 
 test("new keys are taken over when they are free and fit, and Escape leaves everything as it was", async () => {

@@ -24,7 +24,8 @@ export function useDragAway(panel: RefObject<HTMLElement | null>, towards: 1 | -
       const speed = pulled / Math.max(1, event.timeStamp - start.current.at);
       start.current = null;
       if (pulled > panel.current.offsetHeight * FAR_ENOUGH || speed > FAST_ENOUGH) onAway();
-      else move(panel.current, "");
+      // What goes does so from where it was left. Its owner may keep it open, though.
+      requestAnimationFrame(() => panel.current?.dataset["state"] === "open" && move(panel.current, ""));
     },
     onPointerCancel() {
       start.current = null;

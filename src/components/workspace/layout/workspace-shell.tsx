@@ -4,6 +4,7 @@ import { useWorkspacePresentation } from "#src/components/onboarding/presentatio
 import { SettingsHost } from "#src/components/profile/settings/settings-host.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
+import { syncDetachedChatContentInset } from "#src/components/ui/window/detached-chat-inset.ts";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useRest } from "../use-rest.ts";
@@ -22,6 +23,7 @@ export function WorkspaceShell() {
   const { panelRef, ...resize } = useWorkspaceSidebarResize();
   useWorkspacePresentation();
   const host = desktop()?.window;
+  const isDetached = host?.role === "detached-chat";
   return (
     <div
       ref={panelRef}
@@ -35,8 +37,12 @@ export function WorkspaceShell() {
       <DeviceLookup>
         <SettingsHost>
           <WorkspaceDeviceAccess>
-            {host?.role !== "detached-chat" && <LeftRail resize={resize} />}
-            <main tabIndex={-1} className="min-w-0 flex-1 outline-none">
+            {!isDetached && <LeftRail resize={resize} />}
+            <main
+              ref={isDetached ? syncDetachedChatContentInset : null}
+              tabIndex={-1}
+              className="min-w-0 flex-1 outline-none"
+            >
               <Outlet />
             </main>
           </WorkspaceDeviceAccess>

@@ -88,6 +88,8 @@ test("pages that are ready are offered where the application can't look for upda
   act(() => choose("check-for-updates"));
   await screen.findByRole("button", { name: "Restart" });
   expect(screen.getByRole("status").textContent).toContain("2");
+  become({ phase: "downloaded", update: { version: "3" } });
+  await screen.findByText("Version 3 is downloaded", { exact: false });
 });
 
 test("an update is offered until it is being downloaded, and a failure is offered again", async () => {
@@ -102,6 +104,15 @@ test("an update is offered until it is being downloaded, and a failure is offere
   become({ phase: "error", error: "offline" });
   seen.push(offered());
   expect([seen, asked]).toEqual([[["Robin"], ["Robin"], ["Robin", "Updating"], ["Robin", "Update"]], ["download"]]);
+});
+
+test("a download that was tried again is offered once more when it can't be installed", async () => {
+  globalThis.desktop!.downloadAppUpdate = () => new Promise(() => {});
+  await renderInRouter(<RailUser expanded />);
+  become({ phase: "error", update: { version: "2" } });
+  fireEvent.click(screen.getByRole("button", { name: "Update" }));
+  for (const phase of ["downloading", "downloaded", "restarting", "error"] as const) become({ phase });
+  expect(screen.getByRole("button", { name: "Update" })).toHaveProperty("disabled", false);
 });
 
 test.each([

@@ -4,7 +4,7 @@ import { Modal } from "#src/components/ui/modal.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
 import { getCurrentResolvedLanguage, useTranslation } from "#src/i18n/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { isRetryable } from "./desktop-update.ts";
+import { hasActionableUpdate, isRetryable } from "./desktop-update.ts";
 import { desktopUpdateDialogCopy } from "./update-copy.ts";
 import type { ManualCheck, UpdateFlow } from "./use-update-flow.ts";
 
@@ -52,7 +52,7 @@ export function UpdateDialog({ flow }: { flow: UpdateFlow }) {
 
 /** A check that failed hides nothing that is ready. */
 const shownCheck = ({ manualCheck, updates }: UpdateFlow): ManualCheck =>
-  manualCheck === "error" && updates.renderer.pending ? "idle" : manualCheck;
+  manualCheck === "error" && hasActionableUpdate(updates) ? "idle" : manualCheck;
 
 /** What can be done about the update now, if anything. */
 function NextStep({ flow }: { flow: UpdateFlow }) {

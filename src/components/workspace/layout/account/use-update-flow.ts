@@ -25,6 +25,7 @@ export function useUpdateFlow(): UpdateFlow {
   const [manualCheck, setManualCheck] = useState<ManualCheck>("idle");
   // It starts with what was offered; as soon as the host reports another phase, that says how it goes on.
   const [startedFrom, setStartedFrom] = useState<string>();
+  if (startedFrom !== undefined && startedFrom !== app.phase) setStartedFrom(undefined);
   const [isDialogOpen, setDialogOpen] = useState(false);
   const isChecking = useRef(false);
   const isMounted = useRef(false);
@@ -71,7 +72,7 @@ export function useUpdateFlow(): UpdateFlow {
   return {
     updates,
     manualCheck,
-    isStarting: startedFrom === app.phase,
+    isStarting: startedFrom !== undefined,
     isDialogOpen,
     closeDialog: () => setDialogOpen(false),
     checkForUpdates,
