@@ -1,4 +1,5 @@
 import { bindDeviceFeedbackCause, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
+import { withItsFiles } from "../attachments.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
@@ -71,7 +72,7 @@ function reserveNext(
   const isUndecided = first && isQueueSteerPending(first);
   const left = withQueue(state, convId, () => (isUndecided ? waiting : others).map(({ id }) => id));
   if (!first || isUndecided) return { patch: left };
-  const next: Message = { ...asNextTurn(first), userStatus: "queued" };
+  const next: Message = { ...withItsFiles(asNextTurn(first)), userStatus: "queued" };
   return {
     next,
     patch: {
