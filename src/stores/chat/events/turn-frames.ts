@@ -17,7 +17,7 @@ import { endTurn, markUserMessageRead } from "./turn-end.ts";
 
 /** The highest numbers of each turn's frames that came so far, and the `seq` that came last. */
 const reached = new BoundedMap<string, { seq: number; fanout: number; last: number }>();
-/** Turns of which some frames never came. */
+/** Turns that the device may not have told all of. */
 const incomplete = new BoundedMap<string, true>();
 /** Up to which number the frames of a turn come again, because the page asked for it. */
 const replays = new BoundedMap<string, number>();
@@ -95,7 +95,11 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   const loose = isEnd ? replyOfTurn(sessionId, turnId)?.streamingContent : undefined;
   applyToReply(event, sessionId, host);
   const isWhole = !isEnd || showsAll(replyOfTurn(sessionId, turnId), loose);
-  if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
+  if (event.type === "approval" || event.type === "clarify") {
+    fetchForeignAnswer(sessionId, host);
+    // Of several windows that answered at once the device tells only one.
+    incomplete.set(turnId, true);
+  }
   if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
   const isPartial = isEnd && (hasEnded || !isWhole || incomplete.has(turnId) || event.data["reason"] === "error");
