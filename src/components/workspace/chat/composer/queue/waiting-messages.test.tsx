@@ -10,7 +10,7 @@ const A = "morvane:u1:main:a";
 
 test("with a waiting message that is removed go the files that were uploaded for it, and no others", async () => {
   const { client } = await chatForTest();
-  const deleteFile = vi.spyOn(client, "deleteFile").mockResolvedValue({} as never);
+  const deleteFile = vi.spyOn(client, "deleteFile").mockResolvedValue({});
   const dispatch = vi.spyOn(chatFlows, "dispatchQueuedTurn").mockReturnValue();
   onTestFinished(() => [deleteFile, dispatch].forEach((spy) => spy.mockRestore()));
   onTestFinished(cleanup);
