@@ -15,6 +15,7 @@ import { otherWindows } from "./other-windows.ts";
 
 /** After a first profile that was lost. */
 const AGAIN_MS = 2000;
+const RARELY_MS = 60_000;
 
 export type LoginMethod = "password" | "email_code" | "sms_code" | "google" | "wechat";
 
@@ -78,8 +79,9 @@ const ignoreFailure = () => {};
 async function fetchProfile(get: () => AuthState): Promise<void> {
   const epoch = getSessionEpoch();
   await get().refreshUserInfo().catch(ignoreFailure);
-  while (get().userInfo === null && !get().sessionExpired) {
-    await pause(AGAIN_MS);
+  // A cloud that is in trouble isn't asked by everybody all the time.
+  for (let wait = AGAIN_MS; get().userInfo === null && !get().sessionExpired; wait = Math.min(2 * wait, RARELY_MS)) {
+    await pause(wait);
     if (getSessionEpoch() !== epoch) return;
     await get().refreshUserInfo().catch(ignoreFailure);
   }
