@@ -3,7 +3,7 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { CHAT_ENTRY_REGISTRY, type ChatEntryId, type ChatEntrySpec } from "./chat-entry-registry.ts";
-import type { Message, MessageAttachment } from "./timeline/records.ts";
+import type { MessageAttachment } from "./timeline/records.ts";
 
 /** As many items of the library as one message can refer to. */
 export const CONTEXT_CHAT_ATTACHMENT_LIMIT = 8;
@@ -42,17 +42,4 @@ export function attachmentUrl(
 ): string {
   if (type === "image" && isSvg(mimeType, name)) return client.getViewUrl(path);
   return isShownAttachment(type) ? client.getThumbnailUrl(path, THUMBNAIL) : "";
-}
-
-/**
- * Once a message leaves it needs its files, so a composer that gets them back may not remove them from the device any
- * more. Others stay the same record, which knows its place in the text.
- */
-export function withItsFiles(message: Message): Message {
-  if (!message.attachments?.some(({ ownedByComposer }) => ownedByComposer !== undefined)) return message;
-  const attachments = message.attachments.map((attachment) => {
-    const { ownedByComposer, ...file } = attachment;
-    return ownedByComposer === undefined ? attachment : file;
-  });
-  return { ...message, attachments };
 }

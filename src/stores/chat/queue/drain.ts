@@ -1,5 +1,4 @@
 import { bindDeviceFeedbackCause, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
-import { withItsFiles } from "../attachments.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { isChatSessionUnavailable } from "../sessions/availability.ts";
@@ -21,7 +20,7 @@ import {
 import { without } from "../without.ts";
 import { lookWhatArrived, queuesLeftBehind } from "./left-behind.ts";
 import { tryQueueAgain } from "./try-again.ts";
-import { asNextTurn, waitingMessages, withQueue } from "./waiting.ts";
+import { asNextTurn, waitingMessages, withItsFiles, withQueue } from "./waiting.ts";
 
 /** Sends the next waiting message, if nothing holds the conversation. True when one went on its way. */
 export function drainNextQueued(convId: string, resume = false): boolean {

@@ -1,12 +1,11 @@
 import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { conversationActivationPatch } from "../activation.ts";
-import { withItsFiles } from "../attachments.ts";
 import { composerAttachmentsOf, isSameAttachment, withComposerAttachments } from "../composer-attachments.ts";
 import { normalizeQuotedRefs, quotedRefsEqual } from "../converters/quotes.ts";
 import { isGuideWelcomeTrigger } from "../guide-welcome.ts";
 import { keepUnsent } from "../kept/unsent.ts";
-import { hasQueueRoom, withQueue } from "../queue/waiting.ts";
+import { hasQueueRoom, withItsFiles, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message, QuotedRef } from "../timeline/records.ts";
