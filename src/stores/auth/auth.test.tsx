@@ -54,6 +54,14 @@ test("a sign-in brings the profile and is on record", async () => {
   await expect.poll(() => listLoginRecords()).toMatchObject([{ result: "success", login_method: "password" }]);
 });
 
+test("a profile whose first answer was lost comes without a look at the window: the chat waits for it", async () => {
+  const { cloud } = await cloudForTest();
+  await signInWithPassword(email, "tolv-demo-1");
+  cloud.fail("GET /api/vorn/v1/me", { code: "unavailable", reason: "BUSY" });
+  useAuthStore.getState().login();
+  await expect.poll(() => useAuthStore.getState().userInfo?.email).toBe(email);
+});
+
 test("a code can be entered although the answer to its sending was lost", async () => {
   const { cloud } = await cloudForTest();
   const SEND = "POST /api/vorn/v1/auth/sign-in-or-up/send";

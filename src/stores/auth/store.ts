@@ -9,8 +9,13 @@ import {
   type SessionEpoch,
   type UserInfo,
 } from "#src/utils/session/index.ts";
+import { pause } from "#src/utils/pause.ts";
 import { consumeExplicitSignOut, signOut } from "./sign-out.ts";
 import { otherWindows } from "./other-windows.ts";
+
+/** After a first profile that was lost. */
+const AGAIN_MS = 2000;
+const RARELY_MS = 60_000;
 
 export type LoginMethod = "password" | "email_code" | "sms_code" | "google" | "wechat";
 
@@ -38,8 +43,7 @@ export const useAuthStore = create<AuthState>((set, get) => ({
 
   login(method) {
     set({ isLoggedIn: true, sessionExpired: false, userInfo: tokenStorage.getUserInfo() ?? null });
-    // Nothing waits for the profile: it shows once it comes, and every look at the window asks again.
-    get().refreshUserInfo().catch(ignoreFailure);
+    void fetchProfile(get);
     if (!method) return;
     consumeExplicitSignOut();
     otherWindows.tell("signed-in");
@@ -67,6 +71,21 @@ export const useAuthStore = create<AuthState>((set, get) => ({
 }));
 
 const ignoreFailure = () => {};
+
+/**
+ * It shows once it comes, and every look at the window asks again. But until there is one, the chat doesn't know whose
+ * words it keeps, and a message that has been written waits.
+ */
+async function fetchProfile(get: () => AuthState): Promise<void> {
+  const epoch = getSessionEpoch();
+  await get().refreshUserInfo().catch(ignoreFailure);
+  // A cloud that is in trouble isn't asked by everybody all the time.
+  for (let wait = AGAIN_MS; get().userInfo === null && !get().sessionExpired; wait = Math.min(2 * wait, RARELY_MS)) {
+    await pause(wait);
+    if (getSessionEpoch() !== epoch) return;
+    await get().refreshUserInfo().catch(ignoreFailure);
+  }
+}
 
 /** Stores a profile that was fetched under `epoch`, unless another session began meanwhile. */
 export function persistUserInfo(

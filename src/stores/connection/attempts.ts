@@ -87,10 +87,12 @@ export function connectionActions(
       next = { phase: "connected", phaseDetail: "", result: prepared ?? (await find()) };
     } catch (error) {
       if (running === attempt) console.warn(`[connection] connecting to ${deviceSn} failed:`, error);
-      if (isAccessDenied(error)) tell("onBindingRejected");
+      const isDenied = isAccessDenied(error);
+      if (isDenied) tell("onBindingRejected");
       next = {
         phase: "failed",
         phaseDetail: deviceFailureText(error) ?? "",
+        isDenied,
         error: error instanceof Error ? error.message : String(error),
         // A way that never was isn't told as lost.
         ...(error instanceof NoWayError && desktop() && { routesBySn: withoutRoute(deviceSn) }),

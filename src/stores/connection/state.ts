@@ -73,6 +73,8 @@ export type ConnectionState = {
   phase: ConnectionPhase;
   /** For the user, why the last attempt failed that has ended; empty when there is nothing to add. */
   phaseDetail: string;
+  /** The last attempt that has ended found a device that doesn't belong to the account. Others may do better. */
+  isDenied: boolean;
   /** Also kept while the host has no way to the device, so that work goes on when there is one again. */
   result: ConnectionResult | null;
   /** The device that is connected, or is to be. */
@@ -110,6 +112,7 @@ export type ConnectionState = {
 export const disconnected = {
   phase: "idle",
   phaseDetail: "",
+  isDenied: false,
   result: null,
   targetSn: null,
   error: "",

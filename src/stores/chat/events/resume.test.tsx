@@ -60,3 +60,39 @@ test.each<[string, (words: number) => { seq?: number }]>([
   tell("turn.resume.ack", {}, { ready: true, in_flight: true, turn_id, session_id: sessionId });
   expect(tellAll()).toEqual([false, "High"]);
 });
+
+test.each<[string, [ChatEvent["type"], Record<string, unknown>][]]>([
+  ["goes on", []],
+  ["begins anew", [["text.reset", {}]]],
+])("a device that numbers nothing and tells a turn again doubles nothing; its text %s", (_, turning) => {
+  const [turn_id, sessionId] = ["t3", "morvane:u1:main:c"];
+  onTestFinished(() => useChatStore.getState().scrub());
+  const tell = (type: ChatEvent["type"], data: Record<string, unknown> = {}) =>
+    chatFlows.applyChatEvent({ type, turn_id, data }, { sessionId, by: "server" });
+  const frames: [ChatEvent["type"], Record<string, unknown>][] = [
+    ["turn.start", {}],
+    ["reasoning.delta", { text: "Hm. " }],
+    ["reasoning.delta", { text: "Hm. " }],
+    ["tool.start", { call_id: "c1", name: "look" }],
+    ["text.delta", { text: "High, " }],
+    ...turning,
+    ["text.delta", { text: "Low, " }],
+    ["text.delta", { text: "low " }],
+  ];
+  const shown = () => {
+    chatFlows.flushStreamBuffersNow();
+    const [reply] = useChatStore.getState().messagesByConv[sessionId] ?? [];
+    const thoughts = reply?.activities?.flatMap((row) => (row.kind === "thinking" ? [row.text] : []));
+    return [thoughts, reply?.streamingContent];
+  };
+  for (const frame of frames) tell(...frame);
+  const begin = turning.length > 0 ? "" : "High, ";
+  expect(shown()).toEqual([["Hm. Hm. "], `${begin}Low, low `]);
+  for (const more of ["and ", "lower."]) {
+    tell("turn.resume.ack", { ready: true, in_flight: true, turn_id, session_id: sessionId });
+    // What was said while nobody listened comes at the end.
+    frames.push(["text.delta", { text: more }]);
+    for (const frame of frames) tell(...frame);
+  }
+  expect(shown()).toEqual([["Hm. Hm. "], `${begin}Low, low and lower.`]);
+});

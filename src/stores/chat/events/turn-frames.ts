@@ -17,13 +17,15 @@ import { endTurn, markUserMessageRead } from "./turn-end.ts";
 
 /** The highest numbers of each turn's frames that came so far, and the `seq` that came last. */
 const reached = new BoundedMap<string, { seq: number; fanout: number; last: number }>();
-/** Turns of which some frames never came. */
+/** Turns that the device may not have told all of. */
 const incomplete = new BoundedMap<string, true>();
 /** Up to which number the frames of a turn come again, because the page asked for it. */
 const replays = new BoundedMap<string, number>();
 
 /** Without the number that a turn has come to, nobody can tell whether all of its frames come. */
 export function expectReplay(turnId: string, upTo: number | undefined): void {
+  const told = unnumbered.get(turnId);
+  if (told) told.again = 0;
   if (upTo !== undefined) replays.set(turnId, upTo);
   else incomplete.set(turnId, true);
   const before = reached.get(turnId);
@@ -34,6 +36,32 @@ export function expectReplay(turnId: string, upTo: number | undefined): void {
 const STREAMED: ReadonlySet<ChatFrameType> = new Set(["text.delta", "reasoning.delta", "tool.start"]);
 /** Frames that take back or show what was said before them. */
 const TURNING: ReadonlySet<ChatFrameType> = new Set(["text.reset", "item.started"]);
+
+/** The frames of turns whose device numbers nothing, and how many of them have come again since the last opening. */
+const unnumbered = new BoundedMap<string, { frames: string[]; again: number }>();
+
+/**
+ * Such a device, too, tells a turn again from its beginning, with the same frames in the same order. What they say stays
+ * out; a question that they ask is still open.
+ */
+function saysAgain(turnId: string, { type, data, seq, fanout_seq: fanout }: ChatEvent): boolean {
+  const before = reached.get(turnId);
+  const isNumbered = Math.max(seq ?? -1, fanout ?? -1, before?.seq ?? -1, before?.fanout ?? -1) >= 0;
+  if (isNumbered || type === "turn.end") {
+    unnumbered.delete(turnId);
+    return false;
+  }
+  const turn = unnumbered.get(turnId) ?? { frames: [], again: Infinity };
+  const frame = JSON.stringify([type, data]);
+  if (turn.frames[turn.again] === frame) {
+    turn.again++;
+    return STREAMED.has(type) || TURNING.has(type);
+  }
+  turn.again = Infinity;
+  turn.frames.push(frame);
+  unnumbered.set(turnId, turn);
+  return false;
+}
 
 /** False for what a resumed stream brings a second time. */
 function isNew(turnId: string, { type, seq = -1, fanout_seq: fanout = -1 }: ChatEvent): boolean {
@@ -69,6 +97,7 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   // Older devices compact without saying for which turn.
   const turnId = event.turn_id ?? (event.type === "context.compaction" ? getTurnIdForConv(sessionId) : undefined);
   if (!turnId || isPendingTurn(turnId)) return;
+  if (by === "server" && saysAgain(turnId, event)) return;
   const isFresh = isNew(turnId, event);
   // Without the number that the timeline tells repetitions by, they have to stay out.
   if (!isFresh && event.fanout_seq === undefined) return;
@@ -95,7 +124,11 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   const loose = isEnd ? replyOfTurn(sessionId, turnId)?.streamingContent : undefined;
   applyToReply(event, sessionId, host);
   const isWhole = !isEnd || showsAll(replyOfTurn(sessionId, turnId), loose);
-  if (event.type === "approval" || event.type === "clarify") fetchForeignAnswer(sessionId, host);
+  if (event.type === "approval" || event.type === "clarify") {
+    fetchForeignAnswer(sessionId, host);
+    // Of several windows that answered at once the device tells only one.
+    incomplete.set(turnId, true);
+  }
   if (isEnd && !hasEnded) endTurn({ sessionId, by }, turnId);
   // Whoever ended the turn before the device did may have missed its last words, and why it failed.
   const isPartial = isEnd && (hasEnded || !isWhole || incomplete.has(turnId) || event.data["reason"] === "error");
@@ -139,6 +172,7 @@ function fetchForeignAnswer(convId: string, before: Message): void {
 /** The next page, account or device begins to count anew. */
 export function forgetFrames(): void {
   reached.clear();
+  unnumbered.clear();
   incomplete.clear();
   replays.clear();
 }

@@ -20,7 +20,7 @@ import {
 import { without } from "../without.ts";
 import { lookWhatArrived, queuesLeftBehind } from "./left-behind.ts";
 import { tryQueueAgain } from "./try-again.ts";
-import { asNextTurn, waitingMessages, withQueue } from "./waiting.ts";
+import { asNextTurn, waitingMessages, withItsFiles, withQueue } from "./waiting.ts";
 
 /** Sends the next waiting message, if nothing holds the conversation. True when one went on its way. */
 export function drainNextQueued(convId: string, resume = false): boolean {
@@ -71,7 +71,7 @@ function reserveNext(
   const isUndecided = first && isQueueSteerPending(first);
   const left = withQueue(state, convId, () => (isUndecided ? waiting : others).map(({ id }) => id));
   if (!first || isUndecided) return { patch: left };
-  const next: Message = { ...asNextTurn(first), userStatus: "queued" };
+  const next: Message = { ...withItsFiles(asNextTurn(first)), userStatus: "queued" };
   return {
     next,
     patch: {

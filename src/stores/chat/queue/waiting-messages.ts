@@ -42,17 +42,17 @@ export function moveQueuedMessage(convId: string, msgId: string, toMsgId: string
 
 /**
  * Takes a waiting message back. With `restoreComposerState` all that it held returns to the composer, and with `edit`
- * it goes behind what is there. A text that can't be kept there isn't taken back.
+ * it goes behind what is there. A text that can't be kept there isn't taken back. Says whether the message is gone.
  */
 export function cancelQueuedMessage(
   convId: string,
   msgId: string,
   { restoreComposerState = false, edit = false }: { restoreComposerState?: boolean; edit?: boolean } = {},
-): void {
+): boolean {
   const message = queuedMessage(convId, msgId);
-  if (!message) return;
+  if (!message) return false;
   const isRestored = restoreComposerState || edit;
-  if (isRestored && !putIntoDraft(convId, message, edit)) return;
+  if (isRestored && !putIntoDraft(convId, message, edit)) return false;
   useChatStore.setState((state) => ({
     ...withQueue(state, convId, (ids) => ids.filter((id) => id !== msgId)),
     ...messagesPatch(state, convId, (messages) => messages.filter(({ id }) => id !== msgId)),
@@ -60,6 +60,7 @@ export function cancelQueuedMessage(
   }));
   if (isRestored) tellOfLostQuotes(convId, message);
   chatFlows.resolveAgentTurnByUserMsg(msgId, { ok: false, error: "interrupted" });
+  return true;
 }
 
 /** Puts a waiting text into the running turn. It keeps its place, in case the turn ends first. */

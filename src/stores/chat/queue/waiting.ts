@@ -68,6 +68,19 @@ export function asNextTurn(message: Message): Message {
 }
 
 /**
+ * Once a message leaves it needs its files, so a composer that gets them back may not remove them from the device any
+ * more. Others stay the same record, which knows its place in the text.
+ */
+export function withItsFiles(message: Message): Message {
+  if (!message.attachments?.some(({ ownedByComposer }) => ownedByComposer !== undefined)) return message;
+  const attachments = message.attachments.map((attachment) => {
+    const { ownedByComposer, ...file } = attachment;
+    return ownedByComposer === undefined ? attachment : file;
+  });
+  return { ...message, attachments };
+}
+
+/**
  * Nothing of the conversation's queue can leave: the user sees it behind all that was said, in the order in which it
  * waited, and decides.
  */

@@ -5,10 +5,10 @@ import { composerAttachmentsOf, isSameAttachment, withComposerAttachments } from
 import { normalizeQuotedRefs, quotedRefsEqual } from "../converters/quotes.ts";
 import { isGuideWelcomeTrigger } from "../guide-welcome.ts";
 import { keepUnsent } from "../kept/unsent.ts";
-import { hasQueueRoom, withQueue } from "../queue/waiting.ts";
+import { hasQueueRoom, withItsFiles, withQueue } from "../queue/waiting.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
-import type { Message, MessageAttachment, QuotedRef } from "../timeline/records.ts";
+import type { Message, QuotedRef } from "../timeline/records.ts";
 import { pendingTurnId, turnPatch } from "../turns.ts";
 
 export type Admission = {
@@ -34,10 +34,8 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
     tellUser("warning", t("chat:queueFull"), { id: "chat:queueFull" });
     return undefined;
   }
-  const attachments = message.attachments?.map(withoutOwner);
   const admitted: Message = {
-    ...message,
-    ...(attachments && { attachments }),
+    ...(waits ? message : withItsFiles(message)),
     userStatus: waits ? "queued" : "sending",
     // A turn that ends before it has taken a steer up leaves it to the queue, as the next message.
     ...(intent?.kind === "steer" && { steerPendingAt: Date.now(), steerTurnId: intent.turnId }),
@@ -53,7 +51,7 @@ export function admitMessage({ convId, message, sourceKey, preserveActive }: Adm
     ...consumedAttachments(state, message, sourceKey),
     ...(!preserveActive && state.activeConversationId !== convId && conversationActivationPatch(state, convId)),
   });
-  keepUnsent(convId, admitted);
+  keepUnsent(convId, withItsFiles(admitted));
   return admitted;
 }
 
@@ -83,15 +81,6 @@ function withoutFailedWelcome(messages: Message[], message: Message): Message[] 
     one.clientMsgId === message.clientMsgId &&
     isGuideWelcomeTrigger(one);
   return messages.filter((one) => !isEarlierTry(one));
-}
-
-/**
- * A message needs its files, so a composer that gets them back may not remove them from the device any more. Others stay
- * the same record, which knows its place in the text.
- */
-function withoutOwner(attachment: MessageAttachment): MessageAttachment {
-  const { ownedByComposer, ...file } = attachment;
-  return ownedByComposer === undefined ? attachment : file;
 }
 
 /** The same file may lie in another composer, and stays there. */

@@ -162,8 +162,11 @@ test("what was answered in another window can't be answered here, and the answer
   const answer = { turn_id: "t1", question_item_id: question, text: "Soup", client_msg_id: "m2" };
   await other?.send("chat.answer", answer);
   await until(() => view.queryByRole("button", { name: "Soup", pressed: true }));
+  // A third window was a moment slower.
+  await other?.send("chat.answer", { ...answer, text: "Noodles", client_msg_id: "m3" });
   world.holds.release("cooking");
   await view.findByText("Soup it is.");
+  await view.findByText("Noodles");
   expect(view.container.textContent).toMatch(/Which one\?.*Soup.*Rice.*Soup.*Soup it is\./s);
 });
 

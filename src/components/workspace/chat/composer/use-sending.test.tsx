@@ -93,6 +93,19 @@ test.each([
   useConnectionStore.setState(useConnectionStore.getInitialState(), true);
 });
 
+test("a draft that another window is sending leaves this one's box, and isn't sent again", async () => {
+  const request = (_name: string, _options: object, act: (lock: null) => Promise<void>) => act(null);
+  Object.defineProperty(navigator, "locks", { value: { request }, configurable: true });
+  onTestFinished(() => void Reflect.deleteProperty(navigator, "locks"));
+  const onSend = vi.fn(async () => true);
+  const { result } = renderHook(() =>
+    useSending({ draftKey: "c", place: "c", state: { mode: "send" }, mode: undefined, onSend, onArrived: () => {} }),
+  );
+  setComposerText("c", "one");
+  await act(() => result.current("one"));
+  expect([getComposerText("c"), onSend.mock.calls]).toEqual(["", []]);
+});
+
 test("a message takes along what is there when it leaves, and gives it back where no message was made of it", async () => {
   const chat = useChatStore.getState();
   const file = (name: string, uploadStatus = "uploaded") => ({ type: "file", name, clientId: name, uploadStatus });

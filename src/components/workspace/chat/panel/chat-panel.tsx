@@ -14,7 +14,6 @@ import { useCloudAiConsentGate } from "#src/components/privacy/use-cloud-ai-cons
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import type { ChatEntryId } from "#src/stores/chat/chat-entry-registry.ts";
 import { newAgentDraftKey } from "#src/stores/chat/composer-keys.ts";
-import { captureChatSendSource } from "#src/stores/chat/send/source.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { ChatSendContext, MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -31,7 +30,7 @@ import { useLandingPrompt } from "./landing/landing-prompt.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
 import { acquireChatUxSessionLease } from "./lease.ts";
 import { slideFrom } from "./move-dock.ts";
-import { passSendGate, tellWhoHasLeft } from "./send-gate.ts";
+import { passSendGate } from "./send-gate.ts";
 import { useViewScope } from "./use-view-scope.ts";
 import { useWaysOn } from "./use-ways-on.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
@@ -199,13 +198,10 @@ function useSend(
 ): SendFromComposer {
   const { reviewCloudConsent } = useCloudAiConsentGate();
   return async (text, options) => {
-    const sourceIsCurrent = captureChatSendSource(conversationId);
-    const gate = { agentId: agent.id, conversationId, isCurrent: sourceIsCurrent, reviewCloudConsent };
-    if (!(await passSendGate(gate))) {
-      if (sourceIsCurrent()) tellWhoHasLeft(agent.id, conversationId);
-      return false;
-    }
+    // A device that has to be waited for takes a while, and meanwhile the text stands nowhere else.
     onLeaving(text, options.includePendingAttachments || []);
+    const sourceIsCurrent = await passSendGate({ agentId: agent.id, conversationId, reviewCloudConsent });
+    if (!sourceIsCurrent) return false;
     const targetConversationId = conversationId ?? options.targetConversationId ?? null;
     const { activeConversationId } = useChatStore.getState();
     const isElsewhere = activeConversationId !== null && activeConversationId !== targetConversationId;

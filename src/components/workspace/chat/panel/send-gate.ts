@@ -1,26 +1,45 @@
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { isContractMismatchActive } from "#src/services/local-server/index.ts";
+import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
+import { captureChatSendSource } from "#src/stores/chat/send/source.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { isConnecting, useConnectionStore } from "#src/stores/connection/index.ts";
 import { type ChatModel, selectShownModel, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
+/** By then the third attempt to connect has ended. */
+const LONGEST_WAIT_MS = 60_000;
+
 type SendGate = {
-  agentId: string | undefined;
+  agentId: string;
   conversationId: string | null;
-  /** Whether account, device and conversation are still those under which Send was pressed. */
-  isCurrent: () => boolean;
   reviewCloudConsent: (model: ChatModel | undefined, isResolving: boolean) => Promise<boolean>;
 };
 
-/** What every message has to pass before the chat takes it. A refusal leaves the text where it is. */
-export async function passSendGate({
-  agentId,
-  conversationId,
-  isCurrent,
-  reviewCloudConsent,
-}: SendGate): Promise<boolean> {
-  if (isContractMismatchActive() || !agentId || !isCurrent() || !(await isDeviceThere()) || !isCurrent()) return false;
+/**
+ * What every message has to pass before the chat takes it. Answers whether what it was let through under still stands;
+ * after a refusal, which leaves the text where it is, undefined.
+ */
+export async function passSendGate(gate: SendGate): Promise<(() => boolean) | undefined> {
+  const resource = currentChatResourceKey();
+  const isMeant = () => currentChatResourceKey() === resource;
+  const attempt = () => useConnectionStore.getState().activeAttemptId;
+  let begunIn: string | null;
+  do {
+    if (isContractMismatchActive() || !(await isDeviceThere(isMeant))) return undefined;
+    begunIn = attempt();
+    const isCurrent = captureChatSendSource(gate.conversationId);
+    if (await isLetThrough(gate, isCurrent)) return isCurrent;
+    // The same device is being connected anew, and the user has sent it all the same.
+  } while (attempt() !== begunIn && isMeant());
+  if (isMeant()) tellWhoHasLeft(gate);
+  return undefined;
+}
+
+async function isLetThrough(
+  { agentId, conversationId, reviewCloudConsent }: SendGate,
+  isCurrent: () => boolean,
+): Promise<boolean> {
   const workspace = useWorkspaceStore.getState;
   const isStillHere = () =>
     isCurrent() && (conversationId === null || useChatStore.getState().activeConversationId === conversationId);
@@ -44,25 +63,33 @@ export async function passSendGate({
 }
 
 /** Who has gone on to another chat doesn't see that the text stands in its composer again. */
-export function tellWhoHasLeft(agentId: string, conversationId: string | null): void {
+function tellWhoHasLeft({ agentId, conversationId }: SendGate): void {
   const { activeConversationId, conversationsByAgent } = useChatStore.getState();
   if (conversationId === null || activeConversationId === conversationId) return;
   const title = conversationsByAgent[agentId]?.find(({ id }) => id === conversationId)?.title;
   notify.warning(t("chat:composer.leftBehind", { title: title || t("chat:newConversation") }));
 }
 
-/** Waits while the page is just connecting. Says why when there is nobody to send to. */
-async function isDeviceThere(): Promise<boolean> {
+/**
+ * A first attempt to connect fails easily on a slow computer, and the next ones follow by themselves. What the user has
+ * sent waits for them. Says why when there is nobody to send to.
+ */
+async function isDeviceThere(isMeant: () => boolean): Promise<boolean> {
   const { getState, subscribe } = useConnectionStore;
-  if (!getState().result && isConnecting(getState().phase)) {
-    await new Promise<void>((resolve) => {
-      const end = subscribe(({ phase }) => {
-        if (isConnecting(phase)) return;
-        end();
-        resolve();
-      });
-    });
+  const isAwaited = () => {
+    const { result, phase, isDenied, targetSn } = getState();
+    const mayCome = isConnecting(phase) || (phase === "failed" && !isDenied);
+    return result === null && targetSn !== null && mayCome && isMeant();
+  };
+  if (isAwaited()) {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const end = subscribe(() => isAwaited() || resolve());
+    const timer = setTimeout(resolve, LONGEST_WAIT_MS);
+    await promise;
+    clearTimeout(timer);
+    end();
   }
+  if (!isMeant()) return false;
   const { result, phaseDetail } = getState();
   if (!result) notify.error(phaseDetail || t("device:failure.offline"), { id: "chat-no-device" });
   return result !== null;

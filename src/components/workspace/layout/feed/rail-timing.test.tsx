@@ -118,4 +118,7 @@ test("lists are refreshed when they are old, the current agent's first, and one 
   await pass(0);
   focus();
   expect(fetched).toEqual(["b", "a+c"]);
+  // No device tells what is pinned elsewhere.
+  await pass(60_000);
+  expect(fetched).toEqual(["b", "a+c", "b"]);
 });

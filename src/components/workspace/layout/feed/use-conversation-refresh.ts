@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
-/** Account events keep the lists right; this catches what they missed. */
-const STALE_MS = 300_000;
+/** Account events keep the lists right; this catches what they miss, such as what was pinned on another computer. */
+const STALE_MS = 30_000;
 
 /** Brings lists that nobody has fetched for a while up to date, as long as the window is looked at. */
 export function useWorkspaceConversationRefresh(

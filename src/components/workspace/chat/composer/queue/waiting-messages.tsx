@@ -6,10 +6,12 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { canSteerQueuedMessage, isQueueSteerPending } from "#src/stores/chat/turn-intent.ts";
 import { BEHIND_COMPOSER } from "../../behind-composer.ts";
 import { selectCanSteer, useComposerState, useIsReadOnly } from "../modes.ts";
 import { singleClick } from "../../single-click.ts";
+import { discardComposerAttachments } from "../uploads/discard.ts";
 import { useQueuedMessageReorder } from "./use-queued-message-reorder.ts";
 
 type WaitingMessagesProps = {
@@ -113,7 +115,10 @@ function RowActions({ conversationId, message, onEdit }: RowActionsProps) {
       <IconTooltipButton
         label={t("queue.remove")}
         className={action}
-        onClick={singleClick(() => useChatStore.getState().cancelQueuedMessage(conversationId, message.id))}
+        onClick={singleClick(() => {
+          if (useChatStore.getState().cancelQueuedMessage(conversationId, message.id))
+            discardComposerAttachments(getCurrentLocalServerClient(), message.attachments ?? []);
+        })}
       >
         <X className="size-3.5" strokeWidth={1.75} aria-hidden />
       </IconTooltipButton>

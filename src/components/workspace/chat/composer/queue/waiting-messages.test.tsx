@@ -1,0 +1,36 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { chatFlows } from "#src/stores/chat/flows.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { WaitingMessages } from "./waiting-messages.tsx";
+
+const A = "morvane:u1:main:a";
+
+test("with a waiting message that is removed go the files that were uploaded for it, and no others", async () => {
+  const { client } = await chatForTest();
+  const deleteFile = vi.spyOn(client, "deleteFile").mockResolvedValue({});
+  const dispatch = vi.spyOn(chatFlows, "dispatchQueuedTurn").mockReturnValue();
+  onTestFinished(() => [deleteFile, dispatch].forEach((spy) => spy.mockRestore()));
+  onTestFinished(cleanup);
+  const chat = useChatStore.getState();
+  useChatStore.setState({ activeConversationId: A, turnIdBySession: new Map([[A, "t1"]]) });
+  const uploaded = { type: "file", name: "a", path: "/uploaded", ownedByComposer: true, uploadStatus: "uploaded" };
+  const chosen = { type: "file", name: "b", path: "/chosen" };
+  await chat.sendMessage("one", "main", [uploaded, chosen]);
+  await chat.sendMessage("two", "main", [{ ...uploaded, path: "/next" }]);
+  // What another page finds there may have left.
+  expect(JSON.stringify(storage.getObject(STORAGE_KEYS.unsentMessages))).not.toContain("ownedByComposer");
+
+  const messages = useChatStore.getState().messagesByConv[A]!;
+  render(<WaitingMessages conversationId={A} messages={messages} onEdit={() => {}} />);
+  fireEvent.click(screen.getAllByRole("button", { name: "Remove" })[0]!);
+  expect(deleteFile.mock.calls).toEqual([[["/uploaded"], { behavior: "trash" }]]);
+
+  useChatStore.setState({ turnIdBySession: new Map() });
+  chatFlows.drainNextQueued(A);
+  expect(dispatch.mock.calls[0]?.[1].attachments).toEqual([
+    { type: "file", name: "a", path: "/next", uploadStatus: "uploaded" },
+  ]);
+});

@@ -1,0 +1,47 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { notify } from "#src/components/ui/notify.tsx";
+import { type ConnectionPhase, useConnectionStore } from "#src/stores/connection/index.ts";
+import { connectionTo } from "#test/support/connection-result.ts";
+import { passSendGate } from "./send-gate.ts";
+
+const attempt = (activeAttemptId: string, phase: ConnectionPhase, more = {}) =>
+  useConnectionStore.setState({ activeAttemptId, phase, result: null, ...more });
+const arrive = (activeAttemptId: string) => attempt(activeAttemptId, "connected", { result: connectionTo("MVT1") });
+
+test.each<[string, meanwhile: () => void, isThrough: boolean, notices: string[]]>([
+  [
+    "whose next attempt finds it",
+    () => {
+      attempt("1", "failed", { phaseDetail: "Too late" });
+      attempt("2", "reconnecting");
+      arrive("2");
+    },
+    true,
+    [],
+  ],
+  ["that isn't theirs", () => attempt("1", "failed", { phaseDetail: "No", isDenied: true }), false, ["No"]],
+  ["in whose place comes another one", () => attempt("2", "discovering", { targetSn: "MVT2" }), false, []],
+])("what is sent before the device is there waits for one %s", async (_, meanwhile, isThrough, notices) => {
+  const error = vi.spyOn(notify, "error").mockReturnValue("");
+  onTestFinished(() => {
+    error.mockRestore();
+    useConnectionStore.setState(useConnectionStore.getInitialState(), true);
+  });
+  attempt("1", "discovering", { targetSn: "MVT1" });
+  const passed = passSendGate({ agentId: "main", conversationId: null, reviewCloudConsent: async () => true });
+  meanwhile();
+  expect((await passed)?.() ?? false).toBe(isThrough);
+  expect(error.mock.calls.map(([text]) => text)).toEqual(notices);
+});
+
+test("a device that is connected anew while a message is let through lets it through again", async () => {
+  onTestFinished(() => useConnectionStore.setState(useConnectionStore.getInitialState(), true));
+  useConnectionStore.setState({ targetSn: "MVT1" });
+  arrive("1");
+  const reviewCloudConsent = vi.fn(async () => {
+    arrive("2");
+    return true;
+  });
+  const isCurrent = await passSendGate({ agentId: "main", conversationId: null, reviewCloudConsent });
+  expect([isCurrent?.(), reviewCloudConsent.mock.calls.length]).toEqual([true, 2]);
+});
