@@ -7,6 +7,7 @@ import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { t } from "#src/i18n/index.ts";
+import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { startEventsConnection } from "./account-events/index.ts";
@@ -694,4 +695,29 @@ test("an answer that falls silent is found out and goes on, and nobody looks for
   await vi.advanceTimersByTimeAsync(1500);
   await until(() => isIdle());
   expect(replyIn()?.content).toBe("High tide at 14:10.");
+});
+
+test("words that were taken back stay away when somebody comes back to a turn that began elsewhere", async () => {
+  const steps: Step[] = [{ say: "Low tide." }, { reset: true }, { tool: "look" }, { hold: "mid" }];
+  const { world } = await page(steps, { hearsOfAccount: false });
+  const { applyChatEvent } = chatFlows;
+  // Such devices number words and calls alone, so the page has to know that all of it comes again.
+  const heard = vi.spyOn(chatFlows, "applyChatEvent").mockImplementation((event, origin) => {
+    const { fanout_seq, ...others } = event;
+    applyChatEvent(fanout_seq === undefined ? event : others, origin);
+  });
+  const calls = () => heard.mock.calls.filter(([{ type }]) => type === "tool.end").length;
+  const ask = (client: ChatClient) => client.sendChat({ content: "tides" });
+  const turnId = await chatFlows.withTransientChatConnection("main", A, ask);
+  chatFlows.requestFocusedResumeFromLifecycle("main", A, turnId);
+  await until(() => calls() === 1);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(startStreamLivenessSupervisor());
+  await vi.advanceTimersByTimeAsync(1500);
+  await until(() => calls() === 2);
+  expect(replyIn()?.activities?.map(({ kind, visible }) => [kind, visible])).toEqual([
+    ["text", false],
+    ["tool", undefined],
+  ]);
+  world.holds.release("mid");
 });
