@@ -11,6 +11,7 @@ import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { startEventsConnection } from "./account-events/index.ts";
+import { onTurnSnapshot, onTurnStart } from "./account-events/turns.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
@@ -719,5 +720,18 @@ test("words that were taken back stay away when somebody comes back to a turn th
     ["text", false],
     ["tool", undefined],
   ]);
+  world.holds.release("mid");
+});
+
+test("a turn out of sight goes on although the device made its list of running turns just before it", async () => {
+  const { begin, world } = await page(slow, { hearsOfAccount: false });
+  await begin();
+  const turn_id = chat().currentTurnId ?? "";
+  chat().setActiveConversation(B);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTurnSnapshot({ type: "turn.snapshot", ts: 1, data: { active: [] } });
+  onTurnStart({ type: "turn.start", turn_id, ts: 2, data: { session_id: A, agent_id: "main" } });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(isIdle()).toBe(false);
   world.holds.release("mid");
 });
