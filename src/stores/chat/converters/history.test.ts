@@ -251,6 +251,9 @@ test("used-up credits that only a step tells of give the reply their card, once"
   };
   const [failed] = reduceDelta([], answer);
   expect(failed).toMatchObject({ agentStatus: "error", errorRecovery: { cta: { kind: "top_up" } } });
+  // Who opens the conversation later sees the same.
+  const [opened] = reduce([], tailBatch({ messages: [...answer.activities, ...answer.messages] }));
+  expect([opened?.content, opened?.errorRecovery]).toEqual([failed?.content, failed?.errorRecovery]);
   const dismissed = [{ ...failed, errorRecovery: undefined } as never];
   expect(reduceDelta(dismissed, answer)[0]?.errorRecovery).toBeUndefined();
 
