@@ -37,7 +37,7 @@ export function replyFromRows(rows: readonly PlacedRow[]): Message {
   };
   for (const { row } of rows) {
     settleTiming(reply, row);
-    applyStructuredCardsFromHistory(reply, row);
+    if (row.status !== "superseded") applyStructuredCardsFromHistory(reply, row);
     const attachments = accumulateHistoryAttachments(reply.attachments, row.attachments);
     if (attachments) reply.attachments = attachments;
   }
