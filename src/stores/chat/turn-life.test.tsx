@@ -139,15 +139,19 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
 });
 
-test.each<[string, Step[]]>([
-  ["is over", []],
-  ["has failed", [{ fail: { code: "provider_timeout" } }]],
-])("what never arrived of an answer is there once the turn %s", async (_, end) => {
+const failure: Step = { fail: { code: "provider_timeout" } };
+test.each<[string, Step[], isNumbered: boolean]>([
+  ["is over", [], true],
+  ["has failed", [failure], true],
+  ["has failed on a device that doesn't number its frames", [failure], false],
+])("what never arrived of an answer is there once the turn %s", async (_, end, isNumbered) => {
   const { begin, world } = await page([{ say: "Look: " }, ...slow, ...end], { hearsOfAccount: false });
   await begin();
   const { applyChatEvent } = chatFlows;
   vi.spyOn(chatFlows, "applyChatEvent").mockImplementation((event, origin) => {
-    if (!/^(item|text)/.test(event.type)) applyChatEvent(event, origin);
+    const { fanout_seq, ...others } = event;
+    const told = isNumbered || fanout_seq === undefined ? event : others;
+    if (!/^(item|text)/.test(event.type)) applyChatEvent(told, origin);
   });
   world.holds.release("mid");
   const texts = () => replyIn()?.activities?.flatMap((row) => (row.kind === "text" ? row.text : []));
