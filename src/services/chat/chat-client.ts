@@ -107,13 +107,16 @@ export class ChatClient extends EventSocket {
     return this.sendResumeWithGeneration() !== null;
   }
 
-  /** The number that the answer will carry as "client_resume_generation"; null when none was sent. */
-  sendResumeWithGeneration(expectedTurnId?: string): number | null {
+  /**
+   * The number that the answer will carry as "client_resume_generation"; null when none was sent. A question that is
+   * repeated keeps its number.
+   */
+  sendResumeWithGeneration(expectedTurnId?: string, repeated?: number): number | null {
     const hint = this.#hint;
     if (!hint) return null;
     const { agentId, sessionId, epoch } = hint;
     const data = { agent_id: agentId, epoch, ...(sessionId !== null && { session_id: sessionId }) };
-    return this.#resumes.track(boundedId(expectedTurnId), Date.now(), () => this.#send("chat.resume", data));
+    return this.#resumes.track(() => this.#send("chat.resume", data), Date.now(), boundedId(expectedTurnId), repeated);
   }
 
   reserveNextResumeGeneration(): number {

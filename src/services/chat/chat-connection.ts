@@ -9,7 +9,6 @@ import {
 } from "#shared/chat-protocol.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
 import { ChatClient } from "./chat-client.ts";
-import { FocusedResume } from "./focused-resume.ts";
 import {
   captureDeviceSessionScope,
   ContractVersionMismatchError,
@@ -19,6 +18,7 @@ import {
   type LocalServerClient,
   useContractMismatchStore,
 } from "../local-server/index.ts";
+import { ResumeAnswers } from "./resume-answers.ts";
 import { SocketClient, type SocketStatus } from "./socket-client.ts";
 
 /** The session that a socket serves. */
@@ -65,7 +65,7 @@ export function buildV1Url(address: string, role: SocketRole): string {
 export class ChatConnection {
   readonly client: ChatClient;
   readonly #page: ChatPage;
-  readonly #resume: FocusedResume;
+  readonly #answers: ResumeAnswers;
   #bound: Bound | undefined;
   /** Where the socket leads. */
   #way = { deviceSn: "", host: "" };
@@ -80,7 +80,7 @@ export class ChatConnection {
     const socket = new SocketClient({ maxReconnectAttempts: Infinity });
     socket.onStatusChange((status) => page.onStatus(status));
     this.client = new ChatClient(socket);
-    this.#resume = new FocusedResume(this.client);
+    this.#answers = new ResumeAnswers(this.client);
     this.client.onClose((code) => {
       if (code === CONTRACT_MISMATCH_CLOSE_CODE) useContractMismatchStore.getState().reportMismatch();
     });
@@ -146,11 +146,11 @@ export class ChatConnection {
   followTurn(agentId: string, sessionId: string, turnId: string): boolean {
     const asked = { agentId, sessionId };
     if (!boundedId(turnId, LIFECYCLE_TURN_ID_MAX_CHARS) || !this.#serves(asked)) return false;
-    return isSame(this.#page.selection(), asked) && this.#resume.follow(turnId);
+    return isSame(this.#page.selection(), asked) && this.#answers.follow(turnId);
   }
 
   settleTurn(turnId: string): void {
-    this.#resume.settle(turnId);
+    this.#answers.settle(turnId);
   }
 
   /** Where a socket of that role for that session is opened. */
@@ -192,7 +192,7 @@ export class ChatConnection {
 
   #bind(next: Bound | undefined): Promise<void> {
     this.client.disconnect();
-    this.#resume.reset();
+    this.#answers.reset();
     this.#bound = next;
     this.client.setSessionHint(next?.agentId, next?.sessionId, this.#page.epoch());
     this.#opening = next && this.client.connect(() => this.#addressFor(next));
@@ -219,7 +219,7 @@ export class ChatConnection {
         type === "capabilities" ? noteServerCapabilities(data["contract_version"]) : reportMismatch(),
       );
     }
-    if (type === "turn.resume.ack" && !this.#resume.takes(event)) return;
+    if (type === "turn.resume.ack" && !this.#answers.takes(event)) return;
     // The listeners before may have turned the socket elsewhere.
     if (this.#bound) this.#page.onFrame(event, this.#bound.sessionId);
   }

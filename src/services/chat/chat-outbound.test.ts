@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
-import type { Step } from "#sim/device/scenario/steps.ts";
+import type { DeviceTraits, Step } from "#sim/device/scenario/steps.ts";
 import { deviceForTest } from "#test/support/device-for-test.ts";
 import { until } from "#test/support/until.ts";
 import { BackgroundLine, withTransientChatConnection } from "./chat-outbound.ts";
@@ -12,9 +12,10 @@ const session = { agentId: AGENT, sessionId: SESSION };
 
 afterEach(() => void vi.useRealTimers());
 
-async function device(steps: Step[]) {
+async function device(steps: Step[], traits: DeviceTraits = {}) {
   const sessions = [{ agent: AGENT, id: SESSION }];
-  const home = await deviceForTest({ scenario: { name: "test", sessions, turns: [{ steps, repeat: true }] } });
+  const turns = [{ steps, repeat: true }];
+  const home = await deviceForTest({ scenario: { name: "test", device: traits, sessions, turns } });
   const { host, port } = home.device;
   const address = (role: string) => {
     const flags = { v: "1", send_ack: "1", ...(role !== "transient-sender" && { resume_v2: "1" }) };
@@ -71,7 +72,9 @@ test("a turn of another session is stopped over a socket of its own, which alway
 });
 
 test("a turn out of sight is sent and followed to its end, through a lost connection", async () => {
-  const { home, address } = await device([{ say: "High tide ", hold: "mid" }, { say: "is at 14:10." }]);
+  const steps = [{ say: "High tide ", hold: "mid" }, { say: "is at 14:10." }];
+  // Such an answer says nothing of the turn.
+  const { home, address } = await device(steps, { notReady: 1 });
   const frames: ChatEvent[] = [];
   const { promise: ended, resolve } = Promise.withResolvers<void>();
   const line = new BackgroundLine(address, (event) => {

@@ -9,6 +9,7 @@ import { withinTime } from "#shared/within-time.ts";
 import { ChatClient } from "./chat-client.ts";
 import { LONGEST_SILENCE_MS } from "./event-socket.ts";
 import { captureDeviceSessionScope, useContractMismatchStore } from "../local-server/index.ts";
+import { ResumeAnswers } from "./resume-answers.ts";
 import { SocketClient } from "./socket-client.ts";
 import { TransientSlots } from "./transient-slots.ts";
 
@@ -80,8 +81,11 @@ export class BackgroundLine {
     // It does what the focused socket does, so its address asks for the same.
     this.#address = () => addressFor("focused-main");
     this.client.onReconnectExhausted(() => this.life.end());
+    const answers = new ResumeAnswers(this.client);
+    this.life.add(() => answers.reset());
     for (const type of CHAT_FRAME_TYPES) {
       this.client.on(type, (event) => {
+        if (type === "turn.resume.ack" && !answers.takes(event)) return;
         onFrame(event);
         slots.callIn();
       });

@@ -15,12 +15,12 @@ export class ResumeCorrelations {
     return this.#reserved;
   }
 
-  /** Runs `send` under the next number; null when too many answers are out or the socket refuses. */
-  track(expectedTurnId: string | undefined, now: number, send: () => boolean): number | null {
+  /** Runs `send` under the next number, or the one that it had; null when too many answers are out or it refuses. */
+  track(send: () => boolean, now: number, expectedTurnId?: string, repeated?: number): number | null {
     this.#pending = this.#pending.filter(({ sentAt }) => now - sentAt <= TTL_MS);
     if (this.#pending.length >= MAX_PENDING) return null;
-    const generation = this.#reserved ?? this.#next++;
-    this.#reserved = undefined;
+    const generation = repeated ?? this.#reserved ?? this.#next++;
+    if (generation === this.#reserved) this.#reserved = undefined;
     if (!send()) return null;
     this.#pending.push({ generation, expectedTurnId, sentAt: now });
     return generation;

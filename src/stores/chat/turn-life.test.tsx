@@ -7,9 +7,11 @@ import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { t } from "#src/i18n/index.ts";
+import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { startEventsConnection } from "./account-events/index.ts";
+import { onTurnSnapshot, onTurnStart } from "./account-events/turns.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
@@ -137,15 +139,19 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
 });
 
-test.each<[string, Step[]]>([
-  ["is over", []],
-  ["has failed", [{ fail: { code: "provider_timeout" } }]],
-])("what never arrived of an answer is there once the turn %s", async (_, end) => {
+const failure: Step = { fail: { code: "provider_timeout" } };
+test.each<[string, Step[], isNumbered: boolean]>([
+  ["is over", [], true],
+  ["has failed", [failure], true],
+  ["has failed on a device that doesn't number its frames", [failure], false],
+])("what never arrived of an answer is there once the turn %s", async (_, end, isNumbered) => {
   const { begin, world } = await page([{ say: "Look: " }, ...slow, ...end], { hearsOfAccount: false });
   await begin();
   const { applyChatEvent } = chatFlows;
   vi.spyOn(chatFlows, "applyChatEvent").mockImplementation((event, origin) => {
-    if (!/^(item|text)/.test(event.type)) applyChatEvent(event, origin);
+    const { fanout_seq, ...others } = event;
+    const told = isNumbered || fanout_seq === undefined ? event : others;
+    if (!/^(item|text)/.test(event.type)) applyChatEvent(told, origin);
   });
   world.holds.release("mid");
   const texts = () => replyIn()?.activities?.flatMap((row) => (row.kind === "text" ? row.text : []));
@@ -694,4 +700,42 @@ test("an answer that falls silent is found out and goes on, and nobody looks for
   await vi.advanceTimersByTimeAsync(1500);
   await until(() => isIdle());
   expect(replyIn()?.content).toBe("High tide at 14:10.");
+});
+
+test("words that were taken back stay away when somebody comes back to a turn that began elsewhere", async () => {
+  const steps: Step[] = [{ say: "Low tide." }, { reset: true }, { tool: "look" }, { hold: "mid" }];
+  const { world } = await page(steps, { hearsOfAccount: false });
+  const { applyChatEvent } = chatFlows;
+  // Such devices number words and calls alone, so the page has to know that all of it comes again.
+  const heard = vi.spyOn(chatFlows, "applyChatEvent").mockImplementation((event, origin) => {
+    const { fanout_seq, ...others } = event;
+    applyChatEvent(fanout_seq === undefined ? event : others, origin);
+  });
+  const calls = () => heard.mock.calls.filter(([{ type }]) => type === "tool.end").length;
+  const ask = (client: ChatClient) => client.sendChat({ content: "tides" });
+  const turnId = await chatFlows.withTransientChatConnection("main", A, ask);
+  chatFlows.requestFocusedResumeFromLifecycle("main", A, turnId);
+  await until(() => calls() === 1);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(startStreamLivenessSupervisor());
+  await vi.advanceTimersByTimeAsync(1500);
+  await until(() => calls() === 2);
+  expect(replyIn()?.activities?.map(({ kind, visible }) => [kind, visible])).toEqual([
+    ["text", false],
+    ["tool", undefined],
+  ]);
+  world.holds.release("mid");
+});
+
+test("a turn out of sight goes on although the device made its list of running turns just before it", async () => {
+  const { begin, world } = await page(slow, { hearsOfAccount: false });
+  await begin();
+  const turn_id = chat().currentTurnId ?? "";
+  chat().setActiveConversation(B);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTurnSnapshot({ type: "turn.snapshot", ts: 1, data: { active: [] } });
+  onTurnStart({ type: "turn.start", turn_id, ts: 2, data: { session_id: A, agent_id: "main" } });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(isIdle()).toBe(false);
+  world.holds.release("mid");
 });

@@ -117,7 +117,8 @@ function checkLocalTurnSoon(turnId: string, sessionId: string): void {
   if (checks.has(turnId)) return;
   const check = () => {
     checks.delete(turnId);
-    if (getTurnIdForConv(sessionId) !== turnId) return;
+    // A list of running turns may have been older than the turn, of which the device has told since.
+    if (getTurnIdForConv(sessionId) !== turnId || useTurnStateStore.getState().turnIdToSession.has(turnId)) return;
     const agentId = agentIdForSession(sessionId, turnId);
     if (!agentId) return;
     if (chatFlows.getChatConnectionBinding().sessionId === sessionId)

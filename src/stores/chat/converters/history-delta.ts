@@ -5,7 +5,7 @@ import { rowsOf } from "../timeline/host-rows.ts";
 import type { LiveBatch, TurnItem } from "../timeline/batches.ts";
 import type { AppActivity, ChatAttachment, Message, TextActivity } from "../timeline/records.ts";
 import { sameActivityRow } from "../timeline/row-identity.ts";
-import { userCreditsErrorPresentation } from "./errors/index.ts";
+import { creditsFailure, tellsOfUsedCredits } from "./history-errors.ts";
 import { activityFromRow } from "./history-items.ts";
 import { toAppMessages } from "./history-messages.ts";
 import { historyRow, isItemRow } from "./history-row.ts";
@@ -91,23 +91,20 @@ export function deltaCreditErrorPatches(
 ): LiveBatch[] {
   const diagnostics = deltaActivityItems(rows)
     .map(({ activity }) => activity)
-    .filter((row): row is TextActivity => row.kind === "text" && creditsError(row.text) !== undefined);
+    .filter(tellsOfUsedCredits);
   if (diagnostics.length === 0) return [];
   return messages.flatMap((host) => {
     if (host.role !== "agent" || host.visible === false) return [];
     const before = previousMessages.findLast(({ role, turnId }) => role === "agent" && turnId === host.turnId);
     const found = rowsOf(host).find(
       (row): row is TextActivity =>
-        row.kind === "text" &&
-        row.status !== "streaming" &&
+        tellsOfUsedCredits(row) &&
         diagnostics.some((diagnostic) => isSameText(row, diagnostic)) &&
         !(before && rowsOf(before).some((known) => isSameText(known, row))),
     );
-    return found ? [creditErrorPatch(host, found)] : [];
+    return found ? [{ source: "local", host: { id: host.id }, turn: creditsFailure(host, found) }] : [];
   });
 }
-
-const creditsError = (message: string) => userCreditsErrorPresentation({ message });
 
 function isSameText(a: AppActivity, b: TextActivity): boolean {
   return (
@@ -117,20 +114,4 @@ function isSameText(a: AppActivity, b: TextActivity): boolean {
     a.status === b.status &&
     a.updatedSeq === b.updatedSeq
   );
-}
-
-function creditErrorPatch(host: Message, diagnostic: TextActivity): LiveBatch {
-  const error = creditsError(diagnostic.text);
-  const keepsBody = host.content !== "" && !creditsError(host.content);
-  return {
-    source: "local",
-    host: { id: host.id },
-    turn: {
-      content: keepsBody ? host.content : error?.content,
-      historyBodyAuthority: (keepsBody && host.historyBodyAuthority) || { source: "legacy" },
-      agentStatus: "error",
-      historyStatus: "error",
-      errorRecovery: error?.errorRecovery,
-    },
-  };
 }

@@ -5,7 +5,7 @@ import type { AppActivity, Message, MessageAttachment } from "../timeline/record
 import { todoListOf } from "../timeline/turn-items.ts";
 import { delegationSummaryFromWire } from "./delegation.ts";
 import { chatErrorPresentationFromHistory } from "./errors/index.ts";
-import { failedReply } from "./history-errors.ts";
+import { creditsFailure, failedReply, tellsOfUsedCredits } from "./history-errors.ts";
 import { activityFromRow, historyBodyAuthority, thinkingActivityFrom } from "./history-items.ts";
 import type { PlacedRow } from "./history-messages.ts";
 import { historyIdOf, isItemRow, type StoredRow } from "./history-row.ts";
@@ -37,11 +37,13 @@ export function replyFromRows(rows: readonly PlacedRow[]): Message {
   };
   for (const { row } of rows) {
     settleTiming(reply, row);
-    applyStructuredCardsFromHistory(reply, row);
+    if (row.status !== "superseded") applyStructuredCardsFromHistory(reply, row);
     const attachments = accumulateHistoryAttachments(reply.attachments, row.attachments);
     if (attachments) reply.attachments = attachments;
   }
   for (const { row } of owners) speakForTurn(reply, row);
+  const diagnostic = activities.find(tellsOfUsedCredits);
+  if (diagnostic && !reply.errorRecovery) Object.assign(reply, creditsFailure(reply, diagnostic));
   return reply;
 }
 

@@ -243,6 +243,17 @@ test.each<[string, object, string, string, string]>([
   expect([whole, changed]).toMatchObject([[shown], [shown]]);
 });
 
+test("a list of tasks that the device took back isn't the turn's, however its rows come", () => {
+  const tasks = (id: number, content: string, status: string) => {
+    const todo_list = { v: id, items: [{ id: "1", content, status: "pending" }] };
+    return { ...step, id, activity_id: id, item_id: `t${id}`, item_index: id, kind: "todo_update", status, todo_list };
+  };
+  const rows = [tasks(5, "Look", "done"), tasks(6, "Guess", "superseded")];
+  const whole = reduce([], tailBatch({ messages: [...rows, reply] }));
+  const changed = reduceDelta([], { messages: [reply], activities: rows });
+  expect([whole, changed].map(([one]) => one?.todoList?.items[0]?.content)).toEqual(["Look", "Look"]);
+});
+
 test("used-up credits that only a step tells of give the reply their card, once", () => {
   const text = 'HTTP 402: {"success":false,"error":"insufficient credits"}';
   const answer = {
@@ -251,6 +262,9 @@ test("used-up credits that only a step tells of give the reply their card, once"
   };
   const [failed] = reduceDelta([], answer);
   expect(failed).toMatchObject({ agentStatus: "error", errorRecovery: { cta: { kind: "top_up" } } });
+  // Who opens the conversation later sees the same.
+  const [opened] = reduce([], tailBatch({ messages: [...answer.activities, ...answer.messages] }));
+  expect([opened?.content, opened?.errorRecovery]).toEqual([failed?.content, failed?.errorRecovery]);
   const dismissed = [{ ...failed, errorRecovery: undefined } as never];
   expect(reduceDelta(dismissed, answer)[0]?.errorRecovery).toBeUndefined();
 

@@ -15,7 +15,7 @@ import { getTurnIdForConv, turnToUserMsg } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
 import type { Apply } from "./origin.ts";
 import { endTurn } from "./turn-end.ts";
-import { applyToReply, hasGaps } from "./turn-frames.ts";
+import { applyToReply } from "./turn-frames.ts";
 
 /** The device refused what it was sent, or a turn has failed. */
 export const applyError: Apply = (event, origin) => {
@@ -36,7 +36,7 @@ export const applyError: Apply = (event, origin) => {
     if (isKnown) applyToReply(event, origin.sessionId, reply ?? newReply(turnId, event.ts));
     endTurn(origin, turnId);
     // Only the history knows whether there was such a turn, and what it said in frames that never came.
-    if (!isKnown || hasGaps(turnId, event)) void chatFlows.loadIncrementalHistory(origin.sessionId);
+    void chatFlows.loadIncrementalHistory(origin.sessionId);
   }
 };
 

@@ -75,12 +75,6 @@ function isNew(turnId: string, { type, seq = -1, fanout_seq: fanout = -1 }: Chat
   return !TURNING.has(type) || last === before.seq;
 }
 
-/** Whether frames of the turn are missing before its last one. */
-export function hasGaps(turnId: string, last: ChatEvent): boolean {
-  isNew(turnId, last);
-  return incomplete.has(turnId);
-}
-
 /** Frames that still tell something new of a turn that has ended. */
 const LATE: ReadonlySet<ChatFrameType> = new Set(["turn.end", "todo.update", "attachment"]);
 /** The agent has begun to answer. */

@@ -2,10 +2,11 @@ import { t } from "#src/i18n/index.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { hasRenderableNotice } from "../attachments/notice.ts";
 import { english } from "./english.ts";
+import { hasHostBody } from "./turn-body.ts";
 
 /**
  * A failure that nothing is known of stands in the place of the answer, as does a stored one that broke off. It must not
- * read as if the agent said it, nor repeat what a notice says.
+ * read as if the agent said it, nor repeat what a notice says, nor vanish behind what the steps say.
  */
 export function withFailureCard(message: Message): Message {
   const { agentStatus, aborted, errorRecovery, content } = message;
@@ -16,7 +17,7 @@ export function withFailureCard(message: Message): Message {
     english("chatError.unknownFailure"),
     english("chatError.fallback"),
   ];
-  const code = hasRenderableNotice(message, "stream_read") ? "stream_read" : "";
+  const code = hasRenderableNotice(message, "stream_read") || !hasHostBody(message) ? "stream_read" : "";
   if (code) texts.push(t(`chat:providerError.${code}`), english(`providerError.${code}`));
   if (!texts.includes(content)) return message;
   return { ...message, errorRecovery: { code, channel: "", errorType: "retryable", reason: content } };

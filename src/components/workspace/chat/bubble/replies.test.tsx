@@ -306,6 +306,16 @@ test.each<[string, Partial<Message>, string, Record<string, unknown>]>([
     { code: "stream_read", cta: "retry", reason: "", recoverable: true, will_retry: false },
   ],
   [
+    "an answer that broke off after its first words",
+    {
+      agentStatus: "error",
+      content: brokeOff,
+      activities: [{ kind: "text", id: "i", text: "High tide is", status: "aborted" }],
+    },
+    brokeOff,
+    {},
+  ],
+  [
     "an answer whose picture stands below it",
     { agentStatus: "done", content: "Here it is:\n`Chart.png`" },
     "Chart.png",
