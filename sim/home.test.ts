@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { DEVICE_RESOURCE } from "#shared/cloud-protocol.ts";
@@ -118,7 +118,11 @@ test("sign-ins and new accounts outlive the run, and the announced accounts alwa
 test("conversations outlive the run with what was chosen for them; a turn that was under way ends with what it had said", async () => {
   const keep = temporaryFolder();
   const session = "morvane:u1:main:weekend";
+  const files = { "/data/user/other.md": "Of other conversations" };
+  await (await startHome({ pace: 0, keep, scenario: { name: "other", files, turns: [] } })).close();
   const first = await startHome({ pace: 0, keep });
+  const list = "data/agents/main/output/k3PzWq8LmT2a/packing-list.md";
+  expect((await stat(join(keep, "files", first.devices[0]!.sn, list))).isFile()).toBe(true);
   const model = `/agent/agents/main/sessions/morvane:u1:main:heating/model`;
   await askDevice(first, model, { method: "PUT", body: JSON.stringify({ model_id: "max" }) });
   first.devices[0]?.startTurn(session, [{ say: "Pack the boots." }]);

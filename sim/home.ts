@@ -88,7 +88,7 @@ export async function startHome(options: HomeOptions = {}) {
       pace: options.pace ?? 1,
       onChange: kept.save,
       ...(kept.value && { memory: kept.value }),
-      ...(folder.files && { files: await folder.files(plan.sn, replaced ? undefined : firstFiles) }),
+      ...(folder.files && { files: await folder.files(plan.sn, replaced || kept.value ? undefined : firstFiles) }),
     });
     ends.defer(device.close);
     device.lan = lan;

@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { cp, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { count, record } from "#shared/readers.ts";
@@ -13,7 +13,10 @@ export type KeptFolder = {
   /** Makes the home the same at every start; absent for a home that remembers nothing. */
   number?: number;
   record: <T>(name: string, reader: Reader<T>) => Promise<KeptRecord<T>>;
-  /** A folder of its own for the files of a device. A new one begins with a copy of what the other folder holds. */
+  /**
+   * A folder of its own for the files of a device, with a copy of what the `first` folder holds. What lies there already
+   * stays: a run with other conversations may have left files.
+   */
   files?: (device: string, first?: string) => Promise<string>;
   release: () => Promise<void>;
 };
@@ -45,7 +48,7 @@ function filesIn(folder: string): NonNullable<KeptFolder["files"]> {
   return async (device, first) => {
     const files = join(folder, "files", device);
     await mkdir(files, { recursive: true });
-    if (first !== undefined && (await readdir(files)).length === 0) await cp(first, files, { recursive: true });
+    if (first !== undefined) await cp(first, files, { recursive: true, force: false });
     return files;
   };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CREATION_OPEN } from "#shared/chat-wire.ts";
+import { CREATION_OPEN, CREATION_RESULT_OPEN } from "#shared/chat-wire.ts";
 import { cleanTimelineText, extractThinkBlock } from "./clean-timeline-text.ts";
 
 test.each([
@@ -27,7 +27,11 @@ test.each([
   ["Costs 402 €.", "Costs 402 €."],
 ])("%j reads %j", (raw, text) => expect(cleanTimelineText(raw)).toBe(text));
 
-test("a recommendation that is still on its way doesn't show", () => {
-  const half = `Here.\n${CREATION_OPEN} {"na`;
+test.each([CREATION_OPEN, CREATION_RESULT_OPEN])("what is still on its way doesn't show: %s", (open) => {
+  const half = `Here.\n${open} eyJ2`;
   expect([cleanTimelineText(half, true), cleanTimelineText(half)]).toEqual(["Here.", half]);
+  const unreadable = `${half} --> Done.`;
+  const example = `Write \`${open}\` so`;
+  expect(cleanTimelineText(example, true)).toBe(example);
+  if (open === CREATION_RESULT_OPEN) expect(cleanTimelineText(unreadable, true)).toBe(unreadable);
 });

@@ -1,4 +1,5 @@
 import {
+  hidePartialCreationRecommendationActionResult,
   hidePartialCreationRecommendationEnvelope,
   parseCreationRecommendationActionResult,
   parseCreationRecommendationEnvelope,
@@ -31,5 +32,6 @@ export function cleanTimelineText(raw: string, streaming = false): string {
   text = redactFocusRuntimeDetails(stripConnectorSetupDraftFences(text));
   text = parseCreationRecommendationActionResult(extractThinkBlock(text).body).body;
   text = parseCreationRecommendationEnvelope(text, { allowExpired: true }).body;
-  return streaming ? hidePartialCreationRecommendationEnvelope(text) : text;
+  if (!streaming) return text;
+  return hidePartialCreationRecommendationEnvelope(hidePartialCreationRecommendationActionResult(text));
 }

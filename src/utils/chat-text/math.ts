@@ -105,6 +105,9 @@ const inOneLine = (body: string): string =>
     .map((line) => line.replace(/^[ \t>]+/, "").trimEnd())
     .join(" ");
 
+/** Side by side, the dollar signs of two formulas would make one of them. This stands between, and is never drawn. */
+const APART = "<!---->";
+
 /** Rewrites backslash pairs, and display formulas that stand alone, to the one form that the parser reads. */
 export function normalizeMathText(text: string): string {
   const written: string[] = [];
@@ -123,9 +126,12 @@ export function normalizeMathText(text: string): string {
     if (dollars && !isTorn && (indent === undefined || body.startsWith("\n"))) continue;
     write(text.slice(from, start - (indent?.length ?? 0)));
     from = end;
-    if (!display) write(`$${body}$`);
-    else if (indent === undefined) write(`$$${isTorn ? inOneLine(body) : body}$$`);
-    else {
+    if (indent === undefined) {
+      const signs = display ? "$$" : "$";
+      if (ending.endsWith("$")) write(APART);
+      write(signs + (isTorn ? inOneLine(body) : body) + signs);
+      if (text[from] === "$") write(APART);
+    } else {
       if (ending && ending !== "\n\n") write("\n");
       // As far in as it was, or it would end the list that it stands in.
       const inner = body.replace(/^[ \t]*\n/, "").trimEnd();

@@ -22,6 +22,7 @@ test.each([
   [String.raw`so \(a+b\) is`, "so $a+b$ is"],
   [String.raw`so \\(a\\) stays`, String.raw`so \\(a\\) stays`],
   [String.raw`in \[x\] a line`, "in $$x$$ a line"],
+  [String.raw`\(a\)\(b\)$c$`, "$a$<!---->$b$<!---->$c$"],
   ["so\n\\[\nx = 1\n\\]\nand", "so\n\n$$\nx = 1\n$$\n\nand"],
   ["\\[x\\]\n\nand", "$$\nx\n$$\n\nand"],
   ["1. so\n   \\[\n   x\n   \\]\n2. and", "1. so\n\n   $$\n   x\n   $$\n\n2. and"],

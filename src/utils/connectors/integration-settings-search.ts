@@ -1,4 +1,5 @@
 import { CLEAR_INTEGRATION_SETTINGS_SEARCH } from "#shared/integration-settings.ts";
+import { parseWorkspaceSearch } from "../settings/search.ts";
 
 const SECTIONS: Record<string, string> = { "/workspace/im": "im", "/workspace/connectors": "connectors" };
 
@@ -19,6 +20,7 @@ export function integrationSettingsSearch(
     // Earlier ways into these settings have left their marks in the address.
     ...Object.fromEntries(Object.entries(current).filter(([key]) => !CLEAR_INTEGRATION_SETTINGS_SEARCH.has(key))),
     connectorReturnTo: undefined,
+    ...parseWorkspaceSearch(Object.fromEntries(search)),
     settings,
     ...(imConnect && { imConnect }),
     ...(imAgent && { imAgent }),

@@ -1,4 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
+import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { parseCreationRecommendationActionResult, parseCreationRecommendationEnvelope } from "./envelope.ts";
 import { type RecommendationActionWord, recommendationActionWord } from "./payload.ts";
@@ -52,9 +53,9 @@ export function endsLegacyActionSegment(later: Message, action: RecommendationAc
 
 /** Whether the recommendation's agent answers with results. Older agents only reply. */
 function expectsResult(messages: Message[], { proposalId }: RecommendationAction): boolean {
-  return messages.some(({ role, content }) => {
+  return messages.some((message) => {
     const { recommendation } =
-      role === "agent" ? parseCreationRecommendationEnvelope(content, { allowExpired: true }) : {};
+      message.role === "agent" ? parseCreationRecommendationEnvelope(bodyText(message), { allowExpired: true }) : {};
     return recommendation?.proposalId === proposalId && recommendation.actionReceipts;
   });
 }
@@ -72,8 +73,9 @@ function statusOf(
   const later = messages.slice(index + 1);
   const ending = later.findIndex((message) => endsLegacyActionSegment(message, action));
   const segment = (ending < 0 ? later : later.slice(0, ending)).filter(({ role }) => role === "agent");
-  for (const { content } of later.filter(({ role }) => role === "agent")) {
-    const { result, hasConflictingResult } = parseCreationRecommendationActionResult(content);
+  // The agent may say it before it goes on with its work, and end with other words.
+  for (const reply of later.filter(({ role }) => role === "agent")) {
+    const { result, hasConflictingResult } = parseCreationRecommendationActionResult(bodyText(reply));
     if (hasConflictingResult) return "reconcile";
     if (result && isSameAction(action, result)) return result.status === "accepted" ? "done" : "failed";
   }

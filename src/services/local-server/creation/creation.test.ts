@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Message } from "#src/stores/chat/timeline/records.ts";
+import type { AppActivity, Message } from "#src/stores/chat/timeline/records.ts";
 import { actionAttempts, cachedActionAttempts, recommendationAction, resolutionFromActionState } from "./attempts.ts";
 import {
   codeSpans,
@@ -116,6 +116,7 @@ const said = (content: string, more: Partial<Message> = {}): Message => ({
   agentStatus: "done",
   ...more,
 });
+const step = (text: string) => ({ kind: "text", text }) as AppActivity;
 const receipts = said(envelope({ action_receipts: true }));
 const other = answer("dismiss", {}, "p2");
 
@@ -128,6 +129,12 @@ test.each<[string, Message[], boolean, string]>([
   ["its reply failed", [answer("create"), said("", { agentStatus: "error" })], false, "uncertain"],
   ["a newer agent owes a result", [receipts, answer("create"), said("Done")], false, "uncertain"],
   ["and gave it", [receipts, answer("mute_session"), said(outcome({ action: "mute_session" }))], false, "muted"],
+  [
+    "and went on",
+    [receipts, answer("create"), said("Done", { activities: [step(outcome()), step("Done")] })],
+    false,
+    "accepted",
+  ],
   ["or refused", [receipts, answer("create"), said(outcome({ status: "rejected" }))], false, "idle"],
   ["or contradicts itself", [answer("create"), said(outcome() + outcome({ status: "rejected" }))], false, "reconcile"],
   ["the rest isn't loaded", [answer("create")], true, "reconcile"],

@@ -83,6 +83,13 @@ export function hidePartialCreationRecommendationEnvelope(text: string): string 
   return start < 0 ? text : text.slice(0, start).trimEnd();
 }
 
+/** The same for what an agent says of an answer. One that is whole but can't be read stays. */
+export function hidePartialCreationRecommendationActionResult(text: string): string {
+  const start = text.lastIndexOf(CREATION_RESULT_OPEN);
+  if (start < 0 || text.includes(COMMENT_CLOSE, start) || isWithin(codeSpans(text), start)) return text;
+  return text.slice(0, start).trimEnd();
+}
+
 const isSameResult = (one: CreationActionResult, other: CreationActionResult): boolean =>
   one.proposalId === other.proposalId &&
   one.action === other.action &&

@@ -65,7 +65,7 @@ const producedFile = record({
   size: or(finite, 0),
   mtime: or(finite, 0),
 });
-/** What an agent made in one conversation. Times are milliseconds since 1970. */
+/** What an agent made in one conversation. Its times are as the device counts them: `madeAt` reads them. */
 const producedFileSection = record({
   session_id: filledText(512),
   session_title: or(text(1024), ""),

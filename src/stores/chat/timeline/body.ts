@@ -76,6 +76,14 @@ export function isShown(row: AppActivity): boolean {
   return row.visible !== false && !("status" in row && row.status === "superseded");
 }
 
+/** All that the agent says in the message. */
+export function bodyText(message: Message): string {
+  const texts = (message.activities ?? []).flatMap((row) =>
+    row.kind === "text" && isShown(row) ? [row.text || (row.canonicalOmitted ? message.content : "")] : [],
+  );
+  return texts.some((text) => text.trim()) ? texts.join("\n\n") : message.content || message.streamingContent || "";
+}
+
 /** What the reply has come to: its own body, or else the last text that it shows. */
 export function textSoFar(host: Message): string {
   const body = host.streamingContent ?? host.content;

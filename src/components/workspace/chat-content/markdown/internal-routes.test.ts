@@ -21,5 +21,11 @@ test("a link to the user's connections opens their settings over the current pag
   const current = { conversationId: "7", settings: "account", connectorProvider: "x", imConnect: "old" };
   const expected = { conversationId: "7", settings: "im", imConnect: "lark", imAgent: "main" };
   expect(integrationSettingsSearch(pathname, search)?.(current)).toEqual(expected);
+  const mail = splitInternalRoute("/workspace/connectors?connectorProvider=mail&conversationId=8&settings=im");
+  expect(integrationSettingsSearch(mail.pathname, mail.search)?.(current)).toEqual({
+    conversationId: "7",
+    settings: "connectors",
+    connectorProvider: "mail",
+  });
   expect(integrationSettingsSearch("/workspace/store", search)).toBeUndefined();
 });

@@ -9,6 +9,6 @@ export function internalRouteOf(href: string): string | undefined {
 }
 
 export function splitInternalRoute(route: string): { pathname: string; search: URLSearchParams } {
-  const [pathname = "", search] = route.split("?", 2);
-  return { pathname, search: new URLSearchParams(search) };
+  const { pathname, searchParams: search } = new URL(route, HERE);
+  return { pathname, search };
 }

@@ -1,11 +1,11 @@
 import { memo } from "react";
+import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { AgentTurn } from "./agent-turn.tsx";
 import { AppSessionDivider } from "../../generated-app/app-session-divider.tsx";
 import { dividerReasonOfMessage } from "../../generated-app/divider-reason.ts";
 import { Said } from "./said.tsx";
 import { isStatusRailEntry } from "./turn-status/rail-rows.ts";
-import { bodyText } from "./turn-body.ts";
 import { ChatTurnStatusRail } from "./turn-status/status-rail.tsx";
 
 type MessageBubbleProps = {

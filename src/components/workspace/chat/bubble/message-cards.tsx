@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
@@ -20,7 +21,6 @@ import { replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
-import { bodyText } from "./turn-body.ts";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 

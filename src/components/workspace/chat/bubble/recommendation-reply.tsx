@@ -3,12 +3,12 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { cachedActionAttempts } from "#src/services/local-server/creation/attempts.ts";
 import { parseCreationRecommendationEnvelope } from "#src/services/local-server/creation/envelope.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
+import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { windowGaps } from "#src/stores/chat/timeline/window.ts";
 import { CreationRecommendationCard } from "../cards/creation-recommendation-card.tsx";
 import type { ReplyPath } from "./questions/reply-path.ts";
 import { useMessageContext } from "./surroundings.ts";
-import { bodyText } from "./turn-body.ts";
 
 /** The agent's proposal to create something, with the user's last answer to it. */
 export function RecommendationReply({ message, replies }: { message: Message; replies: ReplyPath }) {

@@ -1,10 +1,10 @@
 import { useMemo } from "react";
+import { bodyText } from "#src/stores/chat/timeline/body.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { parseCronFence } from "#src/utils/chat-text/cron-fences.ts";
 import { CronSummaryCard } from "../cards/cron-summary-card.tsx";
 import { useMessageContext } from "./surroundings.ts";
-import { bodyText } from "./turn-body.ts";
 
 /** The scheduled task that a reply speaks of. One that the reply begins with heads what the task has brought. */
 export function ScheduledTask({ message, place }: { message: Message; place: "above" | "below" }) {

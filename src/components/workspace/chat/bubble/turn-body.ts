@@ -6,14 +6,6 @@ import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 export const hasHostBody = ({ activities = [] }: Message): boolean =>
   !activities.some((row) => row.kind === "text" && isShown(row) && (row.canonicalOmitted || row.text.trim() !== ""));
 
-/** All that the agent says in the message. */
-export function bodyText(message: Message): string {
-  const texts = (message.activities ?? []).flatMap((row) =>
-    row.kind === "text" && isShown(row) ? [row.text || (row.canonicalOmitted ? message.content : "")] : [],
-  );
-  return texts.some((text) => text.trim()) ? texts.join("\n\n") : message.content || message.streamingContent || "";
-}
-
 /** What a copy of the answer holds: the last thing that the agent said, without the way there. */
 export function answerText(message: Message): string {
   const last = (message.activities ?? []).findLast(

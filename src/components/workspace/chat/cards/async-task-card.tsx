@@ -46,12 +46,17 @@ export function AsyncTaskCard({ data }: { data: AsyncTask }) {
 
 function useElapsed(start: number, isRunning: boolean): number {
   const [elapsed, setElapsed] = useState(start);
-  const [begunAt] = useState(() => Date.now() - start);
   useEffect(() => {
     if (!isRunning) return undefined;
+    let last = Date.now();
     // Hidden pages are ticked rarely, and sleeping computers not at all.
-    const timer = setInterval(() => setElapsed((ms) => Math.max(ms, Date.now() - begunAt)), SECOND);
+    const timer = setInterval(() => {
+      const now = Date.now();
+      const passed = Math.max(0, now - last);
+      last = now;
+      setElapsed((ms) => ms + passed);
+    }, SECOND);
     return () => clearInterval(timer);
-  }, [isRunning, begunAt]);
+  }, [isRunning]);
   return elapsed;
 }

@@ -1,4 +1,5 @@
 import { Clock } from "lucide-react";
+import { useId } from "react";
 import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
 import type { CronSummary } from "#src/utils/chat-text/cron-fences.ts";
 import { formatScheduleFrequency } from "#src/utils/schedule-frequency.ts";
@@ -10,14 +11,15 @@ type CronSummaryCardProps = { data: CronSummary; onOpen?: (() => void) | undefin
 /** Which scheduled task a message comes from. */
 export function CronSummaryCard({ data, onOpen }: CronSummaryCardProps) {
   const { t } = useTranslation("schedule");
+  const noteId = useId();
   if (data.source === "calendar") return <CalendarReminderCard data={data} />;
   const canOpen = Boolean(data.jobId?.trim() && onOpen);
-  const label = canOpen ? data.name : `${data.name} · ${t("a11y.tasksUnavailable")}`;
+  const unavailable = canOpen ? undefined : t("a11y.tasksUnavailable");
   return (
     <button
       type="button"
-      title={label}
-      aria-label={label}
+      title={[data.name, unavailable].filter(Boolean).join(" · ")}
+      aria-describedby={unavailable && noteId}
       aria-haspopup={canOpen ? "dialog" : undefined}
       aria-disabled={!canOpen}
       onClick={canOpen ? onOpen : undefined}
@@ -25,6 +27,11 @@ export function CronSummaryCard({ data, onOpen }: CronSummaryCardProps) {
     >
       <Clock className="size-3.5 shrink-0 text-rest" strokeWidth={1.75} aria-hidden />
       <span className="truncate">{data.name}</span>
+      {unavailable && (
+        <span id={noteId} hidden>
+          {unavailable}
+        </span>
+      )}
     </button>
   );
 }

@@ -4,6 +4,7 @@ import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
+import { madeAt } from "#src/utils/chat-text/produced-files-view.ts";
 import { AgentApps } from "../agent-apps.tsx";
 import { AgentChatFilesEmpty } from "./agent-chat-files-empty.tsx";
 import { AgentChatFilesHeader } from "./agent-chat-files-header.tsx";
@@ -54,7 +55,7 @@ export function AgentChatFiles({ client, agentId, onShowNewest }: AgentChatFiles
             <section key={session_id} className="px-2 pt-4 last:pb-4">
               <h3 className="mb-1 flex items-baseline gap-3 px-2 text-footnote font-medium text-secondary">
                 <span className="min-w-0 flex-1 truncate">{session_title || t("newConversation")}</span>
-                <span className="text-caption font-normal text-tertiary">{formatRelativeTime(updated_at)}</span>
+                <span className="text-caption font-normal text-tertiary">{formatRelativeTime(madeAt(updated_at))}</span>
               </h3>
               <ul>
                 {files.map((file) => (

@@ -51,4 +51,8 @@ test("a live file replaces the listed one in its place, and new ones follow", ()
     section("a", 5, file("/1", 8), file("/2", 1)),
   ]);
   expect(mergeSections(listed, [])).toBe(listed);
+  // A device that counts in seconds has listed what is newer than an open conversation.
+  const [old, now] = [1_785_000_000_000, 1_786_000_000];
+  const mixed = mergeSections([section("new", now), section("old", now - 2_000_000)], [section("old", old)]);
+  expect(mixed).toEqual([section("new", now), section("old", old)]);
 });

@@ -3,7 +3,7 @@ import { sameStanding } from "#shared/while-standing.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import type { ProducedFileSection } from "#src/services/local-server/index.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
-import { type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
+import { madeAt, type ProducedFile, producedFilesView } from "#src/utils/chat-text/produced-files-view.ts";
 
 export const PAGE_LIMIT = 20;
 const MAX_LIVE_SESSION_CANDIDATES = 50;
@@ -20,8 +20,10 @@ const isUsable = ({ path, name }: Partial<ProducedFile>) =>
   path.length <= MAX_LIVE_FILE_PATH_LENGTH &&
   name.length <= MAX_LIVE_FILE_NAME_LENGTH;
 
+/** Conversations are dated in milliseconds, the files and lists of some devices in seconds. */
+const latest = (...times: number[]) => times.reduce((a, b) => (madeAt(b) > madeAt(a) ? b : a), 0);
 const newestFirst = (sections: readonly ProducedFileSection[]) =>
-  sections.toSorted((a, b) => b.updated_at - a.updated_at);
+  sections.toSorted((a, b) => madeAt(b.updated_at) - madeAt(a.updated_at));
 
 function filesOf(messages: readonly Message[]): ProducedFile[] {
   const files = new Map<string, ProducedFile>();
@@ -77,7 +79,7 @@ export class LiveSections {
       if (sections.length >= PAGE_LIMIT) break;
       const files = this.#filesOf(id, messagesByConv[id] ?? []);
       if (files.length === 0) continue;
-      const newest = Math.max(updatedAt(id), ...files.map(({ mtime }) => mtime || 0));
+      const newest = latest(updatedAt(id), ...files.map(({ mtime }) => mtime || 0));
       sections.push({ session_id: id, session_title: conversations.get(id)?.title ?? "", updated_at: newest, files });
     }
     const next = newestFirst(sections);
@@ -112,7 +114,7 @@ export function mergeSections(
     merged.set(section.session_id, {
       ...section,
       session_title: section.session_title || before?.session_title || "",
-      updated_at: Math.max(section.updated_at, before?.updated_at ?? 0),
+      updated_at: latest(section.updated_at, before?.updated_at ?? 0),
       files: [...files.values()],
     });
   }

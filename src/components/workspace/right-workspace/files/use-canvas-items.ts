@@ -17,7 +17,7 @@ export function useCanvasItems(
   useEffect(() => {
     if (!client || !sections) return;
     // A file that two conversations have made is listed as it was made last.
-    const byTime = sections.flatMap(({ files }) => files).toSorted((a, b) => a.mtime - b.mtime);
+    const byTime = sections.flatMap(({ files }) => files).toSorted((a, b) => madeAt(a.mtime) - madeAt(b.mtime));
     const files = new Map(byTime.map((file) => [file.path, file]));
     const items = [...files.values()].map(({ path, name, size, mtime }): ContentItem => {
       const type = categoryOf(name);
