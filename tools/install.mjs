@@ -54,8 +54,10 @@ function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const isChange = isComplete(folder);
   const way = isChange ? ["install", "--no-save"] : ["ci"];
+  // Some computers are set to leave out what builds and checks, as with NODE_ENV=production.
+  const all = ["--include=dev", "--include=optional"];
   if (isChange) writeFileSync(changingMark(folder), "");
-  const { status } = spawnSync("npm", [...way, "--no-fund", "--no-audit", "--loglevel=error"], {
+  const { status } = spawnSync("npm", [...way, ...all, "--no-fund", "--no-audit", "--loglevel=error"], {
     cwd: folder,
     stdio: "inherit",
     shell: process.platform === "win32",

@@ -1,26 +1,26 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 
-/** A folder in which `npm` stands for the real one, with what its lock file wants. */
-function folderWith(npm: string, wanted: Record<string, string>) {
+/** A folder with what its lock file wants, where `npm` stands for the real one. */
+function folderWith(npm: string | undefined, wanted: Record<string, string>) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "install-")));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const put = (path: string, content: object) => writeFileSync(join(folder, path), JSON.stringify(content));
   const packages = Object.entries(wanted).map(([name, version]) => [`node_modules/${name}`, { version }]);
   put("package-lock.json", { packages: Object.fromEntries(packages) });
-  writeFileSync(join(folder, "npm"), `#!/bin/sh\n${npm}`, { mode: 0o755 });
+  if (npm) writeFileSync(join(folder, "npm"), `#!/bin/sh\n${npm}`, { mode: 0o755 });
   return {
     folder,
     put,
     /** What npm and the installations said. */
-    async install(times = 1) {
+    async install(times = 1, settings: NodeJS.ProcessEnv = {}) {
       const script = `import { install } from ${JSON.stringify(join(import.meta.dirname, "install.mjs"))};
 for (let run = 0; run < ${times}; run++) console.log(await install(${JSON.stringify(folder)}));`;
-      const env = { ...process.env, PATH: `${folder}:${process.env["PATH"]}` };
+      const env = { ...process.env, PATH: `${folder}:${process.env["PATH"]}`, ...settings };
       const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script], { env });
       return stdout.trim().split("\n");
     },
@@ -53,4 +53,22 @@ echo "$made"
   const { folder, install } = folderWith(npm, { [own]: "1.0.0", native: "1.0.0" });
   expect(await install()).toEqual([own, `${own} native`, "true"]);
   expect(realpathSync(join(folder, "node_modules/.bin/node"))).toBe(join(folder, "node_modules", own, "bin/node"));
+});
+
+test("a computer that is set to leave out what only builds and checks gets it all the same", async () => {
+  const { folder, put, install } = folderWith(undefined, {});
+  const devDependencies = { builder: "file:builder" };
+  mkdirSync(join(folder, "builder"));
+  put("builder/package.json", { name: "builder" });
+  put("package.json", { devDependencies });
+  put("package-lock.json", {
+    lockfileVersion: 3,
+    packages: {
+      "": { devDependencies },
+      builder: { dev: true },
+      "node_modules/builder": { resolved: "builder", link: true },
+    },
+  });
+  expect((await install(1, { NODE_ENV: "production" })).at(-1)).toBe("true");
+  expect(existsSync(join(folder, "node_modules/builder/package.json"))).toBe(true);
 });
