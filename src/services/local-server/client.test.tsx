@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 import type { HomeOptions } from "#sim/home.ts";
@@ -49,6 +49,16 @@ test.each([9, -9])("a computer whose clock is %i hours ahead works with its devi
   await client.listAllChatSessions();
   await client.listAllChatSessions();
   expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 200`, `${SESSIONS} 200`]);
+});
+
+test("a chat connects with a token that still holds after the computer's clock was set back", async () => {
+  const { client, asked } = await connected();
+  await client.buildChatWsUrl("main");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await client.buildChatWsUrl("main");
+  await client.buildChatWsUrl("main");
+  expect(asked().filter((line) => line.startsWith(EXCHANGE))).toHaveLength(2);
 });
 
 test("a read outlasts a device that is busy for a moment; a write is sent once", async () => {

@@ -61,6 +61,8 @@ export class ModelContext {
   #listening = new Scope();
   #newest: Request | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** How long the wait for the next try is from its beginning on. */
+  #pause = 0;
   #wantsConnection = false;
 
   constructor(store: StoreApi<ModelsData & CloudModelsData>, take: Take) {
@@ -136,7 +138,8 @@ export class ModelContext {
     if (isAsked && this.#newest?.state !== "failed") return;
     if (!isAsked) this.#forgetRetry();
     const wait = (this.#store.getState().modelStateNextRetryAt ?? 0) - Date.now();
-    if (wait > 0) this.#timer = setTimeout(this.reconcile, Math.min(wait, LONGEST_TIMER));
+    // After a clock was set back, its end would be hours away.
+    if (wait > 0 && wait <= this.#pause) this.#timer = setTimeout(this.reconcile, Math.min(wait, LONGEST_TIMER));
     else void this.fetch(scope.agentId, scope.sessionId);
   };
 
@@ -208,6 +211,7 @@ export class ModelContext {
     const isAnswer = error instanceof LocalServerError || error instanceof LocalHttpError;
     const asked = isAnswer ? parseRetryAfter(error.retryAfter, now) : undefined;
     const delay = MODEL_RECOVERY_DELAYS[attempt] ?? MODEL_RECOVERY_DELAYS.at(-1) ?? 0;
+    this.#pause = Math.max(delay, asked ?? 0);
     const retries = action === "retry";
     request.state = retries ? "failed" : "settled";
     this.#store.setState({
@@ -215,7 +219,7 @@ export class ModelContext {
       modelStateAvailability: "unavailable",
       modelStateFailureAction: action,
       modelStateRetryAttempt: retries ? attempt + 1 : 0,
-      modelStateNextRetryAt: retries ? now + Math.max(delay, asked ?? 0) : null,
+      modelStateNextRetryAt: retries ? now + this.#pause : null,
       modelStateRetryRateLimited: retries && asked !== undefined,
     });
     this.reconcile();
