@@ -192,14 +192,34 @@ test("conversations of a device with another chat contract can be read, not writ
   expect(isContractMismatchActive()).toBe(false);
 });
 
-test("the host carries the requests of its own devices, over whatever way leads there", async () => {
-  const { home, device } = await signedInPage();
+/** A device that only the host reaches, through a tunnel. */
+async function behindTunnel() {
+  const page = await signedInPage();
+  const { device } = page;
   const { sn, tunnel } = device;
   device.lan = false;
   await device.settled();
-  const client = createLocalServerClient(device.host, sn, undefined, true);
   const addresses = [{ host: "127.0.0.1", port: tunnel.api }];
   await desktop?.deviceConnections?.syncBindings?.(0, 1, [{ sn, shape: "device", addresses, peerId: null }]);
+  return { ...page, client: createLocalServerClient(device.host, sn, undefined, true) };
+}
+
+test("a clock that is set back while a request is on its way doesn't spoil it", async () => {
+  const { home, device, client } = await behindTunnel();
+  await client.ensureAuth();
+  device.forgetOwner();
+  device.fail(EXCHANGE, { hold: "exchange" });
+  const listed = client.listAllChatSessions();
+  await home.world.holds.held("exchange");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  home.world.holds.release("exchange");
+  expect(await listed).not.toHaveLength(0);
+});
+
+test("the host carries the requests of its own devices, over whatever way leads there", async () => {
+  const { home, device, client } = await behindTunnel();
+  const { sn, tunnel } = device;
   expect(await client.getDeviceInfo()).toMatchObject({ device_sn: sn });
   const picture = await client.request("/api/v1/device/info", { raw: true, maxBytes: 5, truncateToMaxBytes: true });
   expect([await picture.text(), picture.headers.get("x-morvane-truncated")]).toEqual(['{"cod', "1"]);
