@@ -79,8 +79,10 @@ function runNpm(folder) {
 /** False when it didn't work; why is said. */
 export const install = (folder) =>
   oneAtATime(`install ${folder}`, () => {
-    linkNode(folder);
-    if (isInstalled(folder)) return true;
+    if (isInstalled(folder)) {
+      linkNode(folder);
+      return true;
+    }
     process.stderr.write("Installing dependencies\n");
     // On an old Node, npm leaves out the native packages that need a new one. The first round brings the new Node.
     return runNpm(folder) && (isInstalled(folder) || runNpm(folder));
