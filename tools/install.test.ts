@@ -17,7 +17,7 @@ function folderWith(npm: string | undefined, wanted: Record<string, string>) {
     folder,
     put,
     /** What npm and the installations said. */
-    async install(times = 1, settings: NodeJS.ProcessEnv = {}) {
+    install: async (times = 1, settings: NodeJS.ProcessEnv = {}) => {
       const script = `import { install } from ${JSON.stringify(join(import.meta.dirname, "install.mjs"))};
 for (let run = 0; run < ${times}; run++) console.log(await install(${JSON.stringify(folder)}));`;
       const env = { ...process.env, PATH: `${folder}:${process.env["PATH"]}`, ...settings };

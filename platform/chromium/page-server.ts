@@ -56,10 +56,7 @@ export class PageServer {
         return;
       }
       if (!isOwnPage(incoming, secret)) {
-        void renewCookie().then((isRenewed) => {
-          if (isRenewed) outgoing.writeHead(307, { location: `${origin}${incoming.url}` }).end();
-          else outgoing.writeHead(403).end();
-        });
+        void refuse(incoming, outgoing);
         return;
       }
       answer(incoming, outgoing).catch((error: unknown) => {
@@ -79,6 +76,11 @@ export class PageServer {
       server.closeAllConnections();
     });
     return pageServer;
+
+    async function refuse(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+      if (await renewCookie()) outgoing.writeHead(307, { location: `${origin}${incoming.url}` }).end();
+      else outgoing.writeHead(403).end();
+    }
 
     async function answer(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
       const gone = new AbortController();
