@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+// Tests draw with React's development form, whatever this computer is set to.
+process.env["NODE_ENV"] = "test";
+
 const leftOut = ["**/node_modules/**", "out/**", "bench/**"];
 // Nothing here waits for a time, only for facts. On a busy computer they can take long.
 const patient = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 60_000 } } };

@@ -68,11 +68,14 @@ const filesOf = ({ from }: Part): string[] =>
     .flatMap((path) => globSync([path, `${path}/**/*.*`], { cwd: root }))
     .filter((file) => !/\.test\.tsx?$/.test(file));
 
+/** What stands in `out/` of a part. */
+const builtOf = ({ name }: Part): string[] => globSync(`out/${name}/**/*.*`, { cwd: root });
+
 const day = 86_400_000;
 
 /** An application that is open now may still load pieces of the last build, so those go a day later. */
 function sweep(part: Part): void {
-  for (const file of globSync(`out/${part.name}/**/*.*`, { cwd: root })) {
+  for (const file of builtOf(part)) {
     if (statSync(join(root, file)).mtimeMs < Date.now() - day) rmSync(join(root, file), { recursive: true });
   }
 }
@@ -80,12 +83,13 @@ function sweep(part: Part): void {
 async function renew(part: Part): Promise<void> {
   const mark = join(root, `out/${part.name}.built`);
   const state = stateOf(filesOf(part));
-  const isThere = existsSync(join(root, `out/${part.name}`)) && existsSync(mark);
-  if (isThere && readFileSync(mark, "utf8") === state) return;
+  // A full disk or a power failure can also take from what was built.
+  const stateNow = () => `${state} ${stateOf(builtOf(part))}`;
+  if (existsSync(mark) && readFileSync(mark, "utf8") === stateNow()) return;
   rmSync(mark, { force: true });
   await part.build();
   sweep(part);
-  writeFileSync(mark, state);
+  writeFileSync(mark, stateNow());
 }
 
 /** Builds into `out/` what changed since the last time: the application, unless it is told what else. */

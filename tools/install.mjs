@@ -1,7 +1,7 @@
 // Installs the packages of a folder when its lock file names others than are there. Plain JavaScript, see set-up.
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
 const readJson = (file) => JSON.parse(readFileSync(file, "utf8"));
@@ -33,6 +33,19 @@ function isInstalled(folder) {
   });
 }
 
+/**
+ * Through this link scripts find the Node that came as a package before the computer's own. npm 10 takes it away again,
+ * together with the package for another processor.
+ */
+function linkNode(folder) {
+  const name = `node-${process.platform}-${process.arch}`;
+  const link = join(folder, "node_modules/.bin/node");
+  if (existsSync(link) || !existsSync(join(folder, "node_modules", name, "bin/node"))) return;
+  mkdirSync(dirname(link), { recursive: true });
+  rmSync(link, { force: true });
+  symlinkSync(`../${name}/bin/node`, link);
+}
+
 /** Networks that look into encrypted traffic are known to the system, and to an older Node only when it is told where. */
 const certificates = "/etc/ssl/certs/ca-certificates.crt";
 const systemCertificates = existsSync(certificates) && { NODE_EXTRA_CA_CERTS: certificates };
@@ -41,8 +54,10 @@ function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const isChange = isComplete(folder);
   const way = isChange ? ["install", "--no-save"] : ["ci"];
+  // Some computers are set to leave out what builds and checks, as with NODE_ENV=production.
+  const all = ["--include=dev", "--include=optional"];
   if (isChange) writeFileSync(changingMark(folder), "");
-  const { status } = spawnSync("npm", [...way, "--no-fund", "--no-audit", "--loglevel=error"], {
+  const { status } = spawnSync("npm", [...way, ...all, "--no-fund", "--no-audit", "--loglevel=error"], {
     cwd: folder,
     stdio: "inherit",
     shell: process.platform === "win32",
@@ -50,7 +65,10 @@ function runNpm(folder) {
   });
   // A change that failed by itself has put back what was there.
   if (status === 0 || (isChange && status !== null)) rmSync(changingMark(folder), { force: true });
-  if (status === 0) return true;
+  if (status === 0) {
+    linkNode(folder);
+    return true;
+  }
   process.stderr.write(
     "\nThe dependencies couldn't be installed; npm says why above. If it can't reach its registry, check the connection\n" +
       "or name your proxy (npm config set https-proxy ADDRESS). Then run the same command again: it goes on from here.\n",
@@ -61,7 +79,10 @@ function runNpm(folder) {
 /** False when it didn't work; why is said. */
 export const install = (folder) =>
   oneAtATime(`install ${folder}`, () => {
-    if (isInstalled(folder)) return true;
+    if (isInstalled(folder)) {
+      linkNode(folder);
+      return true;
+    }
     process.stderr.write("Installing dependencies\n");
     // On an old Node, npm leaves out the native packages that need a new one. The first round brings the new Node.
     return runNpm(folder) && (isInstalled(folder) || runNpm(folder));

@@ -1,29 +1,74 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 
-test("after an installation was killed, a package with half of its files doesn't pass for installed", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "install-"));
+/** A folder with what its lock file wants, where `npm` stands for the real one. */
+function folderWith(npm: string | undefined, wanted: Record<string, string>) {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "install-")));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  const put = (path: string, content: string | object, mode?: number) =>
-    writeFileSync(join(folder, path), typeof content === "string" ? content : JSON.stringify(content), { mode });
-  mkdirSync(join(folder, "node_modules/pictures"), { recursive: true });
-  put("package-lock.json", { packages: { "node_modules/pictures": { version: "2.0.0" } } });
-  put("node_modules/.package-lock.json", {});
-  put("node_modules/pictures/package.json", { version: "1.0.0" });
+  const put = (path: string, content: object) => writeFileSync(join(folder, path), JSON.stringify(content));
+  const packages = Object.entries(wanted).map(([name, version]) => [`node_modules/${name}`, { version }]);
+  put("package-lock.json", { packages: Object.fromEntries(packages) });
+  if (npm) writeFileSync(join(folder, "npm"), `#!/bin/sh\n${npm}`, { mode: 0o755 });
+  return {
+    folder,
+    put,
+    /** What npm and the installations said. */
+    install: async (times = 1, settings: NodeJS.ProcessEnv = {}) => {
+      const script = `import { install } from ${JSON.stringify(join(import.meta.dirname, "install.mjs"))};
+for (let run = 0; run < ${times}; run++) console.log(await install(${JSON.stringify(folder)}));`;
+      const env = { ...process.env, PATH: `${folder}:${process.env["PATH"]}`, ...settings };
+      const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script], { env });
+      return stdout.trim().split("\n");
+    },
+  };
+}
+
+test("after an installation was killed, a package with half of its files doesn't pass for installed", async () => {
   // The first file of the new version is there when this npm is killed.
-  const npm = `#!/bin/sh
-echo "$1"
+  const npm = `echo "$1"
 echo '{"version":"2.0.0"}' >node_modules/pictures/package.json
 [ "$1" = ci ] || kill -9 $$
 `;
-  put("npm", npm, 0o755);
-  const script = `import { install } from ${JSON.stringify(join(import.meta.dirname, "install.mjs"))};
-for (let run = 0; run < 3; run++) console.log(await install(${JSON.stringify(folder)}));`;
-  const env = { ...process.env, PATH: `${folder}:${process.env["PATH"]}` };
-  const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script], { env });
-  expect(stdout.split("\n")).toEqual(["install", "false", "ci", "true", "true", ""]);
+  const { folder, put, install } = folderWith(npm, { pictures: "2.0.0" });
+  mkdirSync(join(folder, "node_modules/pictures"), { recursive: true });
+  put("node_modules/.package-lock.json", {});
+  put("node_modules/pictures/package.json", { version: "1.0.0" });
+  expect(await install(3)).toEqual(["install", "false", "ci", "true", "true"]);
+});
+
+test("the Node that comes as a package runs npm's second round and all scripts, though npm takes its link away", async () => {
+  const own = `node-${process.platform}-${process.arch}`;
+  // Packages that need a new Node are left out while an old one runs.
+  const npm = `mkdir -p node_modules; cd node_modules
+made="${own}"
+[ -e .bin/node ] && made="${own} native"
+rm -rf .bin
+for name in $made; do mkdir -p $name/bin; touch $name/bin/node; echo '{"version":"1.0.0"}' >$name/package.json; done
+echo "$made"
+`;
+  const { folder, install } = folderWith(npm, { [own]: "1.0.0", native: "1.0.0" });
+  expect(await install()).toEqual([own, `${own} native`, "true"]);
+  expect(realpathSync(join(folder, "node_modules/.bin/node"))).toBe(join(folder, "node_modules", own, "bin/node"));
+});
+
+test("a computer that is set to leave out what only builds and checks gets it all the same", async () => {
+  const { folder, put, install } = folderWith(undefined, {});
+  const devDependencies = { builder: "file:builder" };
+  mkdirSync(join(folder, "builder"));
+  put("builder/package.json", { name: "builder" });
+  put("package.json", { devDependencies });
+  put("package-lock.json", {
+    lockfileVersion: 3,
+    packages: {
+      "": { devDependencies },
+      builder: { dev: true },
+      "node_modules/builder": { resolved: "builder", link: true },
+    },
+  });
+  expect((await install(1, { NODE_ENV: "production" })).at(-1)).toBe("true");
+  expect(existsSync(join(folder, "node_modules/builder/package.json"))).toBe(true);
 });

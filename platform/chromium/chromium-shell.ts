@@ -23,7 +23,7 @@ const LOOKS_AT_WINDOWS = [50, 400];
 const TITLE_BAR = 36;
 
 const PATIENCE_WITH_PAGE = 20_000;
-const A_YEAR = 365 * 24 * 3600;
+const A_YEAR = 365 * 24 * 3600_000;
 
 export type ShellSettings = {
   launch: BrowserLaunch;
@@ -57,6 +57,9 @@ export class ChromiumShell {
   #awaited: { window: ChromiumWindow; came: () => void } | undefined;
   readonly #helperListeners = new Set<(event: HelperEvent) => void>();
   #looks: NodeJS.Timeout[] = [];
+  #cookieEnds = 0;
+  /** Requests that were on their way without it come after its renewal, too. */
+  #cookieRenewed = Promise.resolve(false);
   #losses: number[] = [];
   #ending = false;
 
@@ -118,7 +121,7 @@ export class ChromiumShell {
   }
 
   async #begin(): Promise<Life> {
-    const { launch, folder, origin, cookie, permits, downloads } = this.#settings;
+    const { launch, folder, origin, permits, downloads } = this.#settings;
     const helperFolder = join(folder, "helper");
     const [browser] = await Promise.all([
       Browser.start(launch, {
@@ -136,10 +139,7 @@ export class ChromiumShell {
     await Promise.all([
       browser.watch(),
       helper.load(),
-      browser.send("Storage.setCookies", {
-        // With the last window the browser forgets cookies that have no date.
-        cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict", expires: Date.now() / 1000 + A_YEAR }],
-      }),
+      this.#giveCookie(browser),
       setPermissions(browser, origin, permits),
       browser.send("Browser.setDownloadBehavior", {
         ...(downloads === undefined ? { behavior: "default" } : { behavior: "allow", downloadPath: downloads }),
@@ -147,6 +147,31 @@ export class ChromiumShell {
       }),
     ]);
     return { browser, helper };
+  }
+
+  async #giveCookie(browser: Browser): Promise<void> {
+    const { cookie, origin } = this.#settings;
+    // With the last window the browser forgets cookies that have no date.
+    this.#cookieEnds = Date.now() + A_YEAR;
+    await browser.send("Storage.setCookies", {
+      cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict", expires: this.#cookieEnds / 1000 }],
+    });
+  }
+
+  /**
+   * Whether a request that came without the cookie can come again with it. A clock that was years behind and is set right
+   * ends the cookie, and pages could load nothing any more.
+   */
+  renewCookie(): Promise<boolean> {
+    if (Date.now() > this.#cookieEnds) {
+      this.#cookieRenewed = this.#life
+        .then(({ browser }) => this.#giveCookie(browser))
+        .then(
+          () => true,
+          () => false,
+        );
+    }
+    return this.#cookieRenewed;
   }
 
   /** Windows are made one after the other, so that the next page that appears is known. */

@@ -7,7 +7,12 @@ const origin = "http://app.test";
 const binding = "carry";
 let server: PageServer;
 beforeEach(async () => {
-  server = await PageServer.start({ origin, respond: async () => new Response(), log: () => {} });
+  server = await PageServer.start({
+    origin,
+    respond: async () => new Response(),
+    renewCookie: async () => false,
+    log: () => {},
+  });
 });
 afterEach(() => server.end());
 

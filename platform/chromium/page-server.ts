@@ -17,6 +17,8 @@ const PATIENCE = 10_000;
 type Options = {
   origin: string;
   respond: (request: Request, from: Caller | undefined) => Promise<Response>;
+  /** Whether the browser has lost the cookie and got it again. */
+  renewCookie: () => Promise<boolean>;
   log: Log;
 };
 
@@ -44,7 +46,7 @@ export class PageServer {
     this.end = end;
   }
 
-  static async start({ origin, respond, log }: Options): Promise<PageServer> {
+  static async start({ origin, respond, renewCookie, log }: Options): Promise<PageServer> {
     const secret = randomBytes(32).toString("hex");
     const server = createServer((incoming, outgoing) => {
       if (incoming.url === endlessPath(secret)) {
@@ -54,7 +56,7 @@ export class PageServer {
         return;
       }
       if (!isOwnPage(incoming, secret)) {
-        outgoing.writeHead(403).end();
+        void refuse(incoming, outgoing);
         return;
       }
       answer(incoming, outgoing).catch((error: unknown) => {
@@ -74,6 +76,11 @@ export class PageServer {
       server.closeAllConnections();
     });
     return pageServer;
+
+    async function refuse(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+      if (await renewCookie()) outgoing.writeHead(307, { location: `${origin}${incoming.url}` }).end();
+      else outgoing.writeHead(403).end();
+    }
 
     async function answer(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
       const gone = new AbortController();

@@ -77,6 +77,7 @@ export const startShell: StartShell = async (options) => {
     origin: ORIGIN,
     log,
     respond: async (request, from) => questions.pageFor(request) ?? model.respond(request, from),
+    renewCookie: () => chromium.renewCookie(),
   });
   const profile = join(folder, "browser");
   const downloads = new PageDownloads(server.endless);

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { clearAllAuthState } from "#src/services/account/index.ts";
 import { SessionBoundaryError, tokenStorage } from "#src/utils/session/index.ts";
 import type { HomeOptions } from "#sim/home.ts";
@@ -49,6 +49,16 @@ test.each([9, -9])("a computer whose clock is %i hours ahead works with its devi
   await client.listAllChatSessions();
   await client.listAllChatSessions();
   expect(asked()).toEqual([`${EXCHANGE} 200`, `${SESSIONS} 200`, `${SESSIONS} 200`]);
+});
+
+test("a chat connects with a token that still holds after the computer's clock was set back", async () => {
+  const { client, asked } = await connected();
+  await client.buildChatWsUrl("main");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await client.buildChatWsUrl("main");
+  await client.buildChatWsUrl("main");
+  expect(asked().filter((line) => line.startsWith(EXCHANGE))).toHaveLength(2);
 });
 
 test("a read outlasts a device that is busy for a moment; a write is sent once", async () => {
@@ -182,14 +192,34 @@ test("conversations of a device with another chat contract can be read, not writ
   expect(isContractMismatchActive()).toBe(false);
 });
 
-test("the host carries the requests of its own devices, over whatever way leads there", async () => {
-  const { home, device } = await signedInPage();
+/** A device that only the host reaches, through a tunnel. */
+async function behindTunnel() {
+  const page = await signedInPage();
+  const { device } = page;
   const { sn, tunnel } = device;
   device.lan = false;
   await device.settled();
-  const client = createLocalServerClient(device.host, sn, undefined, true);
   const addresses = [{ host: "127.0.0.1", port: tunnel.api }];
   await desktop?.deviceConnections?.syncBindings?.(0, 1, [{ sn, shape: "device", addresses, peerId: null }]);
+  return { ...page, client: createLocalServerClient(device.host, sn, undefined, true) };
+}
+
+test("a clock that is set back while a request is on its way doesn't spoil it", async () => {
+  const { home, device, client } = await behindTunnel();
+  await client.ensureAuth();
+  device.forgetOwner();
+  device.fail(EXCHANGE, { hold: "exchange" });
+  const listed = client.listAllChatSessions();
+  await home.world.holds.held("exchange");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  home.world.holds.release("exchange");
+  expect(await listed).not.toHaveLength(0);
+});
+
+test("the host carries the requests of its own devices, over whatever way leads there", async () => {
+  const { home, device, client } = await behindTunnel();
+  const { sn, tunnel } = device;
   expect(await client.getDeviceInfo()).toMatchObject({ device_sn: sn });
   const picture = await client.request("/api/v1/device/info", { raw: true, maxBytes: 5, truncateToMaxBytes: true });
   expect([await picture.text(), picture.headers.get("x-morvane-truncated")]).toEqual(['{"cod', "1"]);

@@ -4,6 +4,7 @@ import { anything, isRecord, readJson } from "#shared/readers.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/bounded-response.ts";
 import { localHttp, type TransportCode } from "#src/utils/http/local-http/index.ts";
+import { timeBudget } from "#src/utils/time-budget.ts";
 import { chatContractRequestHeaders, observeReadContract, readContractRetry } from "./chat-contract-http.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
 import { dropToken } from "./auth/device-tokens.ts";
@@ -67,7 +68,7 @@ export async function ask(client: RequestingClient, request: DeviceRequest): Pro
   const { path, method, signal, timeoutMs = DEVICE_HTTP_TIMEOUT_MS } = request;
   const scope = requestScope(client, request.isCurrent);
   const operation = beginPerformanceOperation();
-  const deadline = Date.now() + timeoutMs;
+  const timeLeft = timeBudget(timeoutMs);
   let sent = 0;
   const attempt = (remainingMs: number, contract = chatContractRequestHeaders(path, method)) => {
     if (sent++) recordPerformanceCount("device_retries", operation);
@@ -87,7 +88,7 @@ export async function ask(client: RequestingClient, request: DeviceRequest): Pro
   if (!result.ok) return result;
   observeReadContract(result.headers, method, scope.commit);
   const inItsVersion = readContractRetry(refusalIn(result), path, method, scope.commit);
-  return inItsVersion ? attempt(Math.max(1, deadline - Date.now()), inItsVersion) : result;
+  return inItsVersion ? attempt(timeLeft(), inItsVersion) : result;
 }
 
 /** A browser names no cause. */
@@ -99,11 +100,10 @@ async function send(
   request: DeviceRequest & { timeoutMs: number },
   scope: RequestScope,
 ): Promise<DeviceResult> {
-  const deadline = Date.now() + request.timeoutMs;
+  const timeLeft = timeBudget(request.timeoutMs);
   const changesNothing = request.changesNothing || isRead(request.method);
   const once = async () => {
-    const timeoutMs = Math.max(1, deadline - Date.now());
-    const outcome = await sendOnce(client, { ...request, timeoutMs }, scope);
+    const outcome = await sendOnce(client, { ...request, timeoutMs: timeLeft() }, scope);
     request.signal?.throwIfAborted();
     if (!scope.isCurrent()) throw lateFailure(changesNothing, outcome.result);
     return outcome;
@@ -136,17 +136,15 @@ async function sendOnce(
   request: DeviceRequest & { timeoutMs: number },
   scope: RequestScope,
 ): Promise<Outcome> {
-  const begun = Date.now();
+  const timeLeft = timeBudget(request.timeoutMs);
   const token = request.withAuth ? await client.token(request.timeoutMs) : undefined;
   scope.requireCurrent();
   const headers = { ...request.headers, ...(token && { Authorization: `Bearer ${token}` }) };
-  const timeoutMs = Math.max(1, request.timeoutMs - (Date.now() - begun));
   const signal = anySignal(request.signal, scope.signal);
-  const ready = { ...request, headers, timeoutMs, signal };
+  const ready = { ...request, headers, timeoutMs: timeLeft(), signal };
 
   const carried = await throughWebService(client, ready, scope);
-  const leftMs = Math.max(1, request.timeoutMs - (Date.now() - begun));
-  const outcome = carried ?? (await throughExit(client, { ...ready, timeoutMs: leftMs }, scope));
+  const outcome = carried ?? (await throughExit(client, { ...ready, timeoutMs: timeLeft() }, scope));
   // A device that was reset forgets its tokens long before they end.
   if (token && isTokenRefused(outcome.result)) dropToken(client.deviceSn, token);
   return outcome;

@@ -12,8 +12,7 @@ async function attempts(options: Partial<UnavailableRead>): Promise<number[]> {
   const left: number[] = [];
   const attempt = (remainingMs: number) => {
     left.push(remainingMs);
-    vi.setSystemTime(Date.now() + 100);
-    return Promise.resolve(busy);
+    return new Promise<typeof busy>((resolve) => setTimeout(resolve, 100, busy));
   };
   const read = retryUnavailableRead({
     timeoutMs: 10_000,

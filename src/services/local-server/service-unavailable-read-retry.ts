@@ -1,6 +1,7 @@
 import { isRead, type LocalHttpResult } from "#shared/local-http.ts";
 import { pause } from "#src/utils/pause.ts";
 import { SessionBoundaryError } from "#src/utils/session/index.ts";
+import { timeBudget } from "#src/utils/time-budget.ts";
 
 const BACKOFF_MS = [250, 750, 1500];
 const JITTER_MS = 150;
@@ -21,18 +22,16 @@ export type UnavailableRead = {
  * have run.
  */
 export async function retryUnavailableRead(read: UnavailableRead): Promise<LocalHttpResult> {
-  const deadline = Date.now() + read.timeoutMs;
+  const timeLeft = timeBudget(read.timeoutMs);
   let result = await read.attempt(read.timeoutMs);
   if (!read.authenticated || read.retry === false || !isRead(read.method)) return result;
   for (const backoff of BACKOFF_MS) {
     if (!result.ok || result.status !== 503) break;
     requireCurrent(read);
     const delay = backoff + Math.floor(Math.random() * JITTER_MS);
-    if (Date.now() + delay >= deadline) break;
+    if (delay >= timeLeft()) break;
     await pause(delay, read.signal).finally(() => requireCurrent(read));
-    const remaining = deadline - Date.now();
-    if (remaining <= 0) break;
-    result = await read.attempt(remaining);
+    result = await read.attempt(timeLeft());
   }
   return result;
 }

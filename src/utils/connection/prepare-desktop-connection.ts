@@ -1,6 +1,7 @@
 import type { DesktopRoute } from "#shared/device-route.ts";
 import { desktop } from "../desktop.ts";
 import { withinTime } from "#shared/within-time.ts";
+import { timeBudget } from "../time-budget.ts";
 import { type ConnectionResult, desktopRouteResult } from "./connection-result.ts";
 import { NoWayError } from "./no-way-error.ts";
 import { reportDeviceUnboundObserved } from "./unbound-device.ts";
@@ -15,15 +16,15 @@ export async function prepareDesktopConnection(
   deviceSn: string,
   onLocalNetworkFailure?: () => void,
 ): Promise<ConnectionResult> {
-  const deadline = Date.now() + DEADLINE_MS;
+  const timeLeft = timeBudget(DEADLINE_MS);
   try {
     const answer = await desktop()?.deviceConnections?.prepare?.(
       deviceSn,
-      deadline,
+      Date.now() + DEADLINE_MS,
       onLocalNetworkFailure !== undefined,
     );
     if (answer?.attemptedLan && !answer.route) onLocalNetworkFailure?.();
-    return await authorized(deviceSn, verified(answer?.route), deadline);
+    return await authorized(deviceSn, verified(answer?.route), timeLeft());
   } catch (error) {
     reportDeviceUnboundObserved(error);
     throw error;
@@ -35,10 +36,8 @@ function verified(route: DesktopRoute | null | undefined): DesktopRoute {
   return route;
 }
 
-async function authorized(deviceSn: string, route: DesktopRoute, deadline: number): Promise<ConnectionResult> {
+async function authorized(deviceSn: string, route: DesktopRoute, timeoutMs: number): Promise<ConnectionResult> {
   const late = () => new NoWayError("Device connection timed out", "timeout");
-  const timeoutMs = deadline - Date.now();
-  if (timeoutMs <= 0) throw late();
   const result = desktopRouteResult(deviceSn, route);
   const authorize = async () => {
     await result.client.ensureAuth({ timeoutMs });

@@ -1,4 +1,5 @@
 import { createLocalServerClient, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { timeBudget } from "../time-budget.ts";
 import { type ConnectionResult, directResult } from "./connection-result.ts";
 import { type ConnectionEndpoint, resolveLanCandidates } from "./endpoint.ts";
 import { assertEndpointIdentity } from "./identity-gate.ts";
@@ -9,12 +10,6 @@ import { reportDeviceUnboundObserved } from "./unbound-device.ts";
 const AUTHORIZATION_MS = 10_000;
 
 type Limited = { timeoutMs?: number };
-
-/** What is left of a limit that several steps share. */
-function budget(timeoutMs: number): () => number {
-  const deadline = Date.now() + timeoutMs;
-  return () => Math.max(1, deadline - Date.now());
-}
 
 /** Passes when the device is healthy at this address, is the one that is meant, and takes the account. */
 async function enter(
@@ -40,7 +35,7 @@ export const LanStrategy = {
     const probe = async ({ host, port }: { host: string; port: number }) => {
       const client = createLocalServerClient(host, endpoint.deviceSn, port);
       // A device that has proven to be there gets its time for the account.
-      await enter(client, "lan", `${host}:${port}`, budget(timeoutMs), () => AUTHORIZATION_MS);
+      await enter(client, "lan", `${host}:${port}`, timeBudget(timeoutMs), () => AUTHORIZATION_MS);
       return directResult("lan", client, { host, port });
     };
     const result = await firstFulfilled(candidates.map(probe), "All LAN probes failed").catch((all: AggregateError) => {
@@ -58,7 +53,7 @@ export const CloudStrategy = {
     const { deviceSn, cloudHost: host, cloudPort: port } = endpoint;
     if (!host || !port) throw new NoWayError("No cloud endpoint");
     const client = createLocalServerClient(host, deviceSn, port);
-    await enter(client, "cloud", `${host}:${port}`, budget(timeoutMs));
+    await enter(client, "cloud", `${host}:${port}`, timeBudget(timeoutMs));
     console.info(`[Cloud] connected to ${host}:${port}`);
     return directResult("cloud", client, { host, port });
   },

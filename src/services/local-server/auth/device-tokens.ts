@@ -9,7 +9,7 @@ const REFRESH_AHEAD_S = 60;
 /** How long a device's word that the account may use it is taken without asking again. */
 const PRESENCE_MS = 60_000;
 
-type KeptToken = { token: string; expiresAt: number; sessionEpoch: SessionEpoch };
+type KeptToken = { token: string; expiresAt: number; keptAt: number; sessionEpoch: SessionEpoch };
 
 // One device hands out one token for all clients in this page. Both hold only in the session in which they were got.
 const tokens = new BoundedMap<string, KeptToken>(64);
@@ -21,16 +21,20 @@ const nowInSeconds = () => Math.floor(Date.now() / 1000);
 
 const livesLongEnough = (expiresAt: number): boolean => expiresAt - nowInSeconds() > REFRESH_AHEAD_S;
 
+/** By a clock that was set back, a token would live for hours after the device has ended it. */
+const isFromFuture = (keptAt: number): boolean => keptAt - nowInSeconds() > REFRESH_AHEAD_S;
+
 export function usableToken(deviceSn: string): string | undefined {
   const kept = tokens.get(snKey(deviceSn));
-  return kept?.sessionEpoch === getSessionEpoch() && livesLongEnough(kept.expiresAt) ? kept.token : undefined;
+  if (kept?.sessionEpoch !== getSessionEpoch() || isFromFuture(kept.keptAt)) return undefined;
+  return livesLongEnough(kept.expiresAt) ? kept.token : undefined;
 }
 
 export const gaveToken = (deviceSn: string): boolean => givers.get(snKey(deviceSn)) ?? false;
 
 export function keepToken(deviceSn: string, token: string, expiresAt: number): void {
   givers.set(snKey(deviceSn), true);
-  tokens.set(snKey(deviceSn), { token, expiresAt, sessionEpoch: getSessionEpoch() });
+  tokens.set(snKey(deviceSn), { token, expiresAt, keptAt: nowInSeconds(), sessionEpoch: getSessionEpoch() });
 }
 
 /** Takes a token that another window got, if it was made for this device and this installation. */

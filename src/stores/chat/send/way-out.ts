@@ -24,7 +24,7 @@ type WayOut = {
  */
 export async function wayOut(agentId: string, convId: string, { isWanted, onWait }: WayOut): Promise<ChatClient> {
   await textsAreCopied();
-  const lastTryAt = Date.now() + LONGEST_WAIT_MS;
+  const lastTryAt = performance.now() + LONGEST_WAIT_MS;
   for (;;) {
     const shown = useChatStore.getState().activeConversationId;
     // Whoever sends and then looks at another conversation takes the socket away; the message gets one of its own.
@@ -32,11 +32,12 @@ export async function wayOut(agentId: string, convId: string, { isWanted, onWait
     try {
       return await chatFlows.chatClientFor(agentId, convId);
     } catch (error) {
-      if (isWanted() && !wasTakenAway() && Date.now() < lastTryAt) {
+      if (isWanted() && !wasTakenAway() && performance.now() < lastTryAt) {
         onWait?.();
         await nextChance(lastTryAt);
       }
-      if (!isWanted() || Date.now() >= lastTryAt) throw new NoWayError("no socket to send it over", { cause: error });
+      if (!isWanted() || performance.now() >= lastTryAt)
+        throw new NoWayError("no socket to send it over", { cause: error });
     }
   }
 }
@@ -51,7 +52,7 @@ function nextChance(lastTryAt: number): Promise<void> {
   });
   const timers = [
     setTimeout(() => useConnectionStore.getState().phase === "connected" && resolve(), NEXT_TRY_MS),
-    setTimeout(resolve, lastTryAt - Date.now()),
+    setTimeout(resolve, lastTryAt - performance.now()),
   ];
   return promise.finally(() => {
     end();

@@ -70,6 +70,15 @@ test("a device that fails is asked again, ever less often, until it has answered
   });
 });
 
+test("a clock that is set back while a device is left alone doesn't make that last for hours", async () => {
+  const { asked } = deviceAnswers(busy());
+  onTestFinished(state().retainAgentModelContext("main", "s"));
+  await vi.advanceTimersByTimeAsync(0);
+  vi.setSystemTime(Date.now() - 3 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([asked.length, state().modelStateAvailability]).toEqual([2, "ready"]);
+});
+
 test.each([busy("40"), new LocalHttpError(429, "40")])("%s: patience, also over a new connection", async (refusal) => {
   const { asked, connect } = deviceAnswers(refusal);
   onTestFinished(state().retainAgentModelContext("main", null));

@@ -63,6 +63,8 @@ export class ModelContext {
   #listening = new Scope();
   #newest: Request | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** How long the wait for the next try is from its beginning on. */
+  #pause = 0;
   #wantsConnection = false;
 
   constructor(store: StoreApi<ModelsData & CloudModelsData>, expect: Expect) {
@@ -147,7 +149,8 @@ export class ModelContext {
     if (isAsked && this.#newest?.state !== "failed") return;
     if (!isAsked) this.#forgetRetry();
     const wait = (this.#store.getState().modelStateNextRetryAt ?? 0) - Date.now();
-    if (wait > 0) this.#timer = setTimeout(this.reconcile, Math.min(wait, LONGEST_TIMER));
+    // After a clock was set back, its end would be hours away.
+    if (wait > 0 && wait <= this.#pause) this.#timer = setTimeout(this.reconcile, Math.min(wait, LONGEST_TIMER));
     else void this.fetch(scope.agentId, scope.sessionId);
   };
 
@@ -220,8 +223,11 @@ export class ModelContext {
     const { modelStateRetryAttempt: attempt, modelStateNextRetryAt } = this.#store.getState();
     const isAnswer = error instanceof LocalServerError || error instanceof LocalHttpError;
     const pause = isAnswer ? parseRetryAfter(error.retryAfter, now) : undefined;
-    const asked = Math.max(modelStateNextRetryAt ?? 0, pause === undefined ? 0 : now + pause);
+    // What the device asked for before this question counts on, unless the clock was set back.
+    const left = (modelStateNextRetryAt ?? 0) - now;
+    const asked = Math.max(pause ?? -1, left > this.#pause ? -1 : left);
     const delay = MODEL_RECOVERY_DELAYS[attempt] ?? MODEL_RECOVERY_DELAYS.at(-1) ?? 0;
+    this.#pause = Math.max(delay, asked);
     const retries = action === "retry";
     request.state = retries ? "failed" : "settled";
     this.#store.setState({
@@ -229,8 +235,8 @@ export class ModelContext {
       modelStateAvailability: "unavailable",
       modelStateFailureAction: action,
       modelStateRetryAttempt: retries ? attempt + 1 : 0,
-      modelStateNextRetryAt: retries ? Math.max(now + delay, asked) : null,
-      modelStateRetryRateLimited: retries && asked >= now,
+      modelStateNextRetryAt: retries ? now + this.#pause : null,
+      modelStateRetryRateLimited: retries && asked >= 0,
     });
     this.reconcile();
   }
