@@ -212,9 +212,10 @@ function useSend(
 
     const { promise, resolve, reject } = Promise.withResolvers<ChatInputSendResult>();
     const onAccepted = (sentTo: string, messageId: string) => {
-      const message = useChatStore.getState().messagesByConv[sentTo]?.find(({ id }) => id === messageId);
-      // What waits stands above the composer and moves nothing.
-      if (message?.userStatus !== "queued") {
+      const { activeConversationId: shown, messagesByConv } = useChatStore.getState();
+      const message = messagesByConv[sentTo]?.find(({ id }) => id === messageId);
+      // What waits stands above the composer and moves nothing, nor does what gets out after the user has gone elsewhere.
+      if (shown === sentTo && message?.userStatus !== "queued") {
         list.current?.toEnd();
         onMessageAccepted?.();
       }
