@@ -135,7 +135,9 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
       )}
     >
       {above}
-      {conversationId && messages && <messages.LeavingMessages agentId={agent.id} draftKey={draftKey} />}
+      {messages && (
+        <messages.LeavingMessages agentId={agent.id} draftKey={draftKey} isFirstShown={first !== undefined} />
+      )}
       {conversationId && (
         <AnswerNotice key={`notice ${conversationId}`} agentName={agent.name} conversationId={conversationId} />
       )}

@@ -6,11 +6,16 @@ import { type LeavingMessage, useLeavingMessages } from "../composer/leaving.ts"
 /** Most messages stand in their conversation before that. */
 const PATIENCE_MS = 60;
 
-type LeavingMessagesProps = { agentId: string; draftKey: string | undefined };
+type LeavingMessagesProps = {
+  agentId: string;
+  draftKey: string | undefined;
+  /** The first one stands where its conversation will be. */
+  isFirstShown: boolean;
+};
 
 /** What has left the composer while the device isn't ready to take it: the text must not be out of sight. */
-export function LeavingMessages({ agentId, draftKey }: LeavingMessagesProps) {
-  const messages = useLeavingMessages(draftKey);
+export function LeavingMessages({ agentId, draftKey, isFirstShown }: LeavingMessagesProps) {
+  const messages = useLeavingMessages(draftKey).slice(isFirstShown ? 1 : 0);
   return messages.length > 0 ? <Late key={draftKey} agentId={agentId} messages={messages} /> : null;
 }
 
