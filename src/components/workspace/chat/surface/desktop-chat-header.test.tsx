@@ -6,9 +6,9 @@ import { renderInRouter } from "#test/support/in-router.tsx";
 import { DesktopChatHeader } from "./desktop-chat-header.tsx";
 
 test.each([
-  ["stays there", "/workspace/chat", []],
-  ["is led to the next one", undefined, [["b"]]],
-])("who has gone to a new chat before the old one was deleted %s; else the next one opens", async (_, goTo, opened) => {
+  ["the next chat opens", undefined, [["b"]]],
+  ["who has begun a new one meanwhile stays there", "/workspace/chat", []],
+])("after a chat was deleted %s", async (_, goTo, opened) => {
   onTestFinished(() => {
     cleanup();
     useChatStore.setState(useChatStore.getInitialState(), true);
