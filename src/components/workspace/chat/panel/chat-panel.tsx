@@ -22,6 +22,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import { modeOf } from "#src/stores/chat/kept/sent-modes.ts";
+import { placeOfChat } from "../composer/leaving.ts";
 import type { SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AnswerNotice } from "./answer-notice.tsx";
@@ -136,7 +137,12 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
     >
       {above}
       {messages && (
-        <messages.LeavingMessages agentId={agent.id} draftKey={draftKey} isFirstShown={first !== undefined} />
+        <messages.LeavingMessages
+          agentId={agent.id}
+          draftKey={draftKey}
+          place={placeOfChat(agent.id, conversationId, blankChat)}
+          isFirstShown={first !== undefined}
+        />
       )}
       {conversationId && (
         <AnswerNotice key={`notice ${conversationId}`} agentName={agent.name} conversationId={conversationId} />
