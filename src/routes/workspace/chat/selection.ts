@@ -7,8 +7,13 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 export function useSelection(agentId: string | undefined, conversationId: string | null): void {
   useLayoutEffect(() => {
     if (!agentId) return;
-    useWorkspaceStore.getState().switchAgent(agentId);
+    const { currentAgentId, switchAgent } = useWorkspaceStore.getState();
+    switchAgent(agentId);
     useChatStore.setState((state) => ({
+      // Each agent has a next chat of its own. One that is just being made doesn't follow the user there.
+      ...(conversationId === null &&
+        currentAgentId !== null &&
+        currentAgentId !== agentId && { blankChats: state.blankChats + 1 }),
       ...(state.activeConversationId !== conversationId && {
         ...conversationActivationPatch(state, conversationId),
         searchAnchorActive: false,
