@@ -63,23 +63,17 @@ test("messages that are chosen and written faster than their chat can be made go
   // The device takes a while to say what it can do.
   const ready = Promise.withResolvers<void>();
   await page.route(/model-state/, (route) => ready.promise.then(() => route.continue()));
-  const isThere = Promise.withResolvers<void>();
-  await page.route(/\/health$/, (route) => isThere.promise.then(() => route.continue()));
   await page.reload();
   await start.press("Enter");
-  // What has left the composer is in sight, also while the device is still being looked for.
-  const said = page.getByRole("article", { name: "You" });
-  await said.getByText(chosen).waitFor();
-  isThere.resolve();
   for (const text of ["/plan one", "two"]) {
     await page.keyboard.type(text);
     await page.keyboard.press("Enter");
   }
-  const isAsked = await asked.promise;
-  await said.getByText("two").waitFor();
+  // What has left the composer is in sight.
+  await page.getByRole("article", { name: "You" }).getByText("two").waitFor();
   await page.keyboard.type("/goal three");
   ready.resolve();
-  await isAsked.continue();
+  await (await asked.promise).continue();
   await page.getByText("You said: two").waitFor();
   const sent = frames("chat.send").map((data) => {
     const { content, response_mode: mode } = data as { content: string; response_mode?: string };

@@ -4,13 +4,13 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useSelection } from "./selection.ts";
 
-test("a chat that is just being made with one agent isn't the next one of another", () => {
+test("a chat that is just being made isn't the next one any more when the user goes on to another agent or page", () => {
   onTestFinished(() => {
     cleanup();
     useChatStore.setState(useChatStore.getInitialState(), true);
     useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
   });
-  const { rerender } = renderHook(([agentId, conversationId]) => useSelection(agentId, conversationId), {
+  const { rerender, unmount } = renderHook(([agentId, conversationId]) => useSelection(agentId, conversationId), {
     initialProps: ["main", null] as [string, string | null],
   });
   const blankChats = () => useChatStore.getState().blankChats;
@@ -23,5 +23,6 @@ test("a chat that is just being made with one agent isn't the next one of anothe
     rerender(shown);
     seen.push(blankChats());
   }
-  expect(seen).toEqual([0, 1, 1, 1]);
+  unmount();
+  expect([...seen, blankChats()]).toEqual([0, 1, 1, 2, 3]);
 });

@@ -7,13 +7,8 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 export function useSelection(agentId: string | undefined, conversationId: string | null): void {
   useLayoutEffect(() => {
     if (!agentId) return;
-    const { currentAgentId, switchAgent } = useWorkspaceStore.getState();
-    switchAgent(agentId);
+    useWorkspaceStore.getState().switchAgent(agentId);
     useChatStore.setState((state) => ({
-      // Each agent has a next chat of its own. One that is just being made doesn't follow the user there.
-      ...(conversationId === null &&
-        currentAgentId !== null &&
-        currentAgentId !== agentId && { blankChats: state.blankChats + 1 }),
       ...(state.activeConversationId !== conversationId && {
         ...conversationActivationPatch(state, conversationId),
         searchAnchorActive: false,
@@ -23,4 +18,6 @@ export function useSelection(agentId: string | undefined, conversationId: string
     }));
     if (conversationId) useChatStore.getState().rememberAgentConversation(agentId, conversationId);
   }, [agentId, conversationId]);
+  // Who goes on to another agent or page isn't called back by a chat that is just being made.
+  useLayoutEffect(() => () => useChatStore.setState(({ blankChats }) => ({ blankChats: blankChats + 1 })), [agentId]);
 }
