@@ -19,5 +19,8 @@ export function useSelection(agentId: string | undefined, conversationId: string
     if (conversationId) useChatStore.getState().rememberAgentConversation(agentId, conversationId);
   }, [agentId, conversationId]);
   // Who goes on to another agent or page isn't called back by a chat that is just being made.
-  useLayoutEffect(() => () => useChatStore.setState(({ blankChats }) => ({ blankChats: blankChats + 1 })), [agentId]);
+  useLayoutEffect(() => {
+    if (!agentId) return undefined;
+    return () => useChatStore.setState(({ blankChats }) => ({ blankChats: blankChats + 1 }));
+  }, [agentId]);
 }

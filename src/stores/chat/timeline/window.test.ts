@@ -99,7 +99,7 @@ test.each([
 });
 
 test("who writes while reading in the past finds the question at the end, though the newest page doesn't know it yet", () => {
-  const past = rows(0, PAGE).with(-1, { ...stored(PAGE - 1), newerMissing: true });
+  const past = [...rows(0, PAGE - 1), { ...stored(PAGE - 1), newerMissing: true }];
   const asked = { ...written("asked", "sent"), turnId: "turn-now" };
   const snapshot = rows(STORED - PAGE, STORED);
   const context = { maxRows: MAX, currentTurnId: "turn-now" };

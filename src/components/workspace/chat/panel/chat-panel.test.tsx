@@ -8,7 +8,7 @@ import { ChatPanel } from "./chat-panel.tsx";
 test("what is sent from a new chat is in sight while the device is still being looked for", async () => {
   await chatForTest();
   onTestFinished(cleanup);
-  useConnectionStore.setState({ phase: "connecting", result: null });
+  useConnectionStore.setState({ phase: "connecting_lan", result: null });
   await renderInRouter(<ChatPanel agent={{ id: "main", name: "Tolv" }} conversationId={null} landing />);
   fireEvent.click(screen.getByRole("button", { name: /^Sum up the letters/ }));
   await screen.findByRole("article", { name: "You" });

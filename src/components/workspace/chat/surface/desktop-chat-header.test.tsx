@@ -16,7 +16,7 @@ test.each([
   const deletion = Promise.withResolvers<boolean>();
   const row = (id: string) => ({ id, agentId: "main", title: id, lastMessage: "", updatedAt: 1 });
   useChatStore.setState({
-    conversationsByAgent: { main: ["a", "b"].map(row) } as never,
+    conversationsByAgent: { main: ["a", "b"].map(row) },
     deleteChatSession: () => deletion.promise,
   });
   const onDeleted = vi.fn();
