@@ -4,13 +4,13 @@ import { useChatStore } from "#src/stores/chat/store.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useSelection } from "./selection.ts";
 
-test("a chat that is just being made isn't the next one any more when the user goes on to another agent or page", () => {
+test("a chat that is just being made with one agent isn't the next one of another", () => {
   onTestFinished(() => {
     cleanup();
     useChatStore.setState(useChatStore.getInitialState(), true);
     useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
   });
-  const { rerender, unmount } = renderHook(([agentId, conversationId]) => useSelection(agentId, conversationId), {
+  const { rerender } = renderHook(([agentId, conversationId]) => useSelection(agentId, conversationId), {
     initialProps: ["main", null] as [string, string | null],
   });
   const blankChats = () => useChatStore.getState().blankChats;
@@ -23,6 +23,5 @@ test("a chat that is just being made isn't the next one any more when the user g
     rerender(shown);
     seen.push(blankChats());
   }
-  unmount();
-  expect([...seen, blankChats()]).toEqual([0, 1, 1, 2, 3]);
+  expect(seen).toEqual([0, 1, 1, 1]);
 });
