@@ -89,7 +89,7 @@ test("who answers a card goes on in the text", async () => {
 });
 
 test("a conversation opens at its newest message, and after a restart where one was reading", async () => {
-  const { page } = await chatPage({
+  const { page, composer, home, holds, frames } = await chatPage({
     sessions: [{ agent: "main", id: "morvane:u1:main:boiler", title: "The boiler", filler: 400 }],
   });
   await page.getByRole("button", { name: "The boiler", exact: true }).click();
@@ -105,7 +105,21 @@ test("a conversation opens at its newest message, and after a restart where one 
   const before = await view(page);
   await page.reload();
   await page.locator(`[id="${before.row}"]`).waitFor();
-  await expect.poll(async () => Math.abs((await view(page, before.row)).at - before.at)).toBeLessThan(2);
+  const isWhereItWas = async () => Math.abs((await view(page, before.row)).at - before.at) < 2;
+  await expect.poll(isWhereItWas).toBe(true);
+
+  // A message that gets out only now, in a chat that was left, moves nothing here.
+  home.devices[0]?.fail("POST /api/v1/chat/agents/main/sessions", { hold: "new chat" });
+  await page.getByRole("button", { name: "New chat" }).first().click();
+  await composer.fill("Hello");
+  await page.keyboard.press("Enter");
+  await holds.held("new chat");
+  await page.getByRole("button", { name: "The boiler", exact: true }).click();
+  await expect.poll(isWhereItWas).toBe(true);
+  holds.release("new chat");
+  await expect.poll(() => frames("chat.send").length).toBe(1);
+  await scrolled(page);
+  expect(await isWhereItWas()).toBe(true);
   await page.getByRole("button", { name: "To the newest message" }).click();
   await expect.poll(async () => (await view(page)).toEnd).toBeLessThan(2);
 });

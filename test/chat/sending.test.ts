@@ -69,6 +69,8 @@ test("messages that are chosen and written faster than their chat can be made go
     await page.keyboard.type(text);
     await page.keyboard.press("Enter");
   }
+  // What has left the composer is in sight.
+  await page.getByRole("article", { name: "You" }).getByText("two").waitFor();
   await page.keyboard.type("/goal three");
   ready.resolve();
   await (await asked.promise).continue();

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
@@ -23,4 +23,18 @@ test("who asks for a new chat that the device refuses is told so", async () => {
   fireEvent.click(screen.getByRole("button", { name: "New" }));
   await vi.waitFor(() => expect(error.mock.lastCall?.[0]).toBe("Couldn’t start a new chat."));
   expect(router.state.location.search).toEqual({ conversationId: "lake" });
+});
+
+test("who has left the chat pages isn't called back by a chat that is there only now", async () => {
+  const Chat = () => {
+    const { openConversation } = useChatNavigation();
+    return <button onClick={() => void openConversation("main", "lake")}>Open</button>;
+  };
+  const router = await renderInRouter(<Chat />, "/workspace/store");
+  const open = () => act(async () => fireEvent.click(screen.getByRole("button", { name: "Open" })));
+  await open();
+  expect(router.state.location.pathname).toBe("/workspace/store");
+  await act(() => router.navigate({ to: "/workspace/chat" }));
+  await open();
+  expect(router.state.location.href).toBe("/workspace/chat/main?conversationId=lake");
 });

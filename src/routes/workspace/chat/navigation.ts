@@ -12,7 +12,10 @@ export function useChatNavigation() {
   const router = useRouter();
   const openConversation = useCallback(
     async (agentId: string, conversationId: string | null | undefined, { replace = false } = {}) => {
-      if (conversationId && conversationId === shownConversation(router.state.location)) return;
+      const { location } = router.state;
+      // Who has left the chat pages meanwhile isn't called back.
+      if (!location.pathname.startsWith("/workspace/chat")) return;
+      if (conversationId && conversationId === shownConversation(location)) return;
       await navigate({
         to: "/workspace/chat/$agentId",
         params: { agentId },

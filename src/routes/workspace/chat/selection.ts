@@ -7,8 +7,12 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 export function useSelection(agentId: string | undefined, conversationId: string | null): void {
   useLayoutEffect(() => {
     if (!agentId) return;
-    useWorkspaceStore.getState().switchAgent(agentId);
+    const { currentAgentId, switchAgent } = useWorkspaceStore.getState();
+    switchAgent(agentId);
+    const isOtherAgent = currentAgentId !== null && currentAgentId !== agentId;
     useChatStore.setState((state) => ({
+      // A chat that is just being made with the one before doesn't follow the user here.
+      ...(isOtherAgent && conversationId === null && { blankChats: state.blankChats + 1 }),
       ...(state.activeConversationId !== conversationId && {
         ...conversationActivationPatch(state, conversationId),
         searchAnchorActive: false,

@@ -1,7 +1,7 @@
 import { bindDeviceFeedbackCause, resolveDeviceErrorFeedback } from "#src/services/local-server/index.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
-import { isChatSessionUnavailable } from "../sessions/availability.ts";
+import { beingDeleted, isChatSessionUnavailable } from "../sessions/availability.ts";
 import type { ChatState } from "../state.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
@@ -25,6 +25,8 @@ import { asNextTurn, waitingMessages, withItsFiles, withQueue } from "./waiting.
 /** Sends the next waiting message, if nothing holds the conversation. True when one went on its way. */
 export function drainNextQueued(convId: string, resume = false): boolean {
   const isHeld =
+    // A device may end the running turn before it says that the conversation is gone.
+    beingDeleted.has(convId) ||
     isChatSessionUnavailable(convId) ||
     chatFlows.isConcurrentTurnBlocked(convId) ||
     runsInAccount(convId) ||

@@ -102,6 +102,17 @@ test("a queue waits for whatever holds its conversation", () => {
   expect([chatFlows.drainNextQueued(A, true), left, chat().pausedQueues]).toEqual([true, ["m1"], {}]);
 });
 
+test("nothing leaves for a conversation that is being deleted, and all goes on where the device keeps it", async () => {
+  const { device } = await chatForTest();
+  vi.spyOn(console, "warn").mockReturnValue();
+  const left = waiting(user("m1"));
+  const refusal = { status: 403, json: { code: 403, msg: "no" } };
+  device.fail(`DELETE /api/v1/chat/agents/main/sessions/${encodeURIComponent(A)}`, refusal);
+  const deletion = chat().deleteChatSession("main", A);
+  expect([chatFlows.drainNextQueued(A), left]).toEqual([false, []]);
+  expect([await deletion, left]).toEqual([false, ["m1"]]);
+});
+
 test("a message that was put into a turn leaves with the queue unless the turn took it up", () => {
   const steered = { userStatus: "sent", steerTurnId: "t1", steerAckedAt: 1 } as const;
   const row = (id: string, phase: "admitted" | "applied") =>

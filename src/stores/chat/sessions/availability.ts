@@ -27,6 +27,9 @@ export function isSessionOwnershipMismatchError(error: unknown): boolean {
   return [error.code, error.errorCode, error.errorType, reason].includes("session_ownership_mismatch");
 }
 
+/** The conversations that the user of this window deletes right now. */
+export const beingDeleted = new Set<string>();
+
 /** Whether the conversation is known to be gone from the device. */
 export const isChatSessionUnavailable = (sessionId: string): boolean =>
   useChatStore.getState().historyLoadFailureByConv[sessionId]?.unavailable === true;

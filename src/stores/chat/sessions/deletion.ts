@@ -13,7 +13,7 @@ import { isUnsent } from "../timeline/window.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import { agentIdForConversation } from "../turns.ts";
 import { without } from "../without.ts";
-import { isSessionGoneError, isSessionOwnershipMismatchError } from "./availability.ts";
+import { beingDeleted, isSessionGoneError, isSessionOwnershipMismatchError } from "./availability.ts";
 import { deletionPatch } from "./rows.ts";
 
 /** With this code a device says that it doesn't have the thing, also where the request itself went well. */
@@ -22,9 +22,6 @@ const NOT_THERE = 20007;
 const isGone = (error: unknown): boolean =>
   isSessionGoneError(error) ||
   (error instanceof LocalServerError && error.code === NOT_THERE && !isSessionOwnershipMismatchError(error));
-
-/** The conversations that the user of this window deletes right now. */
-const beingDeleted = new Set<string>();
 
 /** False when the device kept the conversation: then it stays in the list. */
 export async function deleteChatSession(agentId: string, sessionId: string): Promise<boolean> {
@@ -39,6 +36,9 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
       console.warn("[chat] deleteChatSession failed:", error);
       tellUser("error", changeFailureText(error, t("chat:session.deleteFailed")), { cause: error });
       void chatFlows.fetchSessions(agentId);
+      beingDeleted.delete(sessionId);
+      // Its turn may have ended meanwhile.
+      chatFlows.drainNextQueued(sessionId);
       return false;
     }
   } finally {

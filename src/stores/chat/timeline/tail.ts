@@ -62,6 +62,8 @@ function outlives(messages: Message[], batch: TailBatch): (message: Message, has
     ...(batch.live?.recentlyEndedTurnIds ?? []),
     batch.live?.keptReclaimedTurnId,
     batch.activeTurn?.turnId,
+    // The device can have taken its question after it wrote the page, and not have begun its reply yet.
+    batch.context?.currentTurnId,
   ]);
   liveTurns.delete(undefined);
   const unheard = endedUnheard(messages, batch);

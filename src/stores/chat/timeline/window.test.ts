@@ -98,6 +98,15 @@ test.each([
   expect(next.map(({ id }) => id)).toEqual(rows(from || STORED - PAGE, STORED + 2).map(({ id }) => id));
 });
 
+test("who writes while reading in the past finds the question at the end, though the newest page doesn't know it yet", () => {
+  const past = [...rows(0, PAGE - 1), { ...stored(PAGE - 1), newerMissing: true }];
+  const asked = { ...written("asked", "sent"), turnId: "turn-now" };
+  const snapshot = rows(STORED - PAGE, STORED);
+  const context = { maxRows: MAX, currentTurnId: "turn-now" };
+  const next = reduce([...past, asked], { source: "tail", snapshot, more: { older: true }, context });
+  expect(next.map(({ id }) => id)).toEqual([...snapshot, asked].map(({ id }) => id));
+});
+
 test.each([
   ["stored", stored(1)],
   ["never loaded", { ...stored(1), id: "reply" }],

@@ -17,6 +17,7 @@ import { Editor } from "./editor.tsx";
 import { openChatFilePicker } from "./file-picker.ts";
 import { composerKeyAction } from "./key-map.ts";
 import { useInlineFiles } from "./inline-editor/use-inline-files.ts";
+import { placeOfChat } from "./leaving.ts";
 import { ModeChip } from "./mode-chip.tsx";
 import { selectCanSteer, useChosenMode, useComposerState, useIsReadOnly } from "./modes.ts";
 import { ComposerModel } from "./pickers/composer-model.tsx";
@@ -83,7 +84,7 @@ export function ChatInput(props: ChatInputProps) {
   const blankChat = useChatStore(({ blankChats }) => blankChats);
   const send = useSending({
     draftKey,
-    place: `${currentAgent.id} ${conversationId ?? blankChat}`,
+    place: placeOfChat(currentAgent.id, conversationId, blankChat),
     state,
     mode: chosen,
     onSend,

@@ -8,10 +8,16 @@ import type { MessageAttachment, QuotedRef } from "#src/stores/chat/timeline/rec
  */
 export type LeavingMessage = {
   composer: string;
+  /** The chat in which it was written. */
+  place: string;
   text: string;
   files: readonly MessageAttachment[];
   quotes: readonly QuotedRef[];
 };
+
+/** Names a chat also before it exists, when all such chats with an agent share a composer. */
+export const placeOfChat = (agentId: string, conversationId: string | null, blankChat: number): string =>
+  `${agentId} ${conversationId ?? blankChat}`;
 
 /** In the order in which they were sent. */
 export const useLeaving = create<{ messages: readonly LeavingMessage[] }>(() => ({ messages: [] }));

@@ -64,7 +64,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     // What is chosen waits for the next message that can take it along.
     const along = isReply(intent) ? undefined : takeAlong(draftKey, text, mode);
     const { text: words, files, quotes } = along ?? { text, files: [], quotes: [] };
-    const settle = sendFromComposer({ composer: draftKey, text: words, files, quotes }, text, isWritten);
+    const settle = sendFromComposer({ composer: draftKey, place, text: words, files, quotes }, text, isWritten);
     const options = {
       quotes: along ? quotes : null,
       ...(intent && { intent }),

@@ -25,7 +25,7 @@ test("words that come while a message is on its way are no part of it", async ()
   await chatForTest();
   onTestFinished(startChatDraftScopeLifecycle());
   setComposerText("a", "Buy bread");
-  const settle = sendFromComposer({ composer: "a", text: "Buy bread", files: [], quotes: [] }, "Buy bread");
+  const settle = sendFromComposer({ composer: "a", place: "a", text: "Buy bread", files: [], quotes: [] }, "Buy bread");
   expect(captureVoiceDraftTarget("a").append("And milk")).toBe(true);
   expect([getComposerText("a"), getDraft("a")]).toEqual(["And milk", "Buy bread\nAnd milk"]);
   settle(true);

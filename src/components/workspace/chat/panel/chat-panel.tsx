@@ -21,6 +21,7 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
 import { ChatInput, type ChatInputHandle } from "../composer/chat-input.tsx";
 import { modeOf } from "#src/stores/chat/kept/sent-modes.ts";
+import { placeOfChat } from "../composer/leaving.ts";
 import type { SendFromComposer } from "../composer/use-sending.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { AnswerNotice } from "./answer-notice.tsx";
@@ -134,7 +135,14 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
       )}
     >
       {above}
-      {conversationId && messages && <messages.LeavingMessages agentId={agent.id} draftKey={draftKey} />}
+      {messages && (
+        <messages.LeavingMessages
+          agentId={agent.id}
+          draftKey={draftKey}
+          place={placeOfChat(agent.id, conversationId, blankChat)}
+          isFirstShown={first !== undefined}
+        />
+      )}
       {conversationId && (
         <AnswerNotice key={`notice ${conversationId}`} agentName={agent.name} conversationId={conversationId} />
       )}
@@ -208,9 +216,10 @@ function useSend(
 
     const { promise, resolve, reject } = Promise.withResolvers<ChatInputSendResult>();
     const onAccepted = (sentTo: string, messageId: string) => {
-      const message = useChatStore.getState().messagesByConv[sentTo]?.find(({ id }) => id === messageId);
-      // What waits stands above the composer and moves nothing.
-      if (message?.userStatus !== "queued") {
+      const { activeConversationId: shown, messagesByConv } = useChatStore.getState();
+      const message = messagesByConv[sentTo]?.find(({ id }) => id === messageId);
+      // What waits stands above the composer and moves nothing, nor does what gets out after the user has gone elsewhere.
+      if (shown === sentTo && message?.userStatus !== "queued") {
         list.current?.toEnd();
         onMessageAccepted?.();
       }

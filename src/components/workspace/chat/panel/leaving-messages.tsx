@@ -6,12 +6,19 @@ import { type LeavingMessage, useLeavingMessages } from "../composer/leaving.ts"
 /** Most messages stand in their conversation before that. */
 const PATIENCE_MS = 60;
 
-type LeavingMessagesProps = { agentId: string; draftKey: string | undefined };
+type LeavingMessagesProps = {
+  agentId: string;
+  draftKey: string | undefined;
+  place: string;
+  /** The first one stands where its conversation will be. */
+  isFirstShown: boolean;
+};
 
 /** What has left the composer while the device isn't ready to take it: the text must not be out of sight. */
-export function LeavingMessages({ agentId, draftKey }: LeavingMessagesProps) {
-  const messages = useLeavingMessages(draftKey);
-  return messages.length > 0 ? <Late key={draftKey} agentId={agentId} messages={messages} /> : null;
+export function LeavingMessages({ agentId, draftKey, place, isFirstShown }: LeavingMessagesProps) {
+  const own = useLeavingMessages(draftKey).filter((message) => message.place === place);
+  const messages = own.slice(isFirstShown ? 1 : 0);
+  return messages.length > 0 ? <Late key={place} agentId={agentId} messages={messages} /> : null;
 }
 
 function Late({ agentId, messages }: { agentId: string; messages: readonly LeavingMessage[] }) {

@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useConversationDeletion } from "../../conversation-deletion.ts";
 import { useDeletionQuestion } from "../../deletion-question.ts";
 import { detachChatHandle } from "../../detach-chat.ts";
 
@@ -28,6 +29,7 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   const { agent, conversationId, onOpen, onNewSession, onDeleted, beside } = props;
   const { t } = useTranslation("chat");
   const isSure = useDeletionQuestion();
+  const deleteConversation = useConversationDeletion();
   const conversations = useChatStore(({ conversationsByAgent }) => conversationsByAgent[agent.id] ?? NONE);
   const isCreating = useChatStore(({ creatingNewSession }) => creatingNewSession);
   const name = conversations.find(({ id }) => id === conversationId)?.title;
@@ -43,12 +45,9 @@ export function DesktopChatHeader(props: DesktopChatHeaderProps) {
   }, [name, t]);
 
   const remove = async () => {
-    if (!conversationId) return;
-    if (!(await isSure(title)) || !(await useChatStore.getState().deleteChatSession(agent.id, conversationId))) return;
-    const { activeConversationId, conversationsByAgent } = useChatStore.getState();
     // Who has gone elsewhere meanwhile stays there.
-    if (activeConversationId !== null && activeConversationId !== conversationId) return;
-    const left = conversationsByAgent[agent.id] ?? NONE;
+    if (!conversationId || !(await isSure(title)) || !(await deleteConversation(agent.id, conversationId))) return;
+    const left = useChatStore.getState().conversationsByAgent[agent.id] ?? NONE;
     onDeleted(left.find(({ id }) => id !== conversationId)?.id);
   };
   return (

@@ -6,6 +6,7 @@ import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { selectIsConnected, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useConversationDeletion } from "../../conversation-deletion.ts";
 import { useDeletionQuestion } from "../../deletion-question.ts";
 import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { conversationKey, groupConversations } from "./conversation-groups.ts";
@@ -17,7 +18,7 @@ import { endRenaming } from "./renaming.ts";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";
 import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
 import { useOpenConversation } from "./use-open-conversation.ts";
-import { shownConversation, useShownConversation } from "./use-shown-conversation.ts";
+import { useShownConversation } from "./use-shown-conversation.ts";
 
 const GROUPS = ["pinned", "today", "week", "earlier"] as const;
 
@@ -75,6 +76,7 @@ export function RailWorkspaceFeed() {
 function useConversationActions(dismissPreview: () => void) {
   const router = useRouter();
   const isSure = useDeletionQuestion();
+  const deleteConversation = useConversationDeletion();
   const openConversation = useOpenConversation();
   const [leaving, setLeaving] = useState<readonly string[]>([]);
   const onOpen = useCallback(
@@ -98,18 +100,12 @@ function useConversationActions(dismissPreview: () => void) {
       if (!(await isSure(title))) return;
       const key = conversationKey(conversation);
       setLeaving((keys) => [...keys, key]);
-      const isShown = () => id === shownConversation(router.state.location);
-      // The chat leads away from a conversation that is gone, so afterwards it is too late to look.
-      let wasShown = false;
-      const end = useChatStore.subscribe(({ locallyDeletedSessionIds: gone }, before) => {
-        if (gone !== before.locallyDeletedSessionIds && gone.includes(id)) wasShown ||= isShown();
-      });
-      const isDeleted = await useChatStore.getState().deleteChatSession(agentId, id).finally(end);
+      const wasShown = await deleteConversation(agentId, id);
       setLeaving((keys) => keys.filter((other) => other !== key));
-      if (!isDeleted || !(wasShown || isShown())) return;
+      if (!wasShown) return;
       await router.navigate({ to: "/workspace/chat", search: withoutChatPlace, replace: true });
     },
-    [isSure, router],
+    [isSure, deleteConversation, router],
   );
   const onDelete = useCallback((conversation: Conversation) => void leavingFocus(() => remove(conversation)), [remove]);
   return { leaving, onOpen, onRename, onTogglePin, onDelete };

@@ -12,7 +12,7 @@ export function groupAdjacentTools(rows: readonly TimelineRow[]): (TimelineRow |
     const [first, second] = run;
     if (first && second) {
       const { id = "", label = "" } = first.source ?? {};
-      grouped.push({ kind: "tool-group", sourceId: id, sourceLabel: label, items: run });
+      grouped.push({ kind: "tool-group", sourceId: id, sourceLabel: label.trim() || id, items: run });
     } else if (first) grouped.push(first);
     run = [];
   };

@@ -69,7 +69,7 @@ export function knownToolOf(name: string): KnownTool | undefined {
 
 /** Tools of connectors keep their own names, so that they can be told apart. */
 export function getToolDisplayName(name: string | undefined, translate: TranslateTool): string {
-  if (!name) return translate("chat:tools.fallback");
+  if (!name?.trim()) return translate("chat:tools.fallback");
   if (name.trim().toLowerCase() === "discord") return "Discord";
   const known = knownToolOf(name);
   return known ? translate(`chat:tools.${known}`) : name;

@@ -16,6 +16,7 @@ test.each([
   ["mcp_search", "mcp_search"],
   ["my_tool", "my_tool"],
   ["", "#fallback"],
+  [" ", "#fallback"],
 ])("the tool %j is called %j", (name, shown) => expect(getToolDisplayName(name, named)).toBe(shown));
 
 test.each([

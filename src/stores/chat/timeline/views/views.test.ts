@@ -96,6 +96,9 @@ test("a group says what all its calls do, or else only their source", () => {
     sourceLabel: "A",
   });
   expect(groupOf("web_search", "read_file")).toMatchObject({ kind: "mixed", count: 2 });
+  const source = { kind: "mcp", id: "notes", label: "" } as const;
+  const unnamed = { itemId: "1", kind: "tool", status: "success", name: "look", source } as const;
+  expect(groupAdjacentTools([unnamed, unnamed])).toMatchObject([{ sourceLabel: "notes" }]);
   expect(["browser_open", "BROWSER_X", "mcp_search", " ", "my_tool"].map(resolveToolIconType)).toEqual([
     "open-browser",
     "open-browser",

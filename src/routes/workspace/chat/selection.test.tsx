@@ -1,0 +1,27 @@
+import { cleanup, renderHook } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
+import { useChatStore } from "#src/stores/chat/store.ts";
+import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useSelection } from "./selection.ts";
+
+test("a chat that is just being made with one agent isn't the next one of another", () => {
+  onTestFinished(() => {
+    cleanup();
+    useChatStore.setState(useChatStore.getInitialState(), true);
+    useWorkspaceStore.setState(useWorkspaceStore.getInitialState(), true);
+  });
+  const { rerender } = renderHook(([agentId, conversationId]) => useSelection(agentId, conversationId), {
+    initialProps: ["main", null] as [string, string | null],
+  });
+  const blankChats = () => useChatStore.getState().blankChats;
+  const seen = [blankChats()];
+  for (const shown of [
+    ["cook", null],
+    ["cook", "c"],
+    ["main", "m"],
+  ] as [string, string | null][]) {
+    rerender(shown);
+    seen.push(blankChats());
+  }
+  expect(seen).toEqual([0, 1, 1, 1]);
+});
