@@ -8,6 +8,10 @@ import { ChatPanel } from "./chat-panel.tsx";
 test("what is sent from a new chat is in sight while the device is still being looked for", async () => {
   await chatForTest();
   onTestFinished(cleanup);
+  // The composer moves to its new place by the style sheet's times.
+  const { style } = document.documentElement;
+  style.cssText = "--motion-small: 1ms; --motion-expand: 1ms; --motion-ease-expand: linear";
+  onTestFinished(() => void (style.cssText = ""));
   useConnectionStore.setState({ phase: "connecting_lan", result: null });
   await renderInRouter(<ChatPanel agent={{ id: "main", name: "Tolv" }} conversationId={null} landing />);
   fireEvent.click(screen.getByRole("button", { name: /^Sum up the letters/ }));
