@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
+import { A, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import "../all-flows.ts";
+import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
@@ -59,4 +61,27 @@ test.each<[string, (words: number) => { seq?: number }]>([
   expect(tellAll()).toEqual([false, "High"]);
   tell("turn.resume.ack", {}, { ready: true, in_flight: true, turn_id, session_id: sessionId });
   expect(tellAll()).toEqual([false, "High"]);
+});
+
+test("the device decides what becomes of a message that was on its way when the page heard of another turn", async () => {
+  const { device } = await openChat();
+  device.drop({ how: "half-open" });
+  const tell = (type: ChatEvent["type"], turn_id: string, data: object = {}) =>
+    chatFlows.applyChatEvent({ type, turn_id, data: { session_id: A, ...data } }, { sessionId: A, by: "server" });
+  const sendInto = async (running: string) => {
+    await useChatStore.getState().sendMessage("Hello", "main");
+    tell("turn.resume.ack", "", { ready: true, in_flight: true, turn_id: running });
+    return messagesOf().findLast(({ role }) => role === "user");
+  };
+  const { turnId = "" } = (await sendInto("turn-1")) ?? {};
+  tell("turn.end", "turn-1", { reason: "stop" });
+  tell("turn.start", turnId);
+  tell("turn.end", turnId, { reason: "stop", final_text: "Hi!" });
+  expect(messagesOf().at(-1)).toMatchObject({ turnId, content: "Hi!" });
+
+  const refused = await sendInto("turn-2");
+  const data = { code: "turn_in_flight", active_turn_id: "turn-2", client_msg_id: refused?.clientMsgId };
+  tell("error", refused?.turnId ?? "", data);
+  expect(useChatStore.getState().messageQueue[A]).toEqual([refused?.id]);
+  expect(getDeliveryReceiptForSession(A)).toBeUndefined();
 });
