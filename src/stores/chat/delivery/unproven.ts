@@ -97,11 +97,11 @@ export function failPendingDelivery(key: string): boolean {
   turnFeedback.clearTurnFeedback(turnId);
   if (getTurnIdForConv(convId) !== turnId) return settleUnprovenBeside(receipt);
 
-  chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
   useChatStore.setState((state) => {
     const failed = { ...state, ...failedQueuePatch(state, convId, userMsgId) };
     return { ...failed, ...withoutPreparedReply(failed, receipt), ...releaseTurnFromSession(state, convId, turnId) };
   });
+  chatFlows.rejectFailedAgentTurns(convId);
   chatFlows.markTurnEnded(turnId);
   forgetTurn(convId, turnId, "error");
   return true;
@@ -123,6 +123,7 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
     // Who has stopped it sees an empty reply that says so.
     return { ...failed, ...withoutPreparedReply({ ...state, ...failed }, receipt) };
   });
+  chatFlows.rejectFailedAgentTurns(convId);
   return isOwner;
 }
 

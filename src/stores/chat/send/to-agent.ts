@@ -4,6 +4,7 @@ import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { sessionBelongsToAgent } from "../converters/conversation.ts";
 import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
+import { closePendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "../timeline/body.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
@@ -73,11 +74,18 @@ const waiters = new BoundedMap<string, (outcome: AgentTurnOutcome) => void>(MOST
   resolve(failure("timeout")),
 );
 
-/** Answers who waits for the turn of that message. */
+/** Answers who waits for the turn of that message. Who only follows the turn hears as well that it doesn't come. */
 export function resolveAgentTurnByUserMsg(userMsgId: string, outcome: AgentTurnOutcome): void {
   const resolve = waiters.get(userMsgId);
   waiters.delete(userMsgId);
   resolve?.(outcome);
+  if (!outcome.ok) closePendingTurnObserver(userMsgId, outcome.error === "interrupted" ? "interrupted" : "error");
+}
+
+/** Some messages of the conversation have failed together, such as those that waited behind a lost one. */
+export function rejectFailedAgentTurns(convId: string): void {
+  for (const { id, userStatus } of useChatStore.getState().messagesByConv[convId] ?? [])
+    if (userStatus === "failed") resolveAgentTurnByUserMsg(id, failure("send-failed"));
 }
 
 /** Answers them with what the turn has said. */
@@ -90,9 +98,17 @@ export function resolveAgentTurnWithReply(userMsgId: string, reply: Message | un
 /** The same for a turn that has ended unheard. What it said is in the device's history. */
 export async function resolveAgentTurnFromHistory(convId: string, turnId: string, userMsgId: string): Promise<void> {
   if (!waiters.has(userMsgId)) return;
+  const look = () => {
+    const reply = replyOfTurn(convId, turnId);
+    if (reply && isTerminal(reply)) resolveAgentTurnWithReply(userMsgId, reply);
+    if (!waiters.has(userMsgId)) end();
+  };
+  // A later load can overtake this one, and brings it instead.
+  const end = useChatStore.subscribe((now, before) => {
+    if (now.messagesByConv[convId] !== before.messagesByConv[convId]) look();
+  });
   await chatFlows.loadIncrementalHistory(convId);
-  const reply = replyOfTurn(convId, turnId);
-  if (reply && isTerminal(reply)) resolveAgentTurnWithReply(userMsgId, reply);
+  look();
 }
 
 export const isAgentTurnAwaited = (userMsgId: string): boolean => waiters.has(userMsgId);
