@@ -10,6 +10,7 @@ import { t } from "#src/i18n/index.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { startEventsConnection } from "./account-events/index.ts";
+import { onTurnSnapshot, onTurnStart } from "./account-events/turns.ts";
 import { getDeliveryReceiptForSession } from "./delivery/receipts.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
@@ -135,6 +136,24 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   await until(() => isIdle() && replyIn()?.content === "You said: three");
   expect([texts("chat.send"), chatFlows.getChatConnectionBinding().sessionId]).toEqual([["tides", "two", "three"], B]);
   expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
+});
+
+test("a turn out of sight that began right after the device had listed those that run goes on to its end", async () => {
+  const { texts, begin, world } = await page(slow, { hearsOfAccount: false });
+  await begin();
+  await send("two");
+  chat().setActiveConversation(B);
+  await until(() => chatFlows.getChatConnectionBinding().sessionId === B);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTurnSnapshot({ type: "turn.snapshot", ts: 1, data: { active: [] } });
+  const { turnId = "" } = replyIn() ?? {};
+  onTurnStart({ type: "turn.start", turn_id: turnId, ts: 2, data: { session_id: A, agent_id: "main" } });
+  vi.advanceTimersByTime(3000);
+  expect(chat().turnIdBySession.get(A)).toBe(turnId);
+  vi.useRealTimers();
+  world.holds.release("mid");
+  await until(() => isIdle());
+  expect(texts("chat.send")).toEqual(["tides", "two"]);
 });
 
 test.each<[string, Step[]]>([

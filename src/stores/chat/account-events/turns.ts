@@ -117,7 +117,9 @@ function checkLocalTurnSoon(turnId: string, sessionId: string): void {
   if (checks.has(turnId)) return;
   const check = () => {
     checks.delete(turnId);
-    if (getTurnIdForConv(sessionId) !== turnId) return;
+    // It may have begun right after the list that lacked it.
+    const hasBegunSince = useTurnStateStore.getState().turnIdToSession.has(turnId);
+    if (hasBegunSince || getTurnIdForConv(sessionId) !== turnId) return;
     const agentId = agentIdForSession(sessionId, turnId);
     if (!agentId) return;
     if (chatFlows.getChatConnectionBinding().sessionId === sessionId)
