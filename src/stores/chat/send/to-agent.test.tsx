@@ -95,6 +95,16 @@ test("what went wrong is said in a word", async () => {
   expect(await ask("Hello")).toEqual({ ok: false, error: "not-connected" });
 });
 
+test("what an agent is told doesn't go into its last conversation when that is gone from the device", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { client } = await openChat();
+  chat().rememberAgentConversation("main", B);
+  await client.deleteChatSession("main", B);
+  await chat().loadChatSessionHistory("main", B, { preserveActiveConversation: true });
+  const sent = await chat().sendToAgent("main", { text: "Hello" });
+  await until(() => sent.ok && replyIn(sent.conversationId)?.content === "You said: Hello");
+});
+
 /** Tells of a message what its observer hears. */
 async function follow(text: string) {
   const heard: string[] = [];

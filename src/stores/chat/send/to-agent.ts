@@ -5,6 +5,7 @@ import { sessionBelongsToAgent } from "../converters/conversation.ts";
 import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
 import { closePendingTurnObserver } from "../observers.ts";
+import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "../timeline/body.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
@@ -50,7 +51,8 @@ export async function sendToAgent(agentId: string, payload: AgentMessage): Promi
   const belongs = (id: string | undefined): id is string => sessionBelongsToAgent(id, agentId, listed);
   if (payload.conversationId !== undefined && !belongs(payload.conversationId)) return failure("invalid-conversation");
   try {
-    const wanted = payload.conversationId ?? lastConversationIdByAgent[agentId] ?? listed[0]?.id;
+    const known = [lastConversationIdByAgent[agentId], listed[0]?.id];
+    const wanted = payload.conversationId ?? known.find((id) => id !== undefined && !isChatSessionUnavailable(id));
     const targetConversationId = belongs(wanted)
       ? wanted
       : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: true });
