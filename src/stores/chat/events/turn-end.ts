@@ -39,6 +39,7 @@ export function releaseCurrentTurnAndDrain(convId: string, turnId: string, final
   const wasBlocker = chatFlows.releaseConcurrentTurnBlocker(convId, turnId, finalText);
   const wasRunning = getTurnIdForConv(convId) === turnId;
   useChatStore.setState((state) => releaseTurnFromSession(state, convId, turnId));
+  if (wasRunning) chatFlows.clearStreamRecovering(convId);
   // The queue asks there, too, and the account's own news of the end may come late or never.
   useTurnStateStore.getState().clearSession(convId, turnId);
   if (wasRunning || !wasBlocker) chatFlows.flushCronAfterWinnerTurn(convId, turnId, finalText);
