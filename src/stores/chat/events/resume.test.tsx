@@ -63,6 +63,22 @@ test.each<[string, (words: number) => { seq?: number }]>([
   expect(tellAll()).toEqual([false, "High"]);
 });
 
+test("what waits leaves when nothing runs any more, though the account's socket never told of the other turn's end", async () => {
+  const { sent } = await openChat();
+  useTurnStateStore.getState().applyTurnStart({ session_id: A, turn_id: "theirs", agent_id: "main", started_at: 20 });
+  const message = { id: "m1", role: "user", content: "Hello", createdAt: "", userStatus: "queued" } as const;
+  useChatStore.setState({ messagesByConv: { [A]: [message] }, messageQueue: { [A]: ["m1"] } });
+  const answer = (ts: number) =>
+    applyResumeAnswer(
+      { type: "turn.resume.ack", ts, data: { ready: true, in_flight: false } },
+      { sessionId: A, by: "server" },
+    );
+  answer(19);
+  expect(messagesOf()).toEqual([message]);
+  answer(30);
+  await until(() => sent("content").includes("Hello"));
+});
+
 test("the device decides what becomes of a message that was on its way when the page heard of another turn", async () => {
   const { device } = await openChat();
   device.drop({ how: "half-open" });

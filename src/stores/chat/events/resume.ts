@@ -36,10 +36,14 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
   if (deliveryReceiptsOf(sessionId).some(({ command }) => !command)) return;
   const turnId = getTurnIdForConv(sessionId);
   // The account's socket may have told of the turn before this answer came, which is older.
-  const timing = useTurnStateStore.getState().turnTimingBySession.get(sessionId);
-  if (timing?.turnId === turnId && timing?.startedAt !== undefined && timing.startedAt >= ts) return;
-  if (turnId && !isPendingTurn(turnId)) void settleMissedEnd(sessionId, turnId);
-  else chatFlows.drainNextQueued(sessionId);
+  const { turnTimingBySession, clearSession } = useTurnStateStore.getState();
+  const told = turnTimingBySession.get(sessionId);
+  const isYounger = told !== undefined && told.startedAt >= ts;
+  if (isYounger && told.turnId === turnId) return;
+  if (turnId && !isPendingTurn(turnId)) return void settleMissedEnd(sessionId, turnId);
+  // That socket can die between the beginning and the end of somebody else's turn.
+  if (told && !isYounger) clearSession(sessionId, told.turnId);
+  chatFlows.drainNextQueued(sessionId);
 };
 
 function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>): void {
