@@ -2,6 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { isTurnCancelling } from "../endings/cancelling.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
+import { detachActiveTurnObserver, registerPendingTurnObserver, takeActiveTurnObserver } from "../observers.ts";
 import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
@@ -112,8 +113,12 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
   const { turnId, convId, userMsgId } = receipt;
   const isOwner = turnToUserMsg.get(turnId)?.msgId === userMsgId;
   const running = getTurnIdForConv(convId);
+  if (isOwner && (running === null || isPendingTurn(running)) && chatFlows.requeueRejectedReply(userMsgId)) {
+    turnToUserMsg.delete(turnId);
+    registerPendingTurnObserver(userMsgId, takeActiveTurnObserver(turnId));
+    return true;
+  }
   if (isOwner) turnToUserMsg.delete(turnId);
-  if (isOwner && (running === null || isPendingTurn(running))) return chatFlows.requeueRejectedReply(userMsgId);
   // Without its owner only a message that is still on its way can't have got through.
   const unproven: unknown[] = isOwner ? ["sending", "sent"] : ["sending"];
   useChatStore.setState((state) => {
@@ -124,6 +129,9 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
     return { ...failed, ...withoutPreparedReply({ ...state, ...failed }, receipt) };
   });
   chatFlows.rejectFailedAgentTurns(convId);
+  const message = useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId));
+  detachActiveTurnObserver(turnId, message?.userStatus === "failed" ? "error" : "completed");
+  void chatFlows.resolveAgentTurnFromHistory(convId, turnId, userMsgId);
   return isOwner;
 }
 

@@ -1,5 +1,8 @@
 import { chatFlows } from "../flows.ts";
+import { detachActiveTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
+import { isFailed } from "../timeline/body.ts";
+import { rowsOf } from "../timeline/host-rows.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import {
   agentIdForConversation,
@@ -22,7 +25,13 @@ export function endTurn({ sessionId, by }: EventOrigin, turnId: string): void {
   if (owner?.goesBack && by === "server") chatFlows.retractTurn(sessionId, turnId);
   turnToUserMsg.delete(turnId);
   chatFlows.markTurnEnded(turnId);
+  // The page may have missed the frame with which those who follow the turn hear of its end.
+  detachActiveTurnObserver(turnId, reply && isFailed(reply) ? "error" : reply?.aborted ? "interrupted" : "completed");
   if (owner) chatFlows.resolveAgentTurnWithReply(owner.msgId, reply);
+  // A message that the turn has taken up has no answer but this one.
+  for (const row of reply ? rowsOf(reply) : [])
+    if (row.kind === "steer" && row.phase === "applied" && row.clientMsgId)
+      chatFlows.resolveAgentTurnWithReply(row.clientMsgId, reply);
   const agentId = agentIdForConversation(sessionId);
   chatFlows.markConversationActivity(agentId, sessionId, finalText);
   // The account's socket tells of titles, but it can be away.

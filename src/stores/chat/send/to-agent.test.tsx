@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
-import type { Scenario } from "#sim/device/scenario/steps.ts";
+import type { Scenario, Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { useConnectionStore } from "../../connection/index.ts";
@@ -149,22 +149,42 @@ test("who waits for a message behind one that got lost hears that both have fail
   expect(await answers).toEqual([1, 2].map(() => ({ ok: false, error: "send-failed" })));
 });
 
-test("an answer is told although the next turn ran when the page heard of the conversation again", async () => {
-  const { world, client } = await openChat({
-    turns: [{ when: "tides", steps: [{ hold: "mid" }, { say: "At 14:10." }] }],
-  });
-  const answer = ask("tides");
-  await world.holds.held("mid");
-  await until(() => replyIn());
+/** The page hears nothing until the device has stored this answer. */
+async function missUntil(answer: string, { world, client }: Awaited<ReturnType<typeof openChat>>, hold: string) {
   const { applyChatEvent } = chatFlows;
   const line = vi.spyOn(chatFlows, "applyChatEvent").mockReturnValue();
-  world.holds.release("mid");
-  await expect
-    .poll(async () => (await client.getChatSessionHistory("main", A)).messages.at(-1)?.["content"])
-    .toBe("At 14:10.");
+  world.holds.release(hold);
+  const stored = async () => (await client.getChatSessionHistory("main", A)).messages.at(-1)?.["content"];
+  await expect.poll(stored).toBe(answer);
   line.mockImplementation(applyChatEvent);
+}
+
+test("an answer is told although the next turn ran when the page heard of the conversation again", async () => {
+  const home = await openChat({ turns: [{ when: "tides", steps: [{ hold: "mid" }, { say: "At 14:10." }] }] });
+  const answer = ask("tides");
+  await home.world.holds.held("mid");
+  await until(() => replyIn());
+  await missUntil("At 14:10.", home, "mid");
   tell("turn.resume.ack", "", { ready: true, in_flight: true, turn_id: "turn-next" });
   expect(await answer).toEqual({ ok: true, summary: "At 14:10." });
+});
+
+test("the end of a turn is told to who follows it and to who waits for what went into it, also when it was missed", async () => {
+  const steps: Step[] = [{ hold: "mid" }, { think: "I see." }, { hold: "end" }, { say: "At 14:10." }];
+  const home = await openChat({ turns: [{ when: "tides", steps }] });
+  const heard = await follow("tides");
+  await home.world.holds.held("mid");
+  await until(() => replyIn());
+  const answer = ask("at the lake");
+  await until(() => chat().messageQueue[A]);
+  chat().steerQueuedMessage(A, chat().messageQueue[A]?.[0] ?? "");
+  await until(() => messagesOf().some(({ steerAckedAt }) => steerAckedAt));
+  home.world.holds.release("mid");
+  await home.world.holds.held("end");
+  await missUntil("At 14:10.", home, "end");
+  tell("turn.resume.ack", "", { ready: true, in_flight: false });
+  expect(await answer).toEqual({ ok: true, summary: "At 14:10." });
+  expect(heard.at(-1)).toBe("completed");
 });
 
 test("nobody waits for an answer in a conversation that is deleted", async () => {

@@ -76,12 +76,13 @@ const waiters = new BoundedMap<string, (outcome: AgentTurnOutcome) => void>(MOST
   resolve(failure("timeout")),
 );
 
-/** Answers who waits for the turn of that message. Who only follows the turn hears as well that it doesn't come. */
+/** Answers who waits for the turn of that message. Who only follows its turn hears as well when that doesn't come. */
 export function resolveAgentTurnByUserMsg(userMsgId: string, outcome: AgentTurnOutcome): void {
   const resolve = waiters.get(userMsgId);
   waiters.delete(userMsgId);
   resolve?.(outcome);
-  if (!outcome.ok) closePendingTurnObserver(userMsgId, outcome.error === "interrupted" ? "interrupted" : "error");
+  const failed = !outcome.ok && (outcome.error === "interrupted" ? "interrupted" : "error");
+  closePendingTurnObserver(userMsgId, failed || "completed");
 }
 
 /** Some messages of the conversation have failed together, such as those that waited behind a lost one. */
