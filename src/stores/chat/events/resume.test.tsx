@@ -3,10 +3,12 @@ import type { ChatEvent } from "#shared/chat-protocol.ts";
 import { A, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import "../all-flows.ts";
+import { onTurnEnd } from "../account-events/turns.ts";
 import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
+import { getTurnIdForConv } from "../turns.ts";
 import { applyResumeAnswer } from "./resume.ts";
 
 test("an answer that nothing runs ends a turn only if it is younger than the turn", async () => {
@@ -77,6 +79,23 @@ test("what waits leaves when nothing runs any more, though the account's socket 
   expect(messagesOf()).toEqual([message]);
   answer(30);
   await until(() => sent("content").includes("Hello"));
+});
+
+test("an answer that names a turn of which the account has heard the end doesn't take a message's place", async () => {
+  const { device } = await openChat();
+  device.drop({ how: "half-open" });
+  await useChatStore.getState().sendMessage("Hello", "main");
+  const own = getTurnIdForConv(A);
+  const name = (turn_id: string) =>
+    applyResumeAnswer(
+      { type: "turn.resume.ack", data: { ready: true, in_flight: true, turn_id } },
+      { sessionId: A, by: "server" },
+    );
+  onTurnEnd({ type: "turn.end", turn_id: "over", data: { session_id: A, agent_id: "main", reason: "stop" } });
+  name("over");
+  expect(getTurnIdForConv(A)).toBe(own);
+  name("running");
+  expect(getTurnIdForConv(A)).toBe("running");
 });
 
 test("the device decides what becomes of a message that was on its way when the page heard of another turn", async () => {

@@ -1,4 +1,5 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
+import { isTurnRecentlyEndedByAnyClient } from "../account-events/scope.ts";
 import { normalizeChatContext, normalizeHistoryAttachments } from "../converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "../converters/history-active-turn.ts";
 import { clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
@@ -51,6 +52,8 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   // There was no way to the device when the user pressed Stop.
   if (takeUnheardStop(turnId)) chatFlows.askToStop(sessionId, turnId);
   if (isTurnRecentlyEnded(turnId)) return;
+  // The account's socket can be quicker than this answer. A turn that the page follows still brings its last words.
+  if (isTurnRecentlyEndedByAnyClient(turnId) && getTurnIdForConv(sessionId) !== turnId) return;
   expectReplay(turnId, liveSeq);
   chatFlows.confirmPendingDelivery(turnId, { sessionId });
   // Whatever held the queue before is over: the device runs one turn at a time.

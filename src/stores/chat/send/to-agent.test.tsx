@@ -4,6 +4,7 @@ import type { Scenario, Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { onTurnEnd } from "../account-events/turns.ts";
 import { chatFlows } from "../flows.ts";
 import type { TurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
@@ -137,6 +138,16 @@ test("who follows a message hears of the turn that its first copy had begun, and
   chat().cancelQueuedMessage(A, chat().messageQueue[A]?.[0] ?? "");
   tell("turn.end", "turn-first", { reason: "stop" });
   expect([heard, behind]).toEqual([["turn.end", "completed"], ["interrupted"]]);
+});
+
+test("who follows a message hears from the account that its turn is over, though another one seemed to run", async () => {
+  const { device } = await openChat();
+  device.drop({ how: "half-open" });
+  const heard = await follow("Hello");
+  const { turnId: turn_id = "" } = messagesOf()[0] ?? {};
+  tell("turn.resume.ack", "", { ready: true, in_flight: true, turn_id: "turn-other" });
+  onTurnEnd({ type: "turn.end", turn_id, data: { session_id: A, agent_id: "main", reason: "stop" } });
+  expect(heard).toEqual(["completed"]);
 });
 
 test("who waits for a message behind one that got lost hears that both have failed", async () => {
