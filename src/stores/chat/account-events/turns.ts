@@ -89,8 +89,9 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   const isLocal = getTurnIdForConv(sessionId) === turnId;
   const wasBlocked = chatFlows.releaseConcurrentTurnBlocker(sessionId, turnId);
   if (!isLocal) {
-    // The page took another turn for the one that runs, and won't hear of this one's end in any other way.
-    if (turnToUserMsg.has(turnId)) forgetTurn(sessionId, turnId, hasFailed ? "error" : "completed");
+    // The page took another turn for the one that runs, and won't hear of this one's end in any other way. An error can
+    // also say that the device hasn't taken the message, which then leaves again.
+    if (!hasFailed && turnToUserMsg.has(turnId)) forgetTurn(sessionId, turnId);
     if (!wasBlocked) chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: !hasFailed });
     chatFlows.drainNextQueued(sessionId);
   }
