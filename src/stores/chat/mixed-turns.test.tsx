@@ -3,10 +3,12 @@ import { isRecord } from "#shared/readers.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, keepUnsent, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { randomFrom } from "#test/support/random.ts";
+import { slowLines } from "#test/support/slow-lines.ts";
 import { startEventsConnection } from "./account-events/index.ts";
 import { getDraft } from "./drafts/index.ts";
 import { chatFlows } from "./flows.ts";
 import { startStreamLivenessSupervisor } from "./sockets/liveness.ts";
+import { queuesLeftBehind } from "./queue/left-behind.ts";
 import { useChatStore } from "./store.ts";
 import { rowsOf } from "./timeline/host-rows.ts";
 import type { Message } from "./timeline/records.ts";
@@ -35,6 +37,8 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
   "whatever the user, other clients and the network do, each message runs once (%i)",
   async (seed) => {
     const random = randomFrom(seed);
+    // Only then can one socket tell of something before another one does.
+    if (seed % 2 === 1) slowLines(randomFrom(seed + 1000));
     const { device, world, client } = await openChat({ turns: [{ when: "slow", steps: slow, repeat: true }] });
     if (random(4) > 0) onTestFinished(startEventsConnection());
     onTestFinished(startStreamLivenessSupervisor());
@@ -60,6 +64,8 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
       for (let turn = 0; turn < turns; turn++) await new Promise((resolve) => void setImmediate(resolve));
     };
     const withdraw = (convId: string, { id, content }: Message) => {
+      // Until the history has come, nobody knows which of these have left.
+      if (queuesLeftBehind.has(convId)) return;
       chat().cancelQueuedMessage(convId, id);
       if (!messagesOf(convId).some((message) => message.id === id)) withdrawn.add(content);
     };

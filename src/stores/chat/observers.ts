@@ -45,8 +45,8 @@ function isInterested(observer: TurnObserver): boolean {
   return !observer.signal?.aborted;
 }
 
-export function registerPendingTurnObserver(userMessageId: string, observer: TurnObserver): void {
-  if (!userMessageId || !isInterested(observer)) return;
+export function registerPendingTurnObserver(userMessageId: string, observer: TurnObserver | undefined): void {
+  if (!userMessageId || !observer || !isInterested(observer)) return;
   closePendingTurnObserver(userMessageId, "stopped");
   pendingTurnObservers.set(userMessageId, observer);
 }
@@ -73,10 +73,16 @@ export function attachTurnObserver(turnId: string, observer: TurnObserver | unde
 }
 
 export function detachActiveTurnObserver(turnId: string, reason: TurnCloseReason): void {
+  const observer = takeActiveTurnObserver(turnId);
+  if (observer) close(observer, reason);
+}
+
+/** For a message whose turn doesn't come: it goes on as another one, and whoever follows it with it. */
+export function takeActiveTurnObserver(turnId: string): TurnObserver | undefined {
   const active = activeTurnObservers.get(turnId);
-  if (!active) return;
   activeTurnObservers.delete(turnId);
-  end(active, reason);
+  active?.listening.end();
+  return active?.observer;
 }
 
 export function notifyTurnObserver(event: ChatEvent): void {

@@ -139,6 +139,24 @@ test.each(BOTH)("messages leave while another conversation is on screen%s", asyn
   expect([opened(), closed.mock.calls.length]).toEqual([3, 0]);
 });
 
+test("a turn out of sight that began right after the device had listed those that run goes on to its end", async () => {
+  const { texts, begin, world } = await page(slow, { hearsOfAccount: false });
+  await begin();
+  await send("two");
+  chat().setActiveConversation(B);
+  await until(() => chatFlows.getChatConnectionBinding().sessionId === B);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTurnSnapshot({ type: "turn.snapshot", ts: 1, data: { active: [] } });
+  const { turnId = "" } = replyIn() ?? {};
+  onTurnStart({ type: "turn.start", turn_id: turnId, ts: 2, data: { session_id: A, agent_id: "main" } });
+  vi.advanceTimersByTime(3000);
+  expect(chat().turnIdBySession.get(A)).toBe(turnId);
+  vi.useRealTimers();
+  world.holds.release("mid");
+  await until(() => isIdle());
+  expect(texts("chat.send")).toEqual(["tides", "two"]);
+});
+
 const failure: Step = { fail: { code: "provider_timeout" } };
 test.each<[string, Step[], isNumbered: boolean]>([
   ["is over", [], true],
@@ -724,18 +742,5 @@ test("words that were taken back stay away when somebody comes back to a turn th
     ["text", false],
     ["tool", undefined],
   ]);
-  world.holds.release("mid");
-});
-
-test("a turn out of sight goes on although the device made its list of running turns just before it", async () => {
-  const { begin, world } = await page(slow, { hearsOfAccount: false });
-  await begin();
-  const turn_id = chat().currentTurnId ?? "";
-  chat().setActiveConversation(B);
-  vi.useFakeTimers({ shouldAdvanceTime: true });
-  onTurnSnapshot({ type: "turn.snapshot", ts: 1, data: { active: [] } });
-  onTurnStart({ type: "turn.start", turn_id, ts: 2, data: { session_id: A, agent_id: "main" } });
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(isIdle()).toBe(false);
   world.holds.release("mid");
 });

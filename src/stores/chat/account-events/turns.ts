@@ -1,12 +1,13 @@
 import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
 import { isRecord } from "#shared/readers.ts";
 import { notifyDesktopAgentTurn } from "#src/services/notifications/agent-turns.ts";
+import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { accountHistoryStrictProfileObserved, admitHistory } from "../history/admission.ts";
 import { useChatStore } from "../store.ts";
 import { isTerminal } from "../timeline/status-rank.ts";
 import { isActiveTurnInfo, useTurnStateStore } from "../turn-state.ts";
-import { getTurnIdForConv, isPendingTurn } from "../turns.ts";
+import { getTurnIdForConv, isPendingTurn, turnToUserMsg } from "../turns.ts";
 import { isListed, refreshOpenHistory, refreshSessionsForAgent, refreshUnlisted } from "./refreshes.ts";
 import {
   admitsAccountHistoryEvent,
@@ -88,6 +89,9 @@ function endTurn(event: ChatEvent, hasFailed: boolean): { sessionId: string; age
   const isLocal = getTurnIdForConv(sessionId) === turnId;
   const wasBlocked = chatFlows.releaseConcurrentTurnBlocker(sessionId, turnId);
   if (!isLocal) {
+    // The page took another turn for the one that runs, and won't hear of this one's end in any other way. An error can
+    // also say that the device hasn't taken the message, which then leaves again.
+    if (!hasFailed && turnToUserMsg.has(turnId)) forgetTurn(sessionId, turnId);
     if (!wasBlocked) chatFlows.flushCronAfterWinnerTurn(sessionId, turnId, undefined, { waitForBubble: !hasFailed });
     chatFlows.drainNextQueued(sessionId);
   }

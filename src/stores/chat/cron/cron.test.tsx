@@ -4,7 +4,7 @@ import { until } from "#test/support/until.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
-import { turnPatch } from "../turns.ts";
+import { turnPatch, turnToUserMsg } from "../turns.ts";
 
 const SESSION = "morvane:u1:main:s1";
 const JOBS = "/api/v1/agent/agents/main/cron/jobs";
@@ -42,6 +42,17 @@ test("reports wait for the end of the running turn and then stand behind it, in 
   device.append(SESSION, { role: "user", content: "Thanks" });
   await chat().loadChatSessionHistory("main", SESSION, { forceTail: true });
   expect(texts()).toEqual([...behind, "Thanks"]);
+});
+
+test("a report waits also for another client's turn that holds up a message from here", async () => {
+  await open();
+  turnToUserMsg.set("mine", { convId: SESSION, agentId: "main", msgId: "m1" });
+  expect(chatFlows.settleTurnLoser("mine", SESSION, "theirs", "queued")).toBe(true);
+  const data = { msg_id: 99, kind: "cron", role: "assistant", content: "Rain." };
+  chatFlows.applyChatEvent({ type: "message.appended", data }, { sessionId: SESSION, by: "server" });
+  expect([texts(), chat().pendingCronBySession[SESSION]?.length]).toEqual([["Hello", "Hi."], 1]);
+  chatFlows.releaseCurrentTurnAndDrain(SESSION, "theirs", "News.");
+  expect(texts()).toEqual(["Hello", "Hi.", "News.", "Rain."]);
 });
 
 test("without the answer's text they wait until the stored history brings it", async () => {

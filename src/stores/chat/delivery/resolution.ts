@@ -2,6 +2,7 @@ import { boundedId } from "#shared/chat-protocol.ts";
 import { forgetRecentlyEndedTurn } from "../endings/ended-turns.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
+import { attachTurnObserver, registerPendingTurnObserver, takeActiveTurnObserver } from "../observers.ts";
 import { tryQueueAgain } from "../queue/try-again.ts";
 import { withQueue } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
@@ -94,6 +95,7 @@ function settleTurnLoser(
     };
   });
   if (outcome === "failed") chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
+  else registerPendingTurnObserver(userMsgId, takeActiveTurnObserver(loserTurnId));
   forgetTurn(sessionId, loserTurnId, "error");
   const agentId = agentIdForConversation(sessionId);
   if (activeTurnId !== undefined && agentId !== null) chatFlows.followWinner(agentId, sessionId, activeTurnId);
@@ -121,6 +123,7 @@ function adoptDuplicateSendTurn(
   if (getDeliveryReceipt(retryTurnId) && !rekeyDeliveryReceipt(retryTurnId, originalTurnId)) return false;
 
   turnFeedback.rekeyTurnFeedback(retryTurnId, originalTurnId, sessionId);
+  attachTurnObserver(originalTurnId, takeActiveTurnObserver(retryTurnId));
   turnToUserMsg.delete(retryTurnId);
   turnToUserMsg.set(originalTurnId, { convId: sessionId, agentId, msgId: userMsgId });
   // Its first copy may have counted as lost.

@@ -2,6 +2,7 @@ import { BoundedMap } from "#shared/bounded-map.ts";
 import { isTurnCancelling } from "../endings/cancelling.ts";
 import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
+import { detachActiveTurnObserver, registerPendingTurnObserver, takeActiveTurnObserver } from "../observers.ts";
 import { failedQueuePatch, steerInTurn } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
 import { placeInHistory } from "../timeline/history-sources.ts";
@@ -97,11 +98,11 @@ export function failPendingDelivery(key: string): boolean {
   turnFeedback.clearTurnFeedback(turnId);
   if (getTurnIdForConv(convId) !== turnId) return settleUnprovenBeside(receipt);
 
-  chatFlows.resolveAgentTurnByUserMsg(userMsgId, { ok: false, error: "send-failed" });
   useChatStore.setState((state) => {
     const failed = { ...state, ...failedQueuePatch(state, convId, userMsgId) };
     return { ...failed, ...withoutPreparedReply(failed, receipt), ...releaseTurnFromSession(state, convId, turnId) };
   });
+  chatFlows.rejectFailedAgentTurns(convId);
   chatFlows.markTurnEnded(turnId);
   forgetTurn(convId, turnId, "error");
   return true;
@@ -112,8 +113,12 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
   const { turnId, convId, userMsgId } = receipt;
   const isOwner = turnToUserMsg.get(turnId)?.msgId === userMsgId;
   const running = getTurnIdForConv(convId);
+  if (isOwner && (running === null || isPendingTurn(running)) && chatFlows.requeueRejectedReply(userMsgId)) {
+    turnToUserMsg.delete(turnId);
+    registerPendingTurnObserver(userMsgId, takeActiveTurnObserver(turnId));
+    return true;
+  }
   if (isOwner) turnToUserMsg.delete(turnId);
-  if (isOwner && (running === null || isPendingTurn(running))) return chatFlows.requeueRejectedReply(userMsgId);
   // Without its owner only a message that is still on its way can't have got through.
   const unproven: unknown[] = isOwner ? ["sending", "sent"] : ["sending"];
   useChatStore.setState((state) => {
@@ -123,6 +128,10 @@ function settleUnprovenBeside(receipt: DeliveryReceipt): boolean {
     // Who has stopped it sees an empty reply that says so.
     return { ...failed, ...withoutPreparedReply({ ...state, ...failed }, receipt) };
   });
+  chatFlows.rejectFailedAgentTurns(convId);
+  const message = useChatStore.getState().messagesByConv[convId]?.findLast(isUserMessage(userMsgId));
+  detachActiveTurnObserver(turnId, message?.userStatus === "failed" ? "error" : "completed");
+  void chatFlows.resolveAgentTurnFromHistory(convId, turnId, userMsgId);
   return isOwner;
 }
 

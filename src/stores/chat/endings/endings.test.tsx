@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { STORAGE_KEYS, storage } from "#src/utils/storage/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { getDraft } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import type { Message } from "../timeline/records.ts";
+import { turnFeedback } from "../turn-feedback.ts";
 import { turnPatch, turnToUserMsg } from "../turns.ts";
 import { isTurnCancelling, subscribeTurnCancelling } from "./cancelling.ts";
 import { lookupRetractedTurn, rememberRetractedTurn, removeRetractedSnapshotMessages } from "./retracted-turns.ts";
@@ -41,6 +42,20 @@ test("after Stop a turn ends here if the device doesn't end it, and the button k
   vi.advanceTimersByTime(60_000);
   expect([isTurnCancelling("t1"), changed.mock.calls.length, bailout.mock.calls.length]).toEqual([false, 4, 1]);
   stop();
+});
+
+test.each<[string, () => unknown]>([
+  ["ended", () => chatFlows.releaseCurrentTurnAndDrain(A, "t1")],
+  ["was silent for too long", () => chatFlows.reclaimStaleTurnForConv(A)],
+])("what the chat says of a message stays, although the turn before it had been coming back when it %s", (_, end) => {
+  vi.useFakeTimers();
+  onTestFinished(() => chat().scrub());
+  useChatStore.setState((state) => turnPatch(state, A, "t1"));
+  chatFlows.markStreamRecoveringIfHidden(A, "t1");
+  end();
+  turnFeedback.setTurnFeedback("t2", A, "accepted_waiting");
+  vi.advanceTimersByTime(30_000);
+  expect([...chat().feedbackPhaseByTurn.keys()]).toEqual(["t2"]);
 });
 
 test("a message that is taken back before the answer began stands in the composer, and stays away", async () => {

@@ -10,5 +10,6 @@ export function forgetTurn(convId: string, turnId: string, reason: TurnCloseReas
   turnToUserMsg.delete(turnId);
   useTurnStateStore.getState().clearSession(convId, turnId);
   detachActiveTurnObserver(turnId, reason);
+  chatFlows.clearStreamRecovering(convId);
   chatFlows.flushPendingCronMessages(convId);
 }

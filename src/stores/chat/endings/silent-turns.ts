@@ -61,6 +61,7 @@ export function reclaimStaleTurnForConv(convId: string): boolean {
       ...releaseTurnFromSession(state, convId, turnId),
     };
   });
+  chatFlows.rejectFailedAgentTurns(convId);
   lastActivityAt.delete(turnId);
   chatFlows.markTurnEnded(turnId);
   forgetTurn(convId, turnId);

@@ -11,7 +11,7 @@ import type { Message } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
 import { isRunning } from "../timeline/status-rank.ts";
 import { isUnsent } from "../timeline/window.ts";
-import { agentIdForConversation, getTurnIdForConv, messagesPatch } from "../turns.ts";
+import { agentIdForConversation, messagesPatch } from "../turns.ts";
 import type { Apply } from "./origin.ts";
 
 const whatIsNew = (forceTail: boolean) =>
@@ -37,7 +37,7 @@ export const applyAppendedMessage: Apply = ({ data, ts, turn_id = boundedId(data
     return;
   }
   // A report of a scheduled task never stands in the middle of an answer.
-  if (isScheduledReport(kind) && getTurnIdForConv(sessionId)) {
+  if (isScheduledReport(kind) && chatFlows.sessionHoldsCronQueue(sessionId)) {
     chatFlows.parkCronMessage(sessionId, message);
     return;
   }

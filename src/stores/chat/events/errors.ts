@@ -5,7 +5,7 @@ import { tellUser } from "#src/utils/notices.ts";
 import { chatErrorPresentation } from "../converters/errors/index.ts";
 import { someText } from "../converters/wire-items.ts";
 import { clearChatSendAckEvidence } from "../delivery/ack-evidence.ts";
-import { clearDeliveryReceipt } from "../delivery/receipts.ts";
+import { clearDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
@@ -22,7 +22,9 @@ export const applyError: Apply = (event, origin) => {
   const { turn_id: turnId, data } = event;
   const { code, client_msg_id } = data;
   const isBusy = code === "turn_in_flight";
-  const replyId = boundedId(client_msg_id);
+  const named = boundedId(client_msg_id);
+  // Of a message that begins a turn its turn tells more.
+  const replyId = turnId && getDeliveryReceipt(turnId)?.clientMsgId === named ? undefined : named;
   if (code === "steer_unavailable") return giveUpSteer(origin.sessionId, turnId, replyId);
   if (replyId && (isBusy ? chatFlows.requeueRejectedReply(replyId) : chatFlows.failRejectedReply(replyId))) return;
   if (!turnId) return;

@@ -77,6 +77,14 @@ test("a remark that the running turn has taken keeps its place until the turn ta
   expect(useChatStore.getState().messageQueue[A]).toEqual(["m1"]);
 });
 
+test("a remark that the running turn doesn't take is the user's to send as a message of its own", () => {
+  const steer = { outboundIntent: { kind: "steer", turnId: "t1" }, steerTurnId: "t1", steerPendingAt: 1 } as const;
+  show(user(steer));
+  useChatStore.setState((state) => ({ ...turnPatch(state, A, "t1"), messageQueue: { [A]: ["m1"] } }));
+  chatFlows.adoptInboundReplyBubble(told({ outcome: "steer", accepted: false }));
+  expect([messages(), useChatStore.getState().messageQueue]).toEqual([[user({ userStatus: "failed" })], {}]);
+});
+
 test("the card of a recommendation hears that its answer was refused", () => {
   const context = [{ kind: "creation_recommendation" as const, ref: { proposal_id: "p", action: "create" } }];
   const refusal = { normalizedStatus: "rejected", turnId: "t1", sessionId: A, clientMsgId: "m1" } as const;

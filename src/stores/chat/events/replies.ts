@@ -35,6 +35,8 @@ function adoptInboundReplyBubble(reply: InboundReplyAck): void {
     settleWait(convId, message, reply);
   }
 
+  // A steer that isn't taken is the user's to send as a message of its own.
+  if (!accepted && message.outboundIntent?.kind === "steer") return void chatFlows.failRejectedReply(clientMsgId);
   const isSteer = accepted && outcome === "steer";
   useChatStore.setState((state) =>
     messagesPatch(state, convId, (messages) => (isSteer ? steered(messages, isReply) : adopted(messages, reply))),

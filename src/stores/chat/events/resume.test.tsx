@@ -1,10 +1,14 @@
 import { expect, onTestFinished, test } from "vitest";
 import type { ChatEvent } from "#shared/chat-protocol.ts";
+import { A, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import "../all-flows.ts";
+import { onTurnEnd } from "../account-events/turns.ts";
+import { getDeliveryReceiptForSession } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { useChatStore } from "../store.ts";
 import { useTurnStateStore } from "../turn-state.ts";
+import { getTurnIdForConv } from "../turns.ts";
 import { applyResumeAnswer } from "./resume.ts";
 
 test("an answer that nothing runs ends a turn only if it is younger than the turn", async () => {
@@ -95,4 +99,60 @@ test.each<[string, [ChatEvent["type"], Record<string, unknown>][]]>([
     for (const frame of frames) tell(...frame);
   }
   expect(shown()).toEqual([["Hm. Hm. "], `${begin}Low, low and lower.`]);
+});
+
+test("what waits leaves when nothing runs any more, though the account's socket never told of the other turn's end", async () => {
+  const { sent } = await openChat();
+  useTurnStateStore.getState().applyTurnStart({ session_id: A, turn_id: "theirs", agent_id: "main", started_at: 20 });
+  const message = { id: "m1", role: "user", content: "Hello", createdAt: "", userStatus: "queued" } as const;
+  useChatStore.setState({ messagesByConv: { [A]: [message] }, messageQueue: { [A]: ["m1"] } });
+  const answer = (ts: number) =>
+    applyResumeAnswer(
+      { type: "turn.resume.ack", ts, data: { ready: true, in_flight: false } },
+      { sessionId: A, by: "server" },
+    );
+  answer(19);
+  expect(messagesOf()).toEqual([message]);
+  answer(30);
+  await until(() => sent("content").includes("Hello"));
+});
+
+test("an answer that names a turn of which the account has heard the end doesn't take a message's place", async () => {
+  const { device } = await openChat();
+  device.drop({ how: "half-open" });
+  await useChatStore.getState().sendMessage("Hello", "main");
+  const own = getTurnIdForConv(A);
+  const name = (turn_id: string) =>
+    applyResumeAnswer(
+      { type: "turn.resume.ack", data: { ready: true, in_flight: true, turn_id } },
+      { sessionId: A, by: "server" },
+    );
+  onTurnEnd({ type: "turn.end", turn_id: "over", data: { session_id: A, agent_id: "main", reason: "stop" } });
+  name("over");
+  expect(getTurnIdForConv(A)).toBe(own);
+  name("running");
+  expect(getTurnIdForConv(A)).toBe("running");
+});
+
+test("the device decides what becomes of a message that was on its way when the page heard of another turn", async () => {
+  const { device } = await openChat();
+  device.drop({ how: "half-open" });
+  const tell = (type: ChatEvent["type"], turn_id: string, data: object = {}) =>
+    chatFlows.applyChatEvent({ type, turn_id, data: { session_id: A, ...data } }, { sessionId: A, by: "server" });
+  const sendInto = async (running: string) => {
+    await useChatStore.getState().sendMessage("Hello", "main");
+    tell("turn.resume.ack", "", { ready: true, in_flight: true, turn_id: running });
+    return messagesOf().findLast(({ role }) => role === "user");
+  };
+  const { turnId = "" } = (await sendInto("turn-1")) ?? {};
+  tell("turn.end", "turn-1", { reason: "stop" });
+  tell("turn.start", turnId);
+  tell("turn.end", turnId, { reason: "stop", final_text: "Hi!" });
+  expect(messagesOf().at(-1)).toMatchObject({ turnId, content: "Hi!" });
+
+  const refused = await sendInto("turn-2");
+  const data = { code: "turn_in_flight", active_turn_id: "turn-2", client_msg_id: refused?.clientMsgId };
+  tell("error", refused?.turnId ?? "", data);
+  expect(useChatStore.getState().messageQueue[A]).toEqual([refused?.id]);
+  expect(getDeliveryReceiptForSession(A)).toBeUndefined();
 });

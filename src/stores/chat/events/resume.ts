@@ -1,4 +1,5 @@
 import type { ChatEvent } from "#shared/chat-protocol.ts";
+import { isTurnRecentlyEndedByAnyClient } from "../account-events/scope.ts";
 import { normalizeChatContext, normalizeHistoryAttachments } from "../converters/stored-parts.ts";
 import { resumeAckTurnMeta } from "../converters/history-active-turn.ts";
 import { clearConcurrentTurnBlocker } from "../delivery/blockers.ts";
@@ -36,10 +37,14 @@ export const applyResumeAnswer: Apply = ({ data, ts = Infinity }, { sessionId })
   if (deliveryReceiptsOf(sessionId).some(({ command }) => !command)) return;
   const turnId = getTurnIdForConv(sessionId);
   // The account's socket may have told of the turn before this answer came, which is older.
-  const timing = useTurnStateStore.getState().turnTimingBySession.get(sessionId);
-  if (timing?.turnId === turnId && timing?.startedAt !== undefined && timing.startedAt >= ts) return;
-  if (turnId && !isPendingTurn(turnId)) void settleMissedEnd(sessionId, turnId);
-  else chatFlows.drainNextQueued(sessionId);
+  const { turnTimingBySession, clearSession } = useTurnStateStore.getState();
+  const told = turnTimingBySession.get(sessionId);
+  const isYounger = told !== undefined && told.startedAt >= ts;
+  if (isYounger && told.turnId === turnId) return;
+  if (turnId && !isPendingTurn(turnId)) return void settleMissedEnd(sessionId, turnId);
+  // That socket can die between the beginning and the end of somebody else's turn.
+  if (told && !isYounger) clearSession(sessionId, told.turnId);
+  chatFlows.drainNextQueued(sessionId);
 };
 
 function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, unknown>): void {
@@ -47,6 +52,8 @@ function follow(sessionId: string, active: ActiveTurnMeta, data: Record<string, 
   // There was no way to the device when the user pressed Stop.
   if (takeUnheardStop(turnId)) chatFlows.askToStop(sessionId, turnId);
   if (isTurnRecentlyEnded(turnId)) return;
+  // The account's socket can be quicker than this answer. A turn that the page follows still brings its last words.
+  if (isTurnRecentlyEndedByAnyClient(turnId) && getTurnIdForConv(sessionId) !== turnId) return;
   expectReplay(turnId, liveSeq);
   chatFlows.confirmPendingDelivery(turnId, { sessionId });
   // Whatever held the queue before is over: the device runs one turn at a time.

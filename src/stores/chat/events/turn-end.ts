@@ -1,5 +1,8 @@
 import { chatFlows } from "../flows.ts";
+import { detachActiveTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
+import { isFailed } from "../timeline/body.ts";
+import { rowsOf } from "../timeline/host-rows.ts";
 import { useTurnStateStore } from "../turn-state.ts";
 import {
   agentIdForConversation,
@@ -22,7 +25,13 @@ export function endTurn({ sessionId, by }: EventOrigin, turnId: string): void {
   if (owner?.goesBack && by === "server") chatFlows.retractTurn(sessionId, turnId);
   turnToUserMsg.delete(turnId);
   chatFlows.markTurnEnded(turnId);
+  // The page may have missed the frame with which those who follow the turn hear of its end.
+  detachActiveTurnObserver(turnId, reply && isFailed(reply) ? "error" : reply?.aborted ? "interrupted" : "completed");
   if (owner) chatFlows.resolveAgentTurnWithReply(owner.msgId, reply);
+  // A message that the turn has taken up has no answer but this one.
+  for (const row of reply ? rowsOf(reply) : [])
+    if (row.kind === "steer" && row.phase === "applied" && row.clientMsgId)
+      chatFlows.resolveAgentTurnWithReply(row.clientMsgId, reply);
   const agentId = agentIdForConversation(sessionId);
   chatFlows.markConversationActivity(agentId, sessionId, finalText);
   // The account's socket tells of titles, but it can be away.
@@ -39,6 +48,7 @@ export function releaseCurrentTurnAndDrain(convId: string, turnId: string, final
   const wasBlocker = chatFlows.releaseConcurrentTurnBlocker(convId, turnId, finalText);
   const wasRunning = getTurnIdForConv(convId) === turnId;
   useChatStore.setState((state) => releaseTurnFromSession(state, convId, turnId));
+  if (wasRunning) chatFlows.clearStreamRecovering(convId);
   // The queue asks there, too, and the account's own news of the end may come late or never.
   useTurnStateStore.getState().clearSession(convId, turnId);
   if (wasRunning || !wasBlocker) chatFlows.flushCronAfterWinnerTurn(convId, turnId, finalText);

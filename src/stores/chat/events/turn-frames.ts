@@ -1,7 +1,9 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import type { ChatEvent, ChatFrameType } from "#shared/chat-protocol.ts";
 import { liveBatch, liveDelta } from "../converters/live-frames-batch.ts";
+import { getDeliveryReceipt } from "../delivery/receipts.ts";
 import { isTurnRecentlyEnded } from "../endings/ended-turns.ts";
+import { forgetTurn } from "../endings/forget-turn.ts";
 import { chatFlows } from "../flows.ts";
 import { notifyTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
@@ -194,7 +196,11 @@ export function enterTurn(convId: string, turnId: string): void {
   if (running === turnId || (running && isPendingTurn(running))) return;
   useChatStore.setState((state) => turnPatch(state, convId, turnId));
   if (!running) return;
-  // The device runs one turn at a time, so the other one has ended while nobody looked.
-  chatFlows.markTurnEnded(running);
+  // The device runs one turn at a time, so the other one has ended while nobody looked. But one whose message nobody has
+  // proven may still be to come.
+  if (!getDeliveryReceipt(running)) {
+    chatFlows.markTurnEnded(running);
+    forgetTurn(convId, running);
+  }
   void chatFlows.loadIncrementalHistory(convId);
 }

@@ -5,6 +5,7 @@ import { sendMessage } from "./send-message.ts";
 import {
   isAgentTurnAwaited,
   rejectAgentTurnWaiters,
+  rejectFailedAgentTurns,
   resolveAgentTurnByUserMsg,
   resolveAgentTurnFromHistory,
   resolveAgentTurnWithReply,
@@ -25,6 +26,7 @@ export const sendFlows = {
   resolveAgentTurnWithReply,
   resolveAgentTurnFromHistory,
   rejectAgentTurnWaiters,
+  rejectFailedAgentTurns,
   cancelCurrentTurn,
   askToStop,
   startKeepingUnsent,

@@ -1,15 +1,26 @@
-import { expect, test, vi } from "vitest";
-import type { Scenario } from "#sim/device/scenario/steps.ts";
-import { A, messagesOf, openChat } from "#test/support/open-chat.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ChatEvent } from "#shared/chat-protocol.ts";
+import type { Scenario, Step } from "#sim/device/scenario/steps.ts";
+import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { useConnectionStore } from "../../connection/index.ts";
+import { onTurnEnd } from "../account-events/turns.ts";
 import { chatFlows } from "../flows.ts";
+import type { TurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
 import type { AgentWaitOptions } from "./options.ts";
 
 const chat = () => useChatStore.getState();
 const ask = (text: string, options: AgentWaitOptions = {}, agentId = "main") =>
   chat().sendToAgentAndWait(agentId, text, undefined, undefined, { preserveActiveConversation: true, ...options });
+
+const tell = (type: ChatEvent["type"], turn_id: string, data: object) =>
+  chatFlows.applyChatEvent({ type, turn_id, data: { session_id: A, ...data } }, { sessionId: A, by: "server" });
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 test.each([true, false])(
   "an agent answers while the user talks with another one, aside: %s",
@@ -83,4 +94,115 @@ test("what went wrong is said in a word", async () => {
   world.holds.release("mid");
   useConnectionStore.setState({ result: null });
   expect(await ask("Hello")).toEqual({ ok: false, error: "not-connected" });
+});
+
+test("what an agent is told doesn't go into its last conversation when that is gone from the device", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { client } = await openChat();
+  chat().rememberAgentConversation("main", B);
+  await client.deleteChatSession("main", B);
+  await chat().loadChatSessionHistory("main", B, { preserveActiveConversation: true });
+  const sent = await chat().sendToAgent("main", { text: "Hello" });
+  await until(() => sent.ok && replyIn(sent.conversationId)?.content === "You said: Hello");
+});
+
+/** Tells of a message what its observer hears. */
+async function follow(text: string) {
+  const heard: string[] = [];
+  const turnObserver: TurnObserver = {
+    onEvent: ({ type }) => void heard.push(type),
+    onClosed: (reason) => void heard.push(reason),
+  };
+  await chat().sendToAgent("main", { text, conversationId: A, turnObserver });
+  return heard;
+}
+
+test("who follows a message hears its answer, though another client's turn came before it", async () => {
+  const { world, device } = await openChat();
+  device.startTurn(A, [{ hold: "news" }]);
+  await world.holds.held("news");
+  const heard = await follow("Hello");
+  await until(() => chat().messageQueue[A]);
+  expect(heard).toEqual([]);
+  world.holds.release("news");
+  await until(() => heard.includes("completed"));
+  expect([heard[0], heard.includes("text.delta")]).toEqual(["turn.start", true]);
+});
+
+test("who follows a message hears of the turn that its first copy had begun, and of one that never leaves", async () => {
+  const { device } = await openChat();
+  device.drop({ how: "half-open" });
+  const [heard, behind] = [await follow("Hello"), await follow("and then?")];
+  const { turnId = "" } = messagesOf()[0] ?? {};
+  tell("chat.send.ack", turnId, { accepted: true, duplicate: true, orig_turn_id: "turn-first" });
+  chat().cancelQueuedMessage(A, chat().messageQueue[A]?.[0] ?? "");
+  tell("turn.end", "turn-first", { reason: "stop" });
+  expect([heard, behind]).toEqual([["turn.end", "completed"], ["interrupted"]]);
+});
+
+test("who follows a message hears from the account that its turn is over, though another one seemed to run", async () => {
+  const { device } = await openChat();
+  device.drop({ how: "half-open" });
+  const heard = await follow("Hello");
+  const { turnId: turn_id = "" } = messagesOf()[0] ?? {};
+  tell("turn.resume.ack", "", { ready: true, in_flight: true, turn_id: "turn-other" });
+  onTurnEnd({ type: "turn.end", turn_id, data: { session_id: A, agent_id: "main", reason: "stop" } });
+  expect(heard).toEqual(["completed"]);
+});
+
+test("who waits for a message behind one that got lost hears that both have failed", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { device } = await openChat();
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  device.drop({ how: "half-open", refuse: 99 });
+  const answers = Promise.all([ask("one"), ask("two")]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await answers).toEqual([1, 2].map(() => ({ ok: false, error: "send-failed" })));
+});
+
+/** The page hears nothing until the device has stored this answer. */
+async function missUntil(answer: string, { world, client }: Awaited<ReturnType<typeof openChat>>, hold: string) {
+  const { applyChatEvent } = chatFlows;
+  const line = vi.spyOn(chatFlows, "applyChatEvent").mockReturnValue();
+  world.holds.release(hold);
+  const stored = async () => (await client.getChatSessionHistory("main", A)).messages.at(-1)?.["content"];
+  await expect.poll(stored).toBe(answer);
+  line.mockImplementation(applyChatEvent);
+}
+
+test("an answer is told although the next turn ran when the page heard of the conversation again", async () => {
+  const home = await openChat({ turns: [{ when: "tides", steps: [{ hold: "mid" }, { say: "At 14:10." }] }] });
+  const answer = ask("tides");
+  await home.world.holds.held("mid");
+  await until(() => replyIn());
+  await missUntil("At 14:10.", home, "mid");
+  tell("turn.resume.ack", "", { ready: true, in_flight: true, turn_id: "turn-next" });
+  expect(await answer).toEqual({ ok: true, summary: "At 14:10." });
+});
+
+test("the end of a turn is told to who follows it and to who waits for what went into it, also when it was missed", async () => {
+  const steps: Step[] = [{ hold: "mid" }, { think: "I see." }, { hold: "end" }, { say: "At 14:10." }];
+  const home = await openChat({ turns: [{ when: "tides", steps }] });
+  const heard = await follow("tides");
+  await home.world.holds.held("mid");
+  await until(() => replyIn());
+  const answer = ask("at the lake");
+  await until(() => chat().messageQueue[A]);
+  chat().steerQueuedMessage(A, chat().messageQueue[A]?.[0] ?? "");
+  await until(() => messagesOf().some(({ steerAckedAt }) => steerAckedAt));
+  home.world.holds.release("mid");
+  await home.world.holds.held("end");
+  await missUntil("At 14:10.", home, "end");
+  tell("turn.resume.ack", "", { ready: true, in_flight: false });
+  expect(await answer).toEqual({ ok: true, summary: "At 14:10." });
+  expect(heard.at(-1)).toBe("completed");
+});
+
+test("nobody waits for an answer in a conversation that is deleted", async () => {
+  const { world } = await openChat({ turns: [{ steps: [{ hold: "mid" }] }] });
+  const answer = ask("Hello", { targetConversationId: B });
+  await world.holds.held("mid");
+  vi.spyOn(chatFlows, "applyChatEvent").mockReturnValue();
+  await chat().deleteChatSession("main", B);
+  expect(await answer).toEqual({ ok: false, error: "interrupted" });
 });

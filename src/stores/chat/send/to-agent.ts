@@ -4,6 +4,8 @@ import { getCurrentLocalServerClient } from "../../connection/index.ts";
 import { sessionBelongsToAgent } from "../converters/conversation.ts";
 import { replyOfTurn } from "../events/hosts.ts";
 import { chatFlows } from "../flows.ts";
+import { closePendingTurnObserver } from "../observers.ts";
+import { isChatSessionUnavailable } from "../sessions/availability.ts";
 import { useChatStore } from "../store.ts";
 import { isFailed } from "../timeline/body.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
@@ -49,7 +51,8 @@ export async function sendToAgent(agentId: string, payload: AgentMessage): Promi
   const belongs = (id: string | undefined): id is string => sessionBelongsToAgent(id, agentId, listed);
   if (payload.conversationId !== undefined && !belongs(payload.conversationId)) return failure("invalid-conversation");
   try {
-    const wanted = payload.conversationId ?? lastConversationIdByAgent[agentId] ?? listed[0]?.id;
+    const known = [lastConversationIdByAgent[agentId], listed[0]?.id];
+    const wanted = payload.conversationId ?? known.find((id) => id !== undefined && !isChatSessionUnavailable(id));
     const targetConversationId = belongs(wanted)
       ? wanted
       : await chatFlows.createSession(agentId, { activate: false, preserveLastConversation: true });
@@ -73,11 +76,19 @@ const waiters = new BoundedMap<string, (outcome: AgentTurnOutcome) => void>(MOST
   resolve(failure("timeout")),
 );
 
-/** Answers who waits for the turn of that message. */
+/** Answers who waits for the turn of that message. Who only follows its turn hears as well when that doesn't come. */
 export function resolveAgentTurnByUserMsg(userMsgId: string, outcome: AgentTurnOutcome): void {
   const resolve = waiters.get(userMsgId);
   waiters.delete(userMsgId);
   resolve?.(outcome);
+  const failed = !outcome.ok && (outcome.error === "interrupted" ? "interrupted" : "error");
+  closePendingTurnObserver(userMsgId, failed || "completed");
+}
+
+/** Some messages of the conversation have failed together, such as those that waited behind a lost one. */
+export function rejectFailedAgentTurns(convId: string): void {
+  for (const { id, userStatus } of useChatStore.getState().messagesByConv[convId] ?? [])
+    if (userStatus === "failed") resolveAgentTurnByUserMsg(id, failure("send-failed"));
 }
 
 /** Answers them with what the turn has said. */
@@ -90,9 +101,17 @@ export function resolveAgentTurnWithReply(userMsgId: string, reply: Message | un
 /** The same for a turn that has ended unheard. What it said is in the device's history. */
 export async function resolveAgentTurnFromHistory(convId: string, turnId: string, userMsgId: string): Promise<void> {
   if (!waiters.has(userMsgId)) return;
+  const look = () => {
+    const reply = replyOfTurn(convId, turnId);
+    if (reply && isTerminal(reply)) resolveAgentTurnWithReply(userMsgId, reply);
+    if (!waiters.has(userMsgId)) end();
+  };
+  // A later load can overtake this one, and brings it instead.
+  const end = useChatStore.subscribe((now, before) => {
+    if (now.messagesByConv[convId] !== before.messagesByConv[convId]) look();
+  });
   await chatFlows.loadIncrementalHistory(convId);
-  const reply = replyOfTurn(convId, turnId);
-  if (reply && isTerminal(reply)) resolveAgentTurnWithReply(userMsgId, reply);
+  look();
 }
 
 export const isAgentTurnAwaited = (userMsgId: string): boolean => waiters.has(userMsgId);

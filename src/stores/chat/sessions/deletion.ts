@@ -6,6 +6,7 @@ import { restoredComposerAttachments } from "../composer-attachments.ts";
 import { newAgentDraftKey } from "../composer-keys.ts";
 import { captureDraftScope, getDraft, joinTexts, useDraftStore } from "../drafts/index.ts";
 import { chatFlows } from "../flows.ts";
+import { detachActiveTurnObserver } from "../observers.ts";
 import { currentChatPrincipal } from "../principal.ts";
 import { waitingMessages } from "../queue/waiting.ts";
 import { useChatStore } from "../store.ts";
@@ -50,7 +51,11 @@ export async function deleteChatSession(agentId: string, sessionId: string): Pro
 }
 
 function letGo(sessionId: string): void {
+  const { messagesByConv, turnIdBySession } = useChatStore.getState();
   useChatStore.setState((state) => deletionPatch(state, sessionId));
+  for (const { id } of messagesByConv[sessionId] ?? [])
+    chatFlows.resolveAgentTurnByUserMsg(id, { ok: false, error: "interrupted" });
+  detachActiveTurnObserver(turnIdBySession.get(sessionId) ?? "", "interrupted");
   // Nobody needs to hear how its turn ends, and not every device tells.
   useTurnStateStore.getState().clearSession(sessionId);
 }
