@@ -129,7 +129,7 @@ test("the whole call has one time limit, however many ways it tries", async () =
   devices.get(client.device.sn)?.pool.update("p2p", tunnelTo(client));
   for (let resets = 0; resets < 2; resets += 1) client.device.fail(`GET ${AGENTS}`, "reset");
   for (let sends = 0; sends < 3; sends += 1) client.device.fail(`GET ${AGENTS}`, { hold: "for ever" });
-  expect(await ask(client, { timeoutMs: 400 })).toMatchObject({ errorCode: "timeout", error: "timeout 400ms" });
+  expect(await ask(client, { timeoutMs: 2000 })).toMatchObject({ errorCode: "timeout", error: "timeout 2000ms" });
   client.world.holds.release("for ever");
   // The first silence has used up the time; nothing was sent again.
   await expect.poll(() => journalOf(client)).toHaveLength(4);
