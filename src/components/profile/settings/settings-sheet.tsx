@@ -1,5 +1,7 @@
+import { CatchBoundary, type ErrorComponentProps } from "@tanstack/react-router";
 import { ArrowLeft, Hammer, X } from "lucide-react";
 import { memo, type ReactNode, useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { captureRouteCrash, RouteCrashView } from "#src/components/app-crash-boundary/route-crash-view.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
@@ -86,14 +88,23 @@ export function SettingsSheet({ search, section, locked, onLeave, onClose }: She
       </Button>
       <ProfileShellHeaderContext value={true}>
         <SettingsPageHeaderContext value={register}>
-          <PlaceKeeper key={key} places={places} name={key}>
-            <SectionPage section={section} />
-          </PlaceKeeper>
+          <CatchBoundary getResetKey={() => key} errorComponent={BrokenPage} onCatch={captureRouteCrash}>
+            <PlaceKeeper key={key} places={places} name={key}>
+              <SectionPage section={section} />
+            </PlaceKeeper>
+          </CatchBoundary>
         </SettingsPageHeaderContext>
       </ProfileShellHeaderContext>
     </div>
   );
 }
+
+/** The address names the page, so without a way past it every reload would end in the same crash. */
+const BrokenPage = (crash: ErrorComponentProps) => (
+  <div className="min-h-0 flex-1 overflow-y-auto">
+    <RouteCrashView {...crash} />
+  </div>
+);
 
 /** A page that hands over its header isn't drawn anew for that, or its new buttons would make a new header, and so on. */
 const SectionPage = memo(function SectionPage({ section }: { section: SettingsSection }) {

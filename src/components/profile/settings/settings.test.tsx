@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
 import { use } from "react";
-import { afterEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { SettingsExitGuardContext, useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { useShortcutStore } from "#src/stores/shortcuts/index.ts";
@@ -89,6 +89,33 @@ test("only a window that outlives the sign-out offers to start afresh", async ()
     cleanup();
   }
   expect(offers).toEqual([true, false]);
+});
+
+test("a settings page that crashes leaves the others and the workspace usable", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(console, "warn").mockReturnValue();
+  settingsPages.help = function Broken() {
+    throw new TypeError("no help");
+  };
+  onTestFinished(() => {
+    delete settingsPages.help;
+    vi.restoreAllMocks();
+  });
+  const router = await renderInRouter(
+    <SettingsHost>
+      <Page />
+    </SettingsHost>,
+    "/workspace/chat?settings=help",
+  );
+  fireEvent.change(await screen.findByLabelText("Draft"), { target: { value: "half a sentence" } });
+  await screen.findByText(/TypeError: no help/);
+  fireEvent.click(screen.getByRole("button", { name: "This app" }));
+  await screen.findByText("Theme");
+  act(() => router.history.back());
+  await screen.findByText(/TypeError: no help/);
+  fireEvent.click(screen.getByRole("button", { name: "Close" }));
+  await waitFor(() => expect(settings(router)).toBeUndefined());
+  expect(screen.getByLabelText<HTMLInputElement>("Draft").value).toBe("half a sentence");
 });
 
 test("a page gives the dialog its title, its way back and what can be done with it", async () => {

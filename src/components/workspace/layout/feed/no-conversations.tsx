@@ -3,7 +3,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
-import { selectIsConnected, selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
+import { isConnecting, selectIsConnected, selectRefusal, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { DeviceLookupDone } from "../gate/automatic-connection.ts";
 
@@ -16,11 +16,26 @@ function loadAgain(): void {
   void (agents.length ? fetchSessionsForAgents(agents.map(({ id }) => id)) : fetchAgents());
 }
 
+export function ComingConversations() {
+  const { t } = useTranslation("chat");
+  return (
+    <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
+      {["w-3/5", "w-4/5", "w-1/2", "w-2/3"].map((width) => (
+        <Skeleton key={width} className={`h-3.5 ${width}`} />
+      ))}
+    </div>
+  );
+}
+
 /** Nothing is listed. Says whether that will change, and how. */
 export function NoConversations() {
   const { t } = useTranslation("chat");
   const lookupDone = useContext(DeviceLookupDone);
   const isConnected = useConnectionStore(selectIsConnected);
+  const isComing = useConnectionStore(
+    // Later tries run again and again, and what is wrong stays on show meanwhile.
+    ({ phase, connectionIntent }) => connectionIntent === "connect" && isConnecting(phase),
+  );
   const refusal = useConnectionStore(selectRefusal);
   const isLoadingAgents = useWorkspaceStore((state) => state.loadingAgents);
   const isLoading = useChatStore((state) => hasAny(state.sessionsLoadingByAgent));
@@ -51,15 +66,7 @@ export function NoConversations() {
       </div>
     );
   }
-  if (isUnderWay || (!lookupDone && !isConnected)) {
-    return (
-      <div role="status" aria-label={t("feed.loading")} className="mt-11 flex flex-col gap-5 px-3 py-2.5">
-        {["w-3/5", "w-4/5", "w-1/2", "w-2/3"].map((width) => (
-          <Skeleton key={width} className={`h-3.5 ${width}`} />
-        ))}
-      </div>
-    );
-  }
+  if (isUnderWay || isComing || (!lookupDone && !isConnected)) return <ComingConversations />;
   return (
     <p className="mt-5 px-3 text-footnote text-tertiary">{isConnected ? t("feed.empty") : refusal || t("feed.away")}</p>
   );

@@ -5,7 +5,7 @@ import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { toAgentFromLocal, useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { DeviceLookupDone } from "../gate/automatic-connection.ts";
 import { RailWorkspaceFeed } from "./workspace-feed.tsx";
@@ -81,14 +81,40 @@ test("lists the conversations of all agents by day, and shows where an agent wor
   expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
 });
 
+test("the lists of several agents appear together, and one that doesn't come keeps the others waiting only a moment", async () => {
+  useWorkspaceStore.setState({ agents: ["main", "second"].map((id) => toAgentFromLocal({ id, name: id })) });
+  const { conversationsByAgent } = useChatStore.getState();
+  const come = (...ids: string[]) =>
+    act(() =>
+      useChatStore.setState({
+        conversationsByAgent: Object.fromEntries(ids.map((id) => [id, conversationsByAgent[id] ?? []])),
+        sessionsFetchedAtByAgent: Object.fromEntries(ids.map((id) => [id, Date.now()])),
+      }),
+    );
+  come("main");
+  await renderInRouter(<RailWorkspaceFeed />);
+  screen.getByRole("status", { name: "Loading your chats" });
+  expect(screen.queryAllByRole("listitem")).toEqual([]);
+  come("main", "second");
+  expect(screen.getAllByRole("listitem")).toHaveLength(5);
+
+  // Another device.
+  come();
+  come("main");
+  expect(screen.queryAllByRole("listitem")).toEqual([]);
+  expect(await screen.findAllByRole("listitem", {}, { timeout: 5000 })).toHaveLength(3);
+});
+
 test("without chats, a device that answers and doesn't let the page in says why, and another try keeps its button", async () => {
   useChatStore.setState({ conversationsByAgent: {} });
-  useConnectionStore.setState({ phase: "failed", targetSn: "HALL-1", phaseDetail: "The device is starting." });
+  useConnectionStore.setState({ phase: "discovering", targetSn: "HALL-1" });
   await renderInRouter(
     <DeviceLookupDone value>
       <RailWorkspaceFeed />
     </DeviceLookupDone>,
   );
+  screen.getByRole("status", { name: "Loading your chats" });
+  act(() => useConnectionStore.setState({ phase: "failed", phaseDetail: "The device is starting." }));
   await screen.findByText(/once your device is connected/);
   const route = { kind: "lan", baseUrl: "http://10.0.0.2:9090", transferBaseUrl: "http://10.0.0.2:9090" } as const;
   act(() => useConnectionStore.setState({ routesBySn: { "HALL-1": route } }));

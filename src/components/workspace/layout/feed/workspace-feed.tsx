@@ -12,11 +12,12 @@ import { withoutChatPlace } from "../handoffs/chat-place.ts";
 import { conversationKey, groupConversations } from "./conversation-groups.ts";
 import { ConversationPreview } from "./conversation-preview.tsx";
 import { leavingFocus } from "./move-along.ts";
-import { NoConversations } from "./no-conversations.tsx";
+import { ComingConversations, NoConversations } from "./no-conversations.tsx";
 import { RailConversationGroup } from "./rail-conversation-group.tsx";
 import { endRenaming } from "./renaming.ts";
 import { useRailConversationPreview } from "./use-conversation-preview.ts";
 import { useWorkspaceConversationRefresh } from "./use-conversation-refresh.ts";
+import { useListsTogether } from "./use-lists-together.ts";
 import { useOpenConversation } from "./use-open-conversation.ts";
 import { useShownConversation } from "./use-shown-conversation.ts";
 
@@ -50,7 +51,9 @@ export function RailWorkspaceFeed() {
   useWorkspaceConversationRefresh(agents, currentAgentId, isConnected);
 
   const filled = GROUPS.filter((name) => groups[name].length > 0);
+  const isShown = useListsTogether(agents, !filled.length);
   if (!filled.length) return <NoConversations />;
+  if (!isShown) return <ComingConversations />;
   return (
     <>
       {filled.map((name) => (

@@ -87,6 +87,16 @@ test("what was being typed is still there after an outage, and so is the cursor"
   expect(screen.getByText("Hallway is back")).toBeTruthy();
 });
 
+test("a computer without network isn't told to look after its device", async () => {
+  const network = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  act(loseDevice);
+  await pass(3000);
+  expect(screen.getByText(/This computer has no network/)).toBeTruthy();
+  network.mockRestore();
+  act(() => void dispatchEvent(new Event("online")));
+  expect(screen.getByText(/Check that it has power/)).toBeTruthy();
+});
+
 test("trying again says why it didn't work, runs once at a time, and opens the gate", async () => {
   const attempts: ((works: boolean) => void)[] = [];
   useConnectionStore.setState({

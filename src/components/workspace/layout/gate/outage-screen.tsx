@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from "react";
 import { snMatches } from "#shared/device-serial.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -6,6 +7,7 @@ import { i18n, useTranslation } from "#src/i18n/index.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
+import { isOnline } from "#src/utils/is-online.ts";
 import { DeviceRow } from "./device-row.tsx";
 import type { useConnectAction } from "./use-connect-action.ts";
 
@@ -13,6 +15,14 @@ import type { useConnectAction } from "./use-connect-action.ts";
 export function deviceNameOf(deviceSn: string | null): string {
   const device = bindingOf(useRelayStore.getState().devices, deviceSn);
   return (device && deviceBindingName(device)) ?? i18n.t("device:outage.yourDevice");
+}
+
+function followNetwork(listener: () => void): () => void {
+  const network = ["online", "offline"];
+  for (const change of network) addEventListener(change, listener);
+  return () => {
+    for (const change of network) removeEventListener(change, listener);
+  };
 }
 
 type OutageScreenProps = { deviceSn: string | null; action: ReturnType<typeof useConnectAction> };
@@ -24,6 +34,8 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
   const devices = useRelayStore((state) => state.devices);
   const switchingSn = useRelayStore((state) => state.switchingDeviceSn);
   const { pending, failure, choosing, refreshed, connect } = action;
+  // Then nothing is wrong with the device, which may even be far away.
+  const isCutOff = !useSyncExternalStore(followNetwork, isOnline);
   const own = bindingOf(devices, deviceSn);
   // A conversation in a window of its own lives on its device and nowhere else.
   const isDetached = isDetachedChat();
@@ -39,7 +51,7 @@ export function OutageScreen({ deviceSn, action }: OutageScreenProps) {
         <h1 id="outage-title" className="text-display font-semibold tracking-(--tracking-display) text-balance">
           {t("outage.title", { device: deviceNameOf(deviceSn) })}
         </h1>
-        <p className="mt-3 text-body text-secondary">{t("outage.description")}</p>
+        <p className="mt-3 text-body text-secondary">{t(isCutOff ? "outage.cutOff" : "outage.description")}</p>
         <div className="mt-6 flex flex-wrap gap-2">
           <Button data-device-reconnect-action="" busy={isRetrying} onClick={() => void connect()}>
             {t("outage.retry")}
