@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useChatStore } from "#src/stores/chat/store.ts";
 
-const PATIENCE_MS = 2000;
+const PATIENCE_MS = 500;
 
 /**
  * Whether the rail shows what it knows. Each agent's conversations come as a list of their own. Shown one after the
