@@ -31,7 +31,6 @@ import { useLandingPrompt } from "./landing/landing-prompt.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
 import { acquireChatUxSessionLease } from "./lease.ts";
 import { slideFrom } from "./move-dock.ts";
-import { passSendGate } from "./send-gate.ts";
 import { useViewScope } from "./use-view-scope.ts";
 import { useWaysOn } from "./use-ways-on.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
@@ -209,6 +208,7 @@ function useSend(
   return async (text, options) => {
     // A device that has to be waited for takes a while, and meanwhile the text stands nowhere else.
     onLeaving(text, options.includePendingAttachments || []);
+    const { passSendGate } = await useRest.load();
     const sourceIsCurrent = await passSendGate({ agentId: agent.id, conversationId, reviewCloudConsent });
     if (!sourceIsCurrent) return false;
     const targetConversationId = conversationId ?? options.targetConversationId ?? null;
