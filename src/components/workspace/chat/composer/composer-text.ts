@@ -71,19 +71,6 @@ export function sendFromComposer(message: LeavingMessage, written: string, isWri
   };
 }
 
-/** The result ends it, and tells whether the text has left the draft since, which another window has done then. */
-export function watchDraft(key: string, text: string): () => boolean {
-  const holds = (draft = "") => withoutLeaving(draft, [text]) !== draft;
-  let wasTaken = false;
-  const end = useDraftStore.subscribe(({ draftsByConv: now }, { draftsByConv: before }) => {
-    wasTaken ||= now !== before && holds(before[key]) && !holds(now[key]);
-  });
-  return () => {
-    end();
-    return wasTaken;
-  };
-}
-
 /** What was typed in one composer goes on in another one, before what waits there. */
 export function moveComposerText(from: string | undefined, to: string): void {
   const text = getComposerText(from);

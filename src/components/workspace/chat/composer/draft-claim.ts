@@ -1,5 +1,4 @@
 import { pause } from "#src/utils/pause.ts";
-import { watchDraft } from "./composer-text.ts";
 
 /** By then the other windows don't show a text any more that has left this one. */
 const HEARD_MS = 500;
@@ -13,20 +12,32 @@ const claimed = new Set<string>();
  */
 export async function claimDraft(composer: string, text: string): Promise<((isSent: boolean) => void) | undefined> {
   const locks = globalThis.navigator?.locks as LockManager | undefined;
-  const name = `morvane-draft:${composer}:${text}`;
+  const draft = `${composer}:${text}`;
+  const [sending, sent] = [`morvane-sending:${draft}`, `morvane-sent:${draft}`];
   const { promise: ended, resolve: end } = Promise.withResolvers<boolean>();
-  if (!locks || claimed.has(name)) return end;
-  claimed.add(name);
+  if (!locks || claimed.has(draft)) return end;
+  claimed.add(draft);
   const { promise: isMine, resolve: answer } = Promise.withResolvers<boolean>();
-  const wasTaken = watchDraft(composer, text);
+  let told: Promise<unknown> | undefined;
+  const work = async () => {
+    const { held = [] } = await locks.query();
+    const isFree = !held.some(({ name }) => name === sent);
+    answer(isFree);
+    if (!isFree || !(await ended)) return;
+    // Who gets this window's first lock next has to find the second one, however slow it is.
+    await new Promise<void>((isHeld) => {
+      told = locks.request(sent, async () => {
+        isHeld();
+        await pause(HEARD_MS);
+        await locks.request(sending, () => {});
+      });
+    });
+  };
   locks
-    .request(name, async () => {
-      const isThere = !wasTaken();
-      answer(isThere);
-      if (isThere && (await ended)) await pause(HEARD_MS);
-    })
+    .request(sending, work)
+    .then(() => told)
     // Twice is better than never.
-    .catch(() => answer(!wasTaken()))
-    .finally(() => claimed.delete(name));
+    .catch(() => answer(true))
+    .finally(() => claimed.delete(draft));
   return (await isMine) ? end : undefined;
 }

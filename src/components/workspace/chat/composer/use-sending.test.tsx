@@ -4,7 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { composerAttachmentsOf } from "#src/stores/chat/composer-attachments.ts";
-import { getDraft, syncDraftScope, useDraftStore } from "#src/stores/chat/drafts/index.ts";
+import { getDraft, syncDraftScope } from "#src/stores/chat/drafts/index.ts";
 import { sendMessage } from "#src/stores/chat/send/send-message.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
@@ -96,14 +96,15 @@ test.each([
 });
 
 test.each([
-  ["isn't sent again", "", []],
-  ["is sent when that window is closed before", "one", [["one", { quotes: [] }]]],
-])("a draft that another window is sending leaves this one's box, and %s", async (_, left, sent) => {
+  ["isn't sent again", "morvane-sent:c:one", []],
+  ["is sent when that window is closed before", "", [["one", { quotes: [] }]]],
+])("a draft that another window is sending leaves this one's box, and %s", async (_, name, sent) => {
   await chatForTest();
   syncDraftScope();
   const free = Promise.withResolvers<void>();
-  const request = (_name: string, act: () => Promise<void>) => free.promise.then(act);
-  Object.defineProperty(navigator, "locks", { value: { request }, configurable: true });
+  const request = (_name: string, work: () => Promise<void>) => free.promise.then(work);
+  const query = async () => ({ held: [{ name }] });
+  Object.defineProperty(navigator, "locks", { value: { request, query }, configurable: true });
   onTestFinished(() => void Reflect.deleteProperty(navigator, "locks"));
   const onSend = vi.fn(async () => true);
   const { result } = renderHook(() =>
@@ -111,8 +112,8 @@ test.each([
   );
   setComposerText("c", "one");
   const sending = result.current("one");
+  // It is kept until then.
   expect([getComposerText("c"), getDraft("c")]).toEqual(["", "one"]);
-  useDraftStore.getState().setDraft("c", left);
   free.resolve();
   await act(() => sending);
   expect([getComposerText("c"), getDraft("c"), onSend.mock.calls]).toEqual(["", "", sent]);
