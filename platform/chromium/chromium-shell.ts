@@ -24,6 +24,8 @@ const TITLE_BAR = 36;
 
 const PATIENCE_WITH_PAGE = 20_000;
 const A_YEAR = 365 * 24 * 3600_000;
+/** By then everything has come that was sent before the browser got its cookie again. */
+const LATE_REQUESTS = 10_000;
 
 export type ShellSettings = {
   launch: BrowserLaunch;
@@ -170,6 +172,9 @@ export class ChromiumShell {
           () => true,
           () => false,
         );
+      setTimeout(() => {
+        this.#cookieRenewed = Promise.resolve(false);
+      }, LATE_REQUESTS).unref();
     }
     return this.#cookieRenewed;
   }

@@ -6,11 +6,13 @@ import { PageServer } from "./page-server.ts";
 const origin = "http://app.test";
 const binding = "carry";
 let server: PageServer;
+let isCookieRenewed: boolean;
 beforeEach(async () => {
+  isCookieRenewed = false;
   server = await PageServer.start({
     origin,
     respond: async () => new Response(),
-    renewCookie: async () => false,
+    renewCookie: async () => isCookieRenewed,
     log: () => {},
   });
 });
@@ -23,6 +25,16 @@ test.each(["", "shell=", `shell=${"a".repeat(64)}`, `shell=${"é".repeat(64)}`])
     expect(answer.status).toBe(403);
   },
 );
+
+test("only who may have the cookie is asked to come again when the browser had lost it", async () => {
+  isCookieRenewed = true;
+  const ask = async (headers: Record<string, string>) => {
+    const answer = await fetch(`http://127.0.0.1:${server.port}/a?b`, { headers, redirect: "manual" });
+    return [answer.status, answer.headers.get("location")];
+  };
+  expect(await ask({ "sec-fetch-site": "same-origin" })).toEqual([307, `${origin}/a?b`]);
+  expect(await ask({ "sec-fetch-site": "cross-site" })).toEqual([403, null]);
+});
 
 test("only the main frame's own world on the application's origin is heard, and only while it stands", () => {
   const heard: unknown[] = [];

@@ -17,7 +17,7 @@ const PATIENCE = 10_000;
 type Options = {
   origin: string;
   respond: (request: Request, from: Caller | undefined) => Promise<Response>;
-  /** Whether the browser has lost the cookie and got it again. */
+  /** Whether the browser had lost the cookie and has just got it again. */
   renewCookie: () => Promise<boolean>;
   log: Log;
 };
@@ -78,7 +78,9 @@ export class PageServer {
     return pageServer;
 
     async function refuse(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
-      if (await renewCookie()) outgoing.writeHead(307, { location: `${origin}${incoming.url}` }).end();
+      // Foreign pages don't send the cookie in any case, and would ask again and again.
+      if (isOfOwnSite(incoming) && (await renewCookie()))
+        outgoing.writeHead(307, { location: `${origin}${incoming.url}` }).end();
       else outgoing.writeHead(403).end();
     }
 
@@ -115,12 +117,15 @@ export class PageServer {
 
 const endlessPath = (secret: string): string => `/${createHash("sha256").update(secret).digest("hex")}`;
 
-function isOwnPage({ headers }: IncomingMessage, secret: string): boolean {
-  const sent = Buffer.from(/(?:^|; )shell=([^;]*)/.exec(headers.cookie ?? "")?.[1] ?? "");
-  const own = Buffer.from(secret);
+function isOfOwnSite({ headers }: IncomingMessage): boolean {
   const site = headers["sec-fetch-site"];
-  const fromOwnPage = site === undefined || site === "same-origin" || site === "none";
-  return fromOwnPage && sent.length === own.length && timingSafeEqual(sent, own);
+  return site === undefined || site === "same-origin" || site === "none";
+}
+
+function isOwnPage(incoming: IncomingMessage, secret: string): boolean {
+  const sent = Buffer.from(/(?:^|; )shell=([^;]*)/.exec(incoming.headers.cookie ?? "")?.[1] ?? "");
+  const own = Buffer.from(secret);
+  return isOfOwnSite(incoming) && sent.length === own.length && timingSafeEqual(sent, own);
 }
 
 function requestOf(url: URL, incoming: IncomingMessage, signal: AbortSignal): Request {

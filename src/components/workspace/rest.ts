@@ -1,10 +1,11 @@
-/** What the first screen of the workspace does without: all that draws messages, and what stands around a chat. */
+/** What the first screen of the workspace does without: all that sends or draws messages, and what stands around a chat. */
 export { ModelTierSlider } from "./chat/composer/pickers/tier-slider.tsx";
 export { PendingAttachments } from "./chat/composer/uploads/pending-attachments.tsx";
 export { AboveComposer } from "./chat/panel/above-composer.tsx";
 export { ConversationView } from "./chat/panel/conversation-view.tsx";
 export { FirstMessage } from "./chat/panel/first-message.tsx";
 export { LeavingMessages } from "./chat/panel/leaving-messages.tsx";
+export { passSendGate } from "./chat/panel/send-gate.ts";
 export { BesideChat } from "./chat/surface/beside-chat.tsx";
 export { DesktopChatHeader } from "./chat/surface/desktop-chat-header.tsx";
 export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";

@@ -60,6 +60,15 @@ function expectsResult(messages: Message[], { proposalId }: RecommendationAction
   });
 }
 
+const results = new WeakMap<Message, ReturnType<typeof parseCreationRecommendationActionResult>>();
+
+/** With each word that comes, all replies are asked again. */
+function resultIn(reply: Message) {
+  const known = results.get(reply) ?? parseCreationRecommendationActionResult(bodyText(reply));
+  results.set(reply, known);
+  return known;
+}
+
 function statusOf(
   messages: Message[],
   index: number,
@@ -75,7 +84,7 @@ function statusOf(
   const segment = (ending < 0 ? later : later.slice(0, ending)).filter(({ role }) => role === "agent");
   // The agent may say it before it goes on with its work, and end with other words.
   for (const reply of later.filter(({ role }) => role === "agent")) {
-    const { result, hasConflictingResult } = parseCreationRecommendationActionResult(bodyText(reply));
+    const { result, hasConflictingResult } = resultIn(reply);
     if (hasConflictingResult) return "reconcile";
     if (result && isSameAction(action, result)) return result.status === "accepted" ? "done" : "failed";
   }

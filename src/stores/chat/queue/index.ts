@@ -7,7 +7,7 @@ import {
   restoreTurnIntentDraft,
 } from "./replies.ts";
 import { retractTurn } from "./retract.ts";
-import { retryAgentReply, retryMessage } from "./retry.ts";
+import { inputOfReply, retryAgentReply, retryMessage } from "./retry.ts";
 import { sendQueuesOnConnection } from "./try-again.ts";
 import {
   cancelQueuedMessage,
@@ -32,5 +32,6 @@ export const queueFlows = {
   retractTurn,
   retryMessage,
   retryAgentReply,
+  inputOfReply,
   moveQueuedMessage,
 };

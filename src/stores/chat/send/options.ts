@@ -8,6 +8,8 @@ export type SendOptions = {
   entryId?: ChatEntryId;
   /** The conversation that gets the message; the shown one when absent, a new one when null. */
   targetConversationId?: string | null;
+  /** For a new conversation, which of the blank chats the user wrote it in; the shown one when absent. */
+  blankChat?: number;
   preserveActiveConversation?: boolean;
   /** Files of a composer that go along. It gives them away when the message stands in its conversation. */
   includePendingAttachments?: readonly MessageAttachment[] | false;

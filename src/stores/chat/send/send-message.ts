@@ -49,7 +49,8 @@ export async function sendMessage(
   );
   if (!message) return undefined;
 
-  const convId = known ?? (await newConversation(agentId, message, preserveActive));
+  const { blankChat = state.blankChats } = options;
+  const convId = known ?? (await newConversation(agentId, message, blankChat, preserveActive));
   if (sourceIsCurrent?.() === false) return known === null ? { convId, userMsgId: "" } : undefined;
   const sourceKey = composerHolding(useChatStore.getState(), chosen);
   // A new conversation is shown already, unless the user has gone elsewhere.
@@ -106,17 +107,22 @@ async function dispatch(convId: string, agentId: string, message: Message): Prom
 const beginning = new OneForAll<string>();
 
 /** Until the conversation is there, the text stands where its first message will be. */
-async function newConversation(agentId: string, message: Message, preserveActive: boolean): Promise<string> {
+async function newConversation(
+  agentId: string,
+  message: Message,
+  blankChat: number,
+  preserveActive: boolean,
+): Promise<string> {
   const turnId = pendingTurnId(message.id);
   turnFeedback.setTurnFeedback(turnId, null, "preparing", undefined, agentId, message.content);
-  const { blankChats } = useChatStore.getState();
   const isStillThere = () => {
-    const now = useChatStore.getState();
-    return now.activeConversationId === null && now.blankChats === blankChats;
+    const { activeConversationId, blankChats } = useChatStore.getState();
+    return activeConversationId === null && blankChats === blankChat;
   };
-  const options = { consumeProvisionalConnectorOverrides: true, activate: !preserveActive && isStillThere };
+  const activate = !preserveActive && isStillThere() && isStillThere;
+  const options = { consumeProvisionalConnectorOverrides: true, activate };
   try {
-    return await beginning.run(`${blankChats} ${agentId}`, () => chatFlows.createSession(agentId, options));
+    return await beginning.run(`${blankChat} ${agentId}`, () => chatFlows.createSession(agentId, options));
   } finally {
     turnFeedback.clearTurnFeedback(turnId);
   }

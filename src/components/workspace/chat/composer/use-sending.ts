@@ -73,7 +73,7 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     };
     const before = ahead.current?.place === place ? ahead.current.sentTo : undefined;
     const resource = currentChatResourceKey();
-    const claim = isWritten ? claimDraft(draftKey, text) : Promise.resolve(() => {});
+    const claim = isWritten ? claimDraft(draftKey, words) : Promise.resolve(() => {});
     const sending = line
       .run("", async () => {
         if (!(await claim)) return true;

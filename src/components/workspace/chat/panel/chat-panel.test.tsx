@@ -1,12 +1,20 @@
-import { cleanup, fireEvent, screen } from "@testing-library/react";
-import { onTestFinished, test, vi } from "vitest";
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
+import { selectBlankChat } from "#src/stores/chat/session-selection.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { ChatPanel } from "./chat-panel.tsx";
 
-test("what is sent from a new chat is in sight while the device is still being looked for", async () => {
+test("what is sent from a new chat is in sight until the device is found, and keeps nobody from beginning another", async () => {
   await chatForTest();
+  const connected = useConnectionStore.getState();
+  const mark = document.createElement("meta");
+  Object.assign(mark, { name: DEMO_ACCOUNTS_MARK, content: '{"Global":{"identifier":"a","password":"b","code":"c"}}' });
+  document.head.append(mark);
+  onTestFinished(() => mark.remove());
   onTestFinished(cleanup);
   // A page without a style sheet has no times to move by.
   const moving = vi.spyOn(Element.prototype, "animate").mockReturnValue({} as Animation);
@@ -15,4 +23,9 @@ test("what is sent from a new chat is in sight while the device is still being l
   await renderInRouter(<ChatPanel agent={{ id: "main", name: "Tolv" }} conversationId={null} landing />);
   fireEvent.click(screen.getByRole("button", { name: /^Sum up the letters/ }));
   await screen.findByRole("article", { name: "You" });
+  act(() => void selectBlankChat());
+  act(() => useConnectionStore.setState(connected));
+  const chat = useChatStore.getState;
+  await expect.poll(() => Object.values(chat().messagesByConv).flat()).not.toEqual([]);
+  expect(chat().activeConversationId).toBeNull();
 });

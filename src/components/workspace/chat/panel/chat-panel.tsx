@@ -31,7 +31,6 @@ import { useLandingPrompt } from "./landing/landing-prompt.ts";
 import { LandingGreeting, LandingStarts } from "./landing/landing.tsx";
 import { acquireChatUxSessionLease } from "./lease.ts";
 import { slideFrom } from "./move-dock.ts";
-import { passSendGate } from "./send-gate.ts";
 import { useViewScope } from "./use-view-scope.ts";
 import { useWaysOn } from "./use-ways-on.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
@@ -87,7 +86,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const first = isBeginning ? beginning : undefined;
   const landing = props.landing === true && first === undefined && (conversationId === null || history.isEmpty);
   const movedFrom = useRef<number>(null);
-  const send = useSend(props, list, (text, files) => {
+  const send = useSend(props, blankChat, list, (text, files) => {
     if (landing) movedFrom.current = dock.current?.getBoundingClientRect().top ?? null;
     if (conversationId === null) setBeginning((shown) => shown ?? { blankChat, text, files });
   });
@@ -201,6 +200,7 @@ function useDraftKeyOf(agentId: string, conversationId: string | null): string |
 /** The way of a message out of the composer. It settles as soon as the message stands in its conversation. */
 function useSend(
   { agent, conversationId, entryId, context, onMessageAccepted }: ChatPanelProps,
+  blankChat: number,
   list: RefObject<ChatHistoryHandle | null>,
   onLeaving: (text: string, files: Files) => void,
 ): SendFromComposer {
@@ -208,11 +208,12 @@ function useSend(
   return async (text, options) => {
     // A device that has to be waited for takes a while, and meanwhile the text stands nowhere else.
     onLeaving(text, options.includePendingAttachments || []);
+    const { passSendGate } = await useRest.load();
     const sourceIsCurrent = await passSendGate({ agentId: agent.id, conversationId, reviewCloudConsent });
     if (!sourceIsCurrent) return false;
     const targetConversationId = conversationId ?? options.targetConversationId ?? null;
-    const { activeConversationId } = useChatStore.getState();
-    const isElsewhere = activeConversationId !== null && activeConversationId !== targetConversationId;
+    const isElsewhere =
+      targetConversationId !== null && useChatStore.getState().activeConversationId !== targetConversationId;
 
     const { promise, resolve, reject } = Promise.withResolvers<ChatInputSendResult>();
     const onAccepted = (sentTo: string, messageId: string) => {
@@ -230,6 +231,7 @@ function useSend(
       .sendMessage(text, agent.id, undefined, {
         ...options,
         targetConversationId,
+        blankChat,
         preserveActiveConversation: isElsewhere,
         ...(entryId && { entryId }),
         ...(context && { context: typeof context === "function" ? context() : context }),

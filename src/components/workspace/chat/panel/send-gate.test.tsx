@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { notify } from "#src/components/ui/notify.tsx";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { type ConnectionPhase, useConnectionStore } from "#src/stores/connection/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { passSendGate } from "./send-gate.ts";
@@ -44,4 +45,22 @@ test("a device that is connected anew while a message is let through lets it thr
   });
   const isCurrent = await passSendGate({ agentId: "main", conversationId: null, reviewCloudConsent });
   expect([isCurrent?.(), reviewCloudConsent.mock.calls.length]).toEqual([true, 2]);
+});
+
+test("who has left a chat before its message could go is told its name, also right after an outage", async () => {
+  const [chat, connection] = [useChatStore.getState(), useConnectionStore.getState()];
+  const warning = vi.spyOn(notify, "warning").mockReturnValue("");
+  onTestFinished(() => {
+    warning.mockRestore();
+    useChatStore.setState(chat, true);
+    useConnectionStore.setState(connection, true);
+  });
+  const listed = { main: [{ id: "c", title: "The boiler" }] } as never;
+  useChatStore.setState({
+    activeConversationId: "other",
+    fetchSessions: async () => useChatStore.setState({ conversationsByAgent: listed }),
+  });
+  arrive("1");
+  await passSendGate({ agentId: "main", conversationId: "c", reviewCloudConsent: async () => true });
+  await expect.poll(() => warning.mock.lastCall?.[0]).toContain("The boiler");
 });

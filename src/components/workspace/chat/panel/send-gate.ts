@@ -32,7 +32,7 @@ export async function passSendGate(gate: SendGate): Promise<(() => boolean) | un
     if (await isLetThrough(gate, isCurrent)) return isCurrent;
     // The same device is being connected anew, and the user has sent it all the same.
   } while (attempt() !== begunIn && isMeant());
-  if (isMeant()) tellWhoHasLeft(gate);
+  if (isMeant()) void tellWhoHasLeft(gate);
   return undefined;
 }
 
@@ -63,11 +63,13 @@ async function isLetThrough(
 }
 
 /** Who has gone on to another chat doesn't see that the text stands in its composer again. */
-function tellWhoHasLeft({ agentId, conversationId }: SendGate): void {
-  const { activeConversationId, conversationsByAgent } = useChatStore.getState();
-  if (conversationId === null || activeConversationId === conversationId) return;
-  const title = conversationsByAgent[agentId]?.find(({ id }) => id === conversationId)?.title;
-  notify.warning(t("chat:composer.leftBehind", { title: title || t("chat:newConversation") }));
+async function tellWhoHasLeft({ agentId, conversationId }: SendGate): Promise<void> {
+  const chat = useChatStore.getState;
+  if (conversationId === null || chat().activeConversationId === conversationId) return;
+  const find = () => chat().conversationsByAgent[agentId]?.find(({ id }) => id === conversationId);
+  // The device may only just have come.
+  if (!find()) await chat().fetchSessions(agentId);
+  notify.warning(t("chat:composer.leftBehind", { title: find()?.title || t("chat:newConversation") }));
 }
 
 /**

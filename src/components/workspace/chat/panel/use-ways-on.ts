@@ -3,7 +3,7 @@ import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { settingsPages } from "#src/components/profile/settings/settings-pages.ts";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
 import { mergeFailedSendDraft } from "#src/stores/chat/composer-keys.ts";
-import { inputOfReply } from "#src/stores/chat/queue/retry.ts";
+import { chatFlows } from "#src/stores/chat/flows.ts";
 import type { RecoveryAction } from "#src/stores/chat/timeline/records.ts";
 import type { WaysOn } from "../bubble/surroundings.ts";
 import type { ChatInputHandle } from "../composer/chat-input.tsx";
@@ -16,7 +16,7 @@ export function useWaysOn(conversationId: string | null, composer: RefObject<Cha
   return useMemo(() => {
     const ways: Partial<Record<RecoveryAction, (messageId: string) => void>> = {
       edit_input(messageId) {
-        const said = inputOfReply(conversationId, messageId);
+        const said = chatFlows.inputOfReply(conversationId, messageId);
         composer.current?.setText(mergeFailedSendDraft(composer.current.getText(), said?.content ?? ""));
         composer.current?.chooseMode(said && modeOf(said));
         composer.current?.focus();

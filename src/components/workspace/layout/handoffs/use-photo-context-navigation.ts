@@ -1,6 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect } from "react";
-import { discardComposerAttachments, toContextAttachment } from "#src/components/workspace/chat/index.ts";
 import {
   photoContextActions,
   type PhotoContextRequest,
@@ -33,6 +32,7 @@ async function stageInNewChat(
   { targets, truncated }: PhotoContextRequest,
   { client, deviceSn, isCurrent }: { client: LocalServerClient; deviceSn: string; isCurrent: () => boolean },
 ): Promise<boolean> {
+  const { discardComposerAttachments, toContextAttachment } = await import("#src/components/workspace/chat/index.ts");
   const agent = await landingAgent();
   const subject = currentChatPrincipal()?.sub.trim();
   if (!isCurrent() || !agent || !subject || !selectBlankChat()) return false;

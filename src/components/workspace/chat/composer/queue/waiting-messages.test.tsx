@@ -18,8 +18,9 @@ test("with a waiting message that is removed go the files that were uploaded for
   useChatStore.setState({ activeConversationId: A, turnIdBySession: new Map([[A, "t1"]]) });
   const uploaded = { type: "file", name: "a", path: "/uploaded", ownedByComposer: true, uploadStatus: "uploaded" };
   const chosen = { type: "file", name: "b", path: "/chosen" };
-  await chat.sendMessage("one", "main", [uploaded, chosen]);
-  await chat.sendMessage("two", "main", [{ ...uploaded, path: "/next" }]);
+  const shared = { type: "file", name: "c", path: "/shared" };
+  await chat.sendMessage("one", "main", [uploaded, chosen, { ...uploaded, ...shared }]);
+  await chat.sendMessage("two", "main", [{ ...uploaded, path: "/next" }, shared]);
   // What another page finds there may have left.
   expect(JSON.stringify(storage.getObject(STORAGE_KEYS.unsentMessages))).not.toContain("ownedByComposer");
 
@@ -32,5 +33,6 @@ test("with a waiting message that is removed go the files that were uploaded for
   chatFlows.drainNextQueued(A);
   expect(dispatch.mock.calls[0]?.[1].attachments).toEqual([
     { type: "file", name: "a", path: "/next", uploadStatus: "uploaded" },
+    shared,
   ]);
 });
