@@ -143,12 +143,17 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
   await page.keyboard.press("ArrowUp");
   await expect.poll(order).toEqual(["one", "three", "two"]);
 
-  const [from, to] = [await grip("two").boundingBox(), await grip("one").boundingBox()];
-  await page.mouse.move(from!.x + 5, from!.y + 10);
-  await page.mouse.down();
-  await page.mouse.move(to!.x + 5, to!.y + 5, { steps: 6 });
-  await expect.poll(order).toEqual(["two", "one", "three"]);
-  await page.mouse.up();
+  // The hand doesn't stay on the grip, and lets go beside it.
+  const drag = async (text: string, onto: string, after: string[]) => {
+    const [from, to] = [await grip(text).boundingBox(), await grip(onto).boundingBox()];
+    await page.mouse.move(from!.x + 5, from!.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(to!.x + 60, to!.y + 20, { steps: 6 });
+    await expect.poll(order).toEqual(after);
+    await page.mouse.up();
+  };
+  await drag("three", "two", ["one", "two", "three"]);
+  await drag("two", "one", ["two", "one", "three"]);
 
   await composer.fill("four");
   await page.keyboard.press("Enter");

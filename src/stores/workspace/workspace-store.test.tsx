@@ -127,6 +127,13 @@ test("a conversation keeps its own model, also over a reload", async () => {
     void state().loadAgentModel("main", known);
     expect([known, state().modelStateAvailability, shownModel(known)]).toEqual([known, "loading", "pro"]);
   }
+  // So it does on the way back from another agent.
+  expect(await state().loadAgentModel("main", next)).toBe(true);
+  const { availableModels } = state();
+  void state().loadAgentModel("scout", null);
+  expect(state().availableModels).toEqual([]);
+  void state().loadAgentModel("main", next);
+  expect([shownModel(next), state().availableModels]).toEqual(["pro", availableModels]);
 });
 
 test("the next conversation goes on with the model that was chosen last, wherever that was", async () => {

@@ -35,19 +35,19 @@ export function selectShownModel(state: State, agentId: string, sessionId: strin
 
 /** Turns to another conversation or agent. What is known of its models already shows at once. */
 export function entered(state: State, { agentId, sessionId }: ModelScope): Partial<ModelsData> {
-  const isSameAgent = state.modelSelectionAgentId === agentId;
-  const { availableModels, serverDefaultModelId } = isSameAgent
-    ? state
-    : { availableModels: [], serverDefaultModelId: null };
+  const { availableModels, serverDefaultModelId, modelSelectionAgentId: left } = state;
+  const modelsByAgent =
+    left === null ? state.modelsByAgent : { ...state.modelsByAgent, [left]: { availableModels, serverDefaultModelId } };
+  const known = modelsByAgent[agentId] ?? { availableModels: [], serverDefaultModelId: null };
   const next = {
-    availableModels,
-    serverDefaultModelId,
+    ...known,
+    modelsByAgent,
     modelStateAvailability: "loading",
     modelSelectionAgentId: agentId,
     modelSelectionSessionId: sessionId,
   } satisfies Partial<ModelsData>;
   if (sessionId !== null) {
-    const common = state.defaultModelConvs[sessionId] ? serverDefaultModelId : null;
+    const common = state.defaultModelConvs[sessionId] ? known.serverDefaultModelId : null;
     return { ...next, selectedModelId: state.sessionModelByConv[sessionId] ?? common };
   }
   return { ...next, ...withLiked({ ...state, ...next }, agentId) };

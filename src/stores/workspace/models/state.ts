@@ -6,8 +6,15 @@ export type ModelScope = { agentId: string; sessionId: string | null };
 
 type ByAgent = Readonly<Record<string, string>>;
 
-export type ModelsData = {
+type AgentModels = {
   availableModels: readonly ChatModel[];
+  /** The model with which the scope's agent answers unless another one is chosen. */
+  serverDefaultModelId: string | null;
+};
+
+export type ModelsData = AgentModels & {
+  /** What was known last of the agents that the page has turned away from. */
+  modelsByAgent: Readonly<Record<string, AgentModels>>;
   modelsLoading: boolean;
   /** For the user, why the last change of a conversation's model failed. */
   modelsError: string | null;
@@ -26,8 +33,6 @@ export type ModelsData = {
   modelSelectionSessionId: string | null;
   /** The model of the scope. */
   selectedModelId: string | null;
-  /** The model with which the scope's agent answers unless another one is chosen. */
-  serverDefaultModelId: string | null;
   /** What the next new conversation of an agent begins with, where that isn't the agent's default. */
   pendingNewSessionModelByAgent: ByAgent;
   /** What was chosen last for an agent, in any of its conversations. */
@@ -40,6 +45,7 @@ export type ModelsData = {
 
 export const noModels: ModelsData = {
   availableModels: [],
+  modelsByAgent: {},
   modelsLoading: false,
   modelsError: null,
   modelStateAvailability: "loading",

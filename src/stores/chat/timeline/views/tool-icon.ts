@@ -19,7 +19,7 @@ const NAMES: Partial<Record<ToolIconType, string>> = {
   "run-command": "terminal execute_code run_command shell bash process",
   search: "web_search search search_files file_search grep glob session_search memory_search",
   thinking: "think reasoning todo clarify",
-  "view-image": "view_image vision_analyze image_view screenshot",
+  "view-image": "view_image read_image vision_analyze image_view screenshot",
 };
 
 /** By the tool's name in lower case. A new tool gets its icon here. */

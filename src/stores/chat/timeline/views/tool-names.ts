@@ -44,7 +44,7 @@ const TOOL_LABEL_ALIASES: ReadonlyMap<string, KnownTool> = new Map(
     search_files: "file_search grep glob find_files",
     web_search: "search",
     web_fetch: "fetch open_url",
-    vision_analyze: "view_image",
+    vision_analyze: "view_image read_image",
     image_generate: "generate_image",
     cronjob: "schedule",
   } satisfies Partial<Record<KnownTool, string>>).flatMap(([tool, names]) =>

@@ -34,18 +34,19 @@ export function useQueuedMessageReorder(convId: string, ids: readonly string[], 
   };
 
   const onGripPointerDown = (event: PointerEvent<HTMLElement>, id: string) => {
-    if (locked || event.button !== 0 || drag.current) return;
+    const list = listRef.current;
+    if (!list || locked || event.button !== 0 || drag.current) return;
     event.preventDefault();
     const grip = event.currentTarget;
     grip.dataset["pointerFocus"] = "";
     grip.focus({ preventScroll: true });
-    grip.setPointerCapture(event.pointerId);
+    // A row that changes its place leaves the page for a moment, and its grip would lose the pointer.
+    list.setPointerCapture(event.pointerId);
     let [y, now, frame] = [event.clientY, ids, 0];
     let last = performance.now();
     const follow = (time: number) => {
-      const list = listRef.current;
-      const speed = list ? edgeScrollSpeed(y, list.getBoundingClientRect()) : 0;
-      if (speed) list!.scrollTop += (speed * (time - last)) / 1000;
+      const speed = edgeScrollSpeed(y, list.getBoundingClientRect());
+      if (speed) list.scrollTop += (speed * (time - last)) / 1000;
       last = time;
       const next = moved(now, id, placeAt(list, y));
       if (!isSame(next, now)) {
@@ -65,9 +66,9 @@ export function useQueuedMessageReorder(convId: string, ids: readonly string[], 
     const onMove = ({ clientY }: globalThis.PointerEvent) => {
       y = clientY;
     };
-    grip.addEventListener("pointermove", onMove, options);
-    grip.addEventListener("pointercancel", end, options);
-    grip.addEventListener(
+    list.addEventListener("pointermove", onMove, options);
+    list.addEventListener("pointercancel", end, options);
+    list.addEventListener(
       "pointerup",
       () => {
         end();
