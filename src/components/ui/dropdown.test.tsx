@@ -102,3 +102,21 @@ test("who presses an item twice doesn't press what lay behind the menu", () => {
   press("Actions", 2);
   expect(onBehind).toHaveBeenCalledTimes(3);
 });
+
+test("where a button has gone with the first press, the second one marks no words", () => {
+  onTestFinished(keepDoubleClick());
+  render(
+    <p>
+      <button>Goes</button>
+      <button>Stays</button>
+    </p>,
+  );
+  const areMarked = (name: string, leave?: (button: HTMLElement) => void) => {
+    const button = screen.getByText(name);
+    const around = button.parentElement!;
+    fireEvent.mouseDown(button, { detail: 1 });
+    leave?.(button);
+    return fireEvent.mouseDown(around, { detail: 2 });
+  };
+  expect([areMarked("Goes", (button) => button.remove()), areMarked("Stays")]).toEqual([false, true]);
+});
