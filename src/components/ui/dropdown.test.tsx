@@ -103,20 +103,17 @@ test("who presses an item twice doesn't press what lay behind the menu", () => {
   expect(onBehind).toHaveBeenCalledTimes(3);
 });
 
-test("where a button has gone with the first press, the second one marks no words", () => {
+test("where the first press has taken a button away, the second one marks no words", () => {
   onTestFinished(keepDoubleClick());
   render(
     <p>
-      <button>Goes</button>
-      <button>Stays</button>
+      Shall I? <button>Approve</button>
     </p>,
   );
-  const areMarked = (name: string, leave?: (button: HTMLElement) => void) => {
-    const button = screen.getByText(name);
-    const around = button.parentElement!;
+  const button = screen.getByText("Approve");
+  const marks = (second: Element) => {
     fireEvent.mouseDown(button, { detail: 1 });
-    leave?.(button);
-    return fireEvent.mouseDown(around, { detail: 2 });
+    return fireEvent.mouseDown(second, { detail: 2 });
   };
-  expect([areMarked("Goes", (button) => button.remove()), areMarked("Stays")]).toEqual([false, true]);
+  expect([marks(button), marks(screen.getByText("Shall I?"))]).toEqual([true, false]);
 });

@@ -2,7 +2,7 @@ import { DIALOG_SELECTOR } from "./focus.ts";
 
 /**
  * Many people press everything twice. When the first press has closed a menu or a dialog, the second one isn't meant for
- * what lay behind it. And when a button has gone with the first press, the second one would mark the nearest word.
+ * what lay behind it. And when it has taken away or disabled a button, the second one would mark the nearest word.
  */
 export function keepDoubleClick(): () => void {
   let layer: Element | null = null;
@@ -14,7 +14,7 @@ export function keepDoubleClick(): () => void {
       if (detail < 2) {
         layer = target.closest(`[data-dropdown-popup],${DIALOG_SELECTOR}`);
         button = target.closest("button");
-      } else if (button?.isConnected === false) event.preventDefault();
+      } else if (button && !button.contains(target)) event.preventDefault();
     }
     if (detail < 2 || !layer || layer.contains(target)) return;
     event.preventDefault();
