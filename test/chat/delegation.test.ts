@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { logLine } from "#shared/delegation-log.ts";
 import { chatPage } from "#test/support/chat-page.ts";
 
+const asked = ", asked at length".repeat(9);
 const lines = Array.from({ length: 4000 }, (_, at) =>
-  at % 10 === 9 ? logLine("assistant", `Thought ${at}`) : logLine("tool", `web_search "question ${at}"`),
+  at % 10 === 9 ? logLine("assistant", `Thought ${at}`) : logLine("tool", `web_search "question ${at}${asked}"`),
 );
 
 const goal = `Look everywhere, ${"also under the stones, ".repeat(5)}please. Save it to \`/a/b\``;
@@ -56,7 +57,8 @@ test("the work of a sub-agent is followed while it goes on, and read afterwards"
   await page.setViewportSize(size);
   await page.reload();
   await card.getByRole("button", { name: /^Look everywhere.* Done/ }).click();
-  await log.getByText("question 0").waitFor();
+  const step = log.getByRole("button", { name: "question 0," });
+  expect(await step.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0);
   await log.evaluate((one) => one.scrollTo(0, one.scrollHeight));
   await log.getByText("Thought 3999").waitFor();
 });

@@ -102,3 +102,18 @@ test("who presses an item twice doesn't press what lay behind the menu", () => {
   press("Actions", 2);
   expect(onBehind).toHaveBeenCalledTimes(3);
 });
+
+test("where the first press has taken a button away, the second one marks no words", () => {
+  onTestFinished(keepDoubleClick());
+  render(
+    <p>
+      Shall I? <button>Approve</button>
+    </p>,
+  );
+  const button = screen.getByText("Approve");
+  const marks = (second: Element) => {
+    fireEvent.mouseDown(button, { detail: 1 });
+    return fireEvent.mouseDown(second, { detail: 2 });
+  };
+  expect([marks(button), marks(screen.getByText("Shall I?"))]).toEqual([true, false]);
+});

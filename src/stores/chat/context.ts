@@ -107,6 +107,13 @@ export function contextLibraryFromAttachments(attachments: readonly MessageAttac
   return buildContextLibraryContext({ items: [...types].map(([path, type]) => ({ path, type })) });
 }
 
+/** The paths of the folders that went along with a message. */
+export function foldersInContext(context: ChatSendContext = []): ReadonlySet<unknown> {
+  const { ref } = context.find(({ kind }) => kind === "context_library") ?? {};
+  const items = isRecord(ref) && Array.isArray(ref["items"]) ? ref["items"].filter(isRecord) : [];
+  return new Set(items.filter(({ type }) => type === "folder").map(({ path }) => path));
+}
+
 export function buildContextLibraryContext({ items }: { items: LibraryItem[] }): ChatContextEntry {
   return { kind: "context_library", ref: { items } };
 }

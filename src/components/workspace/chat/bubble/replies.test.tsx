@@ -3,6 +3,8 @@ import { userEvent } from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { isRecord } from "#shared/readers.ts";
 import type { Scenario, Step } from "#sim/device/scenario/steps.ts";
+import { FilePreviewProvider } from "#src/components/preview/file-preview-context.ts";
+import { buildContextLibraryContext } from "#src/stores/chat/context.ts";
 import { chatFlows } from "#src/stores/chat/flows.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
@@ -352,4 +354,35 @@ test.each([
     </MessageContext>,
   );
   expect(view.queryAllByTestId("creation-recommendation")).toHaveLength(cards);
+});
+
+test("of what went along with a message, only files can be looked at", () => {
+  const [folder, file] = ["/data/user/Bills", "/data/user/Gas.txt"] as const;
+  const message: Message = {
+    id: "u",
+    role: "user",
+    content: "Compare these.",
+    createdAt: "",
+    attachments: [
+      { type: "file", name: "Bills", url: "", path: folder },
+      { type: "file", name: "Gas.txt", url: "", path: file },
+    ],
+    context: [
+      buildContextLibraryContext({
+        items: [
+          { path: folder, type: "folder" },
+          { path: file, type: "file" },
+        ],
+      }),
+    ],
+  };
+  const view = render(
+    <FilePreviewProvider value={{ openFilePreview: vi.fn() }}>
+      <MessageContext value={surroundings}>
+        <MessageBubble message={message} />
+      </MessageContext>
+    </FilePreviewProvider>,
+  );
+  const opens = (name: string) => view.getByText(name).closest("button") !== null;
+  expect([opens("Bills"), opens("Gas.txt")]).toEqual([false, true]);
 });

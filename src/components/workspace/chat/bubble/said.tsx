@@ -1,8 +1,9 @@
-import { CircleAlert, Quote } from "lucide-react";
+import { CircleAlert, Folder, Quote } from "lucide-react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
 import { useTranslation } from "#src/i18n/index.ts";
+import { foldersInContext } from "#src/stores/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
@@ -38,6 +39,7 @@ export function Said({ message }: { message: Message }) {
     }),
   );
   const attachments = images.attachments.filter((attachment) => !drawn.has(attachment));
+  const folders = foldersInContext(message.context);
   const today = useToday();
   const quote = useQuote(message, content);
   const at = Date.parse(message.createdAt);
@@ -61,14 +63,18 @@ export function Said({ message }: { message: Message }) {
               <MessageChip key={index} icon={<Quote aria-hidden />} label={quotePreview(text)} />
             ),
           )}
-          {attachments.map(({ name, path }, index) => (
-            <MessageChip
-              key={index}
-              icon={<FileTypeIcon name={name} size={14} />}
-              label={name}
-              onOpen={preview && path ? () => preview.openFilePreview(path, { filename: name }) : undefined}
-            />
-          ))}
+          {attachments.map(({ name, path }, index) =>
+            folders.has(path) ? (
+              <MessageChip key={index} icon={<Folder aria-hidden />} label={name} />
+            ) : (
+              <MessageChip
+                key={index}
+                icon={<FileTypeIcon name={name} size={14} />}
+                label={name}
+                onOpen={preview && path ? () => preview.openFilePreview(path, { filename: name }) : undefined}
+              />
+            ),
+          )}
         </div>
       )}
       <PictureRow pictures={[...drawn.values()]} align="right" />

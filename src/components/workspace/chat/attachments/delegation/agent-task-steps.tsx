@@ -132,7 +132,7 @@ const StepItem = memo(({ id, step, open, onToggle, translate }: StepItemProps) =
         type="button"
         aria-expanded={canOpen ? open : undefined}
         disabled={!canOpen}
-        className="flex h-7 w-full items-center gap-2.5 rounded-chip text-left text-footnote text-secondary enabled:cursor-pointer enabled:hover:text-primary"
+        className="flex h-7 w-full items-center gap-2.5 overflow-hidden rounded-chip text-left text-footnote whitespace-nowrap text-secondary enabled:cursor-pointer enabled:hover:text-primary"
         onClick={() => onToggle(id, !open)}
       >
         <ToolIcon name={name} className="shrink-0 text-rest" />
