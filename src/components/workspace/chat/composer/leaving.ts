@@ -19,19 +19,22 @@ export type LeavingMessage = {
 export const placeOfChat = (agentId: string, conversationId: string | null, blankChat: number): string =>
   `${agentId} ${conversationId ?? blankChat}`;
 
-/** In the order in which they were sent. */
-export const useLeaving = create<{ messages: readonly LeavingMessage[] }>(() => ({ messages: [] }));
+type SentText = Pick<LeavingMessage, "composer" | "text">;
+type Leaving = {
+  /** In the order in which they were sent. */
+  messages: readonly LeavingMessage[];
+  /** What other windows are sending out of the drafts that all share. */
+  elsewhere: readonly SentText[];
+};
+export const useLeaving = create<Leaving>(() => ({ messages: [], elsewhere: [] }));
 
-const from = (composer: string | undefined) => (one: LeavingMessage) => one.composer === composer;
+const from = (composer: string | undefined) => (one: SentText) => one.composer === composer;
 
 export const useLeavingMessages = (composer: string | undefined): readonly LeavingMessage[] =>
   useLeaving(useShallow(({ messages }) => messages.filter(from(composer))));
 
-export const leavingTexts = (composer: string): string[] =>
-  useLeaving
-    .getState()
-    .messages.filter(from(composer))
-    .map(({ text }) => text);
+export const leavingTexts = (composer: string, { messages, elsewhere } = useLeaving.getState()): string[] =>
+  [...elsewhere, ...messages].filter(from(composer)).map(({ text }) => text);
 
 /** The result takes it out again. */
 export function addLeaving(message: LeavingMessage): () => void {
