@@ -8,7 +8,6 @@ import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { WINDOW } from "../kept/open-windows.ts";
-import { withDictated } from "./merge.ts";
 import { type DraftScope, draftScopeAfter, isCurrentWriter, sameScope, scopeKey } from "./scope.ts";
 import {
   type Draft,
@@ -25,7 +24,6 @@ import {
   type Writes,
 } from "./stored.ts";
 
-export { joinTexts, mergeDraftText, withDictated } from "./merge.ts";
 export { isCurrentWriter } from "./scope.ts";
 export type { DraftScope } from "./scope.ts";
 export type { SkillDraft } from "./stored.ts";
@@ -144,6 +142,10 @@ function draftOf(composer: string, scope = captureDraftScope()): Draft | undefin
 export const getDraft = (composer: string, scope?: DraftScope): string => draftOf(composer, scope)?.text ?? "";
 export const getSkillDraft = (composer: string, scope: DraftScope): SkillDraft | undefined =>
   draftOf(composer, scope)?.skill;
+
+/** Dictated words follow what stands there. */
+export const withDictated = (draft: string, words: string): string =>
+  draft.trim() === "" ? words : draft + (/\s$/.test(draft) ? "" : " ") + words;
 
 export const appendToDraft = (composer: string, words: string, scope: DraftScope): boolean =>
   useDraftStore.getState().setDraft(composer, withDictated(getDraft(composer, scope), words), scope);

@@ -1,4 +1,3 @@
-import { Scope } from "#shared/scope.ts";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { pause } from "#src/utils/pause.ts";
 import { windowChannel } from "#src/utils/window-channel.ts";
@@ -11,12 +10,11 @@ const otherWindows = windowChannel<string>("morvane_leaving");
 
 /**
  * Windows share their drafts, and a message stands in its draft until it has arrived. So each tells the others what it
- * is sending, under a lock that also ends with the window.
+ * is sending, under a lock that also ends with the window. Runs once in every page.
  */
-export function shareLeaving(): () => void {
-  const life = new Scope();
+export function shareLeaving(): void {
   const locks = navigator.locks as LockManager | undefined;
-  if (!locks) return () => {};
+  if (!locks) return;
 
   const tell = (message: LeavingMessage) => {
     const name = JSON.stringify([crypto.randomUUID(), message.composer, message.text]);
@@ -44,11 +42,8 @@ export function shareLeaving(): () => void {
     void locks.request(name, () => pause(HEARD_MS)).then(forget);
   };
 
-  life.add(
-    useLeaving.subscribe(({ messages }, before) => {
-      for (const message of messages) if (!before.messages.includes(message)) tell(message);
-    }),
-  );
-  life.add(otherWindows.hear(hear));
-  return () => life.end();
+  useLeaving.subscribe(({ messages }, before) => {
+    for (const message of messages) if (!before.messages.includes(message)) tell(message);
+  });
+  otherWindows.hear(hear);
 }

@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import { useShallow } from "zustand/react/shallow";
 import type { MessageAttachment, QuotedRef } from "#src/stores/chat/timeline/records.ts";
 
 /**
@@ -28,13 +27,8 @@ type Leaving = {
 };
 export const useLeaving = create<Leaving>(() => ({ messages: [], elsewhere: [] }));
 
-const from = (composer: string | undefined) => (one: SentText) => one.composer === composer;
-
-export const useLeavingMessages = (composer: string | undefined): readonly LeavingMessage[] =>
-  useLeaving(useShallow(({ messages }) => messages.filter(from(composer))));
-
 export const leavingTexts = (composer: string, { messages, elsewhere } = useLeaving.getState()): string[] =>
-  [...elsewhere, ...messages].filter(from(composer)).map(({ text }) => text);
+  [...elsewhere, ...messages].filter((one) => one.composer === composer).map(({ text }) => text);
 
 /** The result takes it out again. */
 export function addLeaving(message: LeavingMessage): () => void {
