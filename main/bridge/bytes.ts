@@ -25,7 +25,9 @@ export function bytesOfPages(shell: Shell) {
       return new Response(null, { status: 204 });
     }
     const bytes = take(page, ticket);
-    return bytes ? new Response(bytes as Uint8Array<ArrayBuffer>) : new Response(null, { status: 404 });
+    // Private answers are among them, which would lie on the disk for whoever signs in next.
+    const headers = { "cache-control": "no-store" };
+    return bytes ? new Response(bytes as Uint8Array<ArrayBuffer>, { headers }) : new Response(null, { status: 404 });
   });
 
   return {

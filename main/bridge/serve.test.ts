@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { byteStream } from "#bridge/byte-stream.ts";
 import { pageObject } from "#bridge/page-object.ts";
 import { recordShell } from "#platform/recording/record-shell.ts";
@@ -144,10 +144,14 @@ test("long byte arrays keep their order and come back whole", async () => {
 
 test("long texts come back to the letter, and short ones needn't wait for them", async () => {
   const { open, calls } = house();
-  const { desktop } = await open("main");
+  const { desktop, page } = await open("main");
+  const fetched = vi.spyOn(page.port, "fetch");
   const texts = [`\ufeff${"Grüße 👋 ".repeat(20_000)}`, `half a character \ud83d${"x".repeat(200_000)}`, "short"];
   expect(await Promise.all(texts.map(async (said) => desktop.notes?.echo?.(said)))).toEqual(texts);
   expect(calls.at(-1)).toBe(texts[0]?.length);
+  const answers = await Promise.all(fetched.mock.results.map(({ value }) => value));
+  const read = answers.filter(({ status }) => status === 200);
+  expect(new Set(read.map(({ headers }) => headers.get("cache-control")))).toEqual(new Set(["no-store"]));
 });
 
 test("a missing handler doesn't compile", () => {

@@ -1,6 +1,7 @@
 import type { Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { chatPage } from "#test/support/chat-page.ts";
+import { composerOf } from "#test/support/sign-in.ts";
 
 test("a new chat turns into a conversation; what is written meanwhile waits, and leaves when the answer is done", async () => {
   const { page, composer, frames, holds } = await chatPage({
@@ -175,6 +176,28 @@ test("what waits changes places by keys and by mouse; Stop stops, and the next o
   await page.keyboard.press("Escape");
   await expect.poll(() => composer.inputValue()).toBe("a trip");
   await page.getByText("Plan first").waitFor();
+});
+
+test("what one window sends leaves the box of the other one, and what is typed there stays there", async () => {
+  const { page, composer } = await chatPage({});
+  const other = await page.context().newPage();
+  await other.goto("/");
+  const elsewhere = composerOf(other);
+  await elsewhere.waitFor();
+  const asked = Promise.withResolvers<Route>();
+  await page.route(/agents\/main\/sessions$/, (route) =>
+    route.request().method() === "POST" ? asked.resolve(route) : route.continue(),
+  );
+  await composer.fill("buy milk");
+  await expect.poll(() => elsewhere.inputValue()).toBe("buy milk");
+  await composer.press("Enter");
+  const request = await asked.promise;
+  await expect.poll(() => elsewhere.inputValue()).toBe("");
+  await elsewhere.pressSequentially("another matter");
+  await expect.poll(() => composer.inputValue()).toBe("another matter");
+  await request.continue();
+  await page.getByText("You said: buy milk").waitFor();
+  expect([await composer.inputValue(), await elsewhere.inputValue()]).toEqual(["", "another matter"]);
 });
 
 test("a text that couldn't be sent is still there, with what was typed since", async () => {

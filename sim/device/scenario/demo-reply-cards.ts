@@ -154,16 +154,15 @@ const recommend: Step[] = [
 ];
 const receipt = (action: string) =>
   `${CREATION_RESULT_OPEN}${encoded({ type: "creation_recommendation_action_result", proposal_id: "heating-report", action, status: "accepted" })} ${COMMENT_CLOSE}`;
+/** What the buttons of the recommendation say, in the languages of the pages. */
+const decided = (action: string, answer: string, said: string[]) =>
+  said.map((when) => ({ when, repeat: true, steps: [{ say: `${receipt(action)}\n\n${answer}` }] }));
 
 /** Answers that bring each kind of card: what the agent asks for, what it is at, and what it has made. */
 export const cardTurns: Scenario["turns"] = [
-  {
-    when: "yes, create",
-    repeat: true,
-    steps: [{ say: `${receipt("create")}\n\nDone. The first report comes on Monday.` }],
-  },
-  { when: "t create", repeat: true, steps: [{ say: `${receipt("dismiss")}\n\nAll right.` }] },
-  { when: "no more such", repeat: true, steps: [{ say: `${receipt("mute_session")}\n\nI keep that in mind.` }] },
+  ...decided("create", "Done. The first report comes on Monday.", ["yes, create", "请创建"]),
+  ...decided("dismiss", "All right.", ["t create", "不用创建"]),
+  ...decided("mute_session", "I keep that in mind.", ["no more such", "不要再在此对话中"]),
   { when: "weekly report", repeat: true, steps: recommend },
   { when: "filter", repeat: true, steps: remind },
   { when: "scans", repeat: true, steps: askForFolder },

@@ -33,6 +33,8 @@ test.each([
   ["What's for breakfast?", undefined],
   ["Water the plants, please", undefined],
   ["How long is the flight to Lisbon?", "how long"],
+  ["好的，请创建“Heating report every Monday”。", "请创建"],
+  ["不用创建“Heating report every Monday”。", "不用创建"],
 ])("a stranger who asks “%s” is answered on that", (text, when) => {
   const chat = chatStateOf(0);
   stepsFor(chat, text);

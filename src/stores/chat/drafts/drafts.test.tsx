@@ -8,11 +8,11 @@ import {
   getDraft,
   getSkillDraft,
   isDraftScopeActive,
-  mergeDraftText,
   startChatDraftScopeLifecycle,
   syncDraftScope,
   useDraftStore,
 } from "./index.ts";
+import { mergeDraftText } from "./merge.ts";
 import { type DraftBuckets, loadBuckets, storeBuckets } from "./stored.ts";
 
 const KEY = STORAGE_KEYS.chatDrafts;

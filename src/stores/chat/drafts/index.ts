@@ -8,7 +8,6 @@ import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useAuthStore } from "../../auth/index.ts";
 import { useConnectionStore } from "../../connection/index.ts";
 import { WINDOW } from "../kept/open-windows.ts";
-import { withDictated } from "./merge.ts";
 import { type DraftScope, draftScopeAfter, isCurrentWriter, sameScope, scopeKey } from "./scope.ts";
 import {
   type Draft,
@@ -25,7 +24,6 @@ import {
   type Writes,
 } from "./stored.ts";
 
-export { joinTexts, mergeDraftText, withDictated } from "./merge.ts";
 export { isCurrentWriter } from "./scope.ts";
 export type { DraftScope } from "./scope.ts";
 export type { SkillDraft } from "./stored.ts";
@@ -61,6 +59,9 @@ let written = 0;
 let known: Writes = {};
 /** What this window has stored, each with the number and the time of its last write. */
 let stored: (Place & { write: number; at: number })[] = [];
+/** The composers whose text comes from another window. */
+const fromOthers = new Set<string>();
+export const isFromOtherWindow = (composer: string): boolean => fromOthers.has(composer);
 /** By then all windows have heard of a write. */
 const HEARD_MS = 1000;
 
@@ -77,6 +78,7 @@ export const useDraftStore = create<DraftState>((set, get) => {
     const { buckets, persistenceFailed } = get();
     const changed = withDraft(buckets, bucket, composer, change(draftIn(buckets, bucket, composer)));
     const place = { scope: bucket, composer };
+    fromOthers.delete(composer);
     unstored = storeChanges(changed, [place, ...without(unstored, [place])]);
     set({ ...shown(changed, get().scope), persistenceFailed: unstored.length > 0 });
     if (unstored.length > 0 && !persistenceFailed) {
@@ -141,6 +143,10 @@ export const getDraft = (composer: string, scope?: DraftScope): string => draftO
 export const getSkillDraft = (composer: string, scope: DraftScope): SkillDraft | undefined =>
   draftOf(composer, scope)?.skill;
 
+/** Dictated words follow what stands there. */
+export const withDictated = (draft: string, words: string): string =>
+  draft.trim() === "" ? words : draft + (/\s$/.test(draft) ? "" : " ") + words;
+
 export const appendToDraft = (composer: string, words: string, scope: DraftScope): boolean =>
   useDraftStore.getState().setDraft(composer, withDictated(getDraft(composer, scope), words), scope);
 
@@ -168,13 +174,16 @@ function storeOverwritten(buckets: DraftBuckets): void {
 
 /** What other windows have stored, and what this one couldn't store. */
 function reload(): void {
-  const { buckets } = useDraftStore.getState();
+  const { buckets, draftsByConv: before } = useDraftStore.getState();
   storeOverwritten(buckets);
   const merged = unstored.reduce(
     (all, { scope, composer }) => withDraft(all, scope, composer, draftIn(buckets, scope, composer)),
     loadBuckets(),
   );
-  useDraftStore.setState({ ...shown(merged, captureDraftScope()), persistenceFailed: unstored.length > 0 });
+  const now = shown(merged, captureDraftScope());
+  for (const [composer, text] of Object.entries(now.draftsByConv))
+    if (text !== before[composer]) fromOthers.add(composer);
+  useDraftStore.setState({ ...now, persistenceFailed: unstored.length > 0 });
 }
 
 /** Runs once in every page. */

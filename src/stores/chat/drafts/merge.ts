@@ -11,7 +11,3 @@ export function mergeDraftText(incoming: string, existing: string, append = fals
 
 /** For texts that stand nowhere else any more: all of them, however long they are, but none twice. */
 export const joinTexts = (texts: readonly string[]): string => [...new Set(texts)].filter(Boolean).join("\n");
-
-/** Dictated words follow what stands there. */
-export const withDictated = (draft: string, words: string): string =>
-  draft.trim() === "" ? words : draft + (/\s$/.test(draft) ? "" : " ") + words;

@@ -2,7 +2,8 @@ import { count, dictionary, nullable, record, text } from "#shared/readers.ts";
 import { withinTime } from "#shared/within-time.ts";
 import { pause } from "#src/utils/pause.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { captureDraftScope, joinTexts, useDraftStore } from "../drafts/index.ts";
+import { captureDraftScope, useDraftStore } from "../drafts/index.ts";
+import { joinTexts } from "../drafts/merge.ts";
 import { scopeKey } from "../drafts/scope.ts";
 import { inDatabase } from "./database.ts";
 

@@ -1,6 +1,7 @@
 import { t } from "#src/i18n/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
-import { captureDraftScope, getDraft, isDraftScopeActive, mergeDraftText, useDraftStore } from "../drafts/index.ts";
+import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "../drafts/index.ts";
+import { mergeDraftText } from "../drafts/merge.ts";
 import { restoredComposerAttachments } from "../composer-attachments.ts";
 import { MAX_QUOTES, normalizeQuotedRefs } from "../converters/quotes.ts";
 import { referencePlaces } from "../reference-places.ts";

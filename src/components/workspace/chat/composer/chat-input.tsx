@@ -88,12 +88,12 @@ export function ChatInput(props: ChatInputProps) {
     state,
     mode: chosen,
     onSend,
-    onArrived: (sentTo, options) => {
+    onArrived: (sentTo, options, isOurs) => {
       if (isReply(options.intent) && useChatStore.getState().pendingAttachments.length > 0)
         notify.info(t("composer.filesStay"), { id: "chat-files-stay" });
       // Who has gone elsewhere meanwhile stays there, with what they have written since.
       if (sentTo && useChatStore.getState().activeConversationId !== sentTo) return;
-      if (sentTo && sentTo !== draftKey) carryOnIn(sentTo);
+      if (sentTo && sentTo !== draftKey) carryOnIn(sentTo, isOurs);
       onSent(sentTo);
     },
   });

@@ -1,13 +1,7 @@
 import { create } from "zustand";
+import { useShallow } from "zustand/react/shallow";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
-import {
-  addLeaving,
-  type LeavingMessage,
-  leavingTexts,
-  useLeavingMessages,
-  withLeaving,
-  withoutLeaving,
-} from "./leaving.ts";
+import { addLeaving, type LeavingMessage, leavingTexts, useLeaving, withLeaving, withoutLeaving } from "./leaving.ts";
 
 /** By composer: what is no draft, such as a first blank, or words that came before their chat was found. */
 type LooseTexts = Readonly<Record<string, string>>;
@@ -26,7 +20,7 @@ export const getComposerText = (key = NOWHERE): string =>
   shownText(useDraftStore.getState().draftsByConv[key], useLooseTexts.getState().loose[key], leavingTexts(key));
 
 export function useComposerText(key = NOWHERE): string {
-  const leaving = useLeavingMessages(key).map(({ text }) => text);
+  const leaving = useLeaving(useShallow((state) => leavingTexts(key, state)));
   const loose = useLooseTexts((state) => state.loose[key]);
   return useDraftStore(({ draftsByConv }) => shownText(draftsByConv[key], loose, leaving));
 }

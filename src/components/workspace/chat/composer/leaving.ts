@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import { useShallow } from "zustand/react/shallow";
 import type { MessageAttachment, QuotedRef } from "#src/stores/chat/timeline/records.ts";
 
 /**
@@ -19,19 +18,17 @@ export type LeavingMessage = {
 export const placeOfChat = (agentId: string, conversationId: string | null, blankChat: number): string =>
   `${agentId} ${conversationId ?? blankChat}`;
 
-/** In the order in which they were sent. */
-export const useLeaving = create<{ messages: readonly LeavingMessage[] }>(() => ({ messages: [] }));
+type SentText = Pick<LeavingMessage, "composer" | "text">;
+type Leaving = {
+  /** In the order in which they were sent. */
+  messages: readonly LeavingMessage[];
+  /** What other windows are sending out of the drafts that all share. */
+  elsewhere: readonly SentText[];
+};
+export const useLeaving = create<Leaving>(() => ({ messages: [], elsewhere: [] }));
 
-const from = (composer: string | undefined) => (one: LeavingMessage) => one.composer === composer;
-
-export const useLeavingMessages = (composer: string | undefined): readonly LeavingMessage[] =>
-  useLeaving(useShallow(({ messages }) => messages.filter(from(composer))));
-
-export const leavingTexts = (composer: string): string[] =>
-  useLeaving
-    .getState()
-    .messages.filter(from(composer))
-    .map(({ text }) => text);
+export const leavingTexts = (composer: string, { messages, elsewhere } = useLeaving.getState()): string[] =>
+  [...elsewhere, ...messages].filter((one) => one.composer === composer).map(({ text }) => text);
 
 /** The result takes it out again. */
 export function addLeaving(message: LeavingMessage): () => void {

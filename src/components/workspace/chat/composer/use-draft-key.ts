@@ -18,8 +18,8 @@ export function useDraftKey(given: string | undefined) {
     // Words can come before the chat that they are for.
     if (draftKey) moveComposerText(undefined, draftKey);
   }, [draftKey]);
-  const carryOnIn = (key: string) => {
-    moveComposerText(draftKey, key);
+  const carryOnIn = (key: string, withText = true) => {
+    if (withText) moveComposerText(draftKey, key);
     if (draftKey) moveChosen(draftKey, key);
     setSuccessor({ of: given, key });
     setShown(({ composerId }) => ({ key, composerId }));

@@ -3,6 +3,7 @@ import { InTurn } from "#shared/in-turn.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import { TooManyReferences } from "#src/stores/chat/attachments.ts";
+import { isFromOtherWindow } from "#src/stores/chat/drafts/index.ts";
 import { currentChatResourceKey } from "#src/stores/chat/principal.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { type ChosenMode, modeOptions } from "#src/stores/chat/kept/sent-modes.ts";
@@ -41,7 +42,8 @@ type Sending = {
   state: ChatComposerState;
   mode: ChosenMode | undefined;
   onSend: SendFromComposer;
-  onArrived: (conversationId: string | undefined, options: ComposerSendOptions) => void;
+  /** `isOurs` tells whether what was typed since was typed in this window. */
+  onArrived: (conversationId: string | undefined, options: ComposerSendOptions, isOurs: boolean) => void;
 };
 
 /** Messages leave one after the other, however fast they are written. */
@@ -93,10 +95,11 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     ahead.current = { place, sentTo: sending.then(({ conversationId }) => conversationId) };
     const { accepted, conversationId } = await sending;
     const home = (await before) ?? draftKey;
+    const isOurs = !isFromOtherWindow(draftKey);
     settle(accepted, home);
     (await claim)?.(accepted);
     along?.settle(accepted, home);
-    if (accepted) onArrived(conversationId, options);
+    if (accepted) onArrived(conversationId, options, isOurs);
   };
   const sendEarly = useEffectEvent(() => {
     const waiting = early.current;

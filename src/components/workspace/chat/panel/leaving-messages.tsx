@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
+import { useShallow } from "zustand/react/shallow";
 import { MessageBubble } from "../bubble/message-bubble.tsx";
 import { MessageContext } from "../bubble/surroundings.ts";
-import { type LeavingMessage, useLeavingMessages } from "../composer/leaving.ts";
+import { type LeavingMessage, useLeaving } from "../composer/leaving.ts";
 
 /** Most messages stand in their conversation before that. */
 const PATIENCE_MS = 60;
@@ -16,7 +17,9 @@ type LeavingMessagesProps = {
 
 /** What has left the composer while the device isn't ready to take it: the text must not be out of sight. */
 export function LeavingMessages({ agentId, draftKey, place, isFirstShown }: LeavingMessagesProps) {
-  const own = useLeavingMessages(draftKey).filter((message) => message.place === place);
+  const own = useLeaving(
+    useShallow((leaving) => leaving.messages.filter((one) => one.composer === draftKey && one.place === place)),
+  );
   const messages = own.slice(isFirstShown ? 1 : 0);
   return messages.length > 0 ? <Late key={place} agentId={agentId} messages={messages} /> : null;
 }
