@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -71,4 +71,22 @@ test("a computer that is set to leave out what only builds and checks gets it al
   });
   expect((await install(1, { NODE_ENV: "production" })).at(-1)).toBe("true");
   expect(existsSync(join(folder, "node_modules/builder/package.json"))).toBe(true);
+});
+
+test("a fresh clone starts with the Node that it installs, also where npm ignores the scripts of packages", async () => {
+  const own = `node-${process.platform}-${process.arch}`;
+  const { folder, put } = folderWith(undefined, {});
+  const { scripts } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
+  const dependencies = { [own]: `file:${own}` };
+  put("package.json", { scripts, dependencies });
+  put("package-lock.json", {
+    lockfileVersion: 3,
+    packages: { "": { dependencies }, [own]: {}, [`node_modules/${own}`]: { resolved: own, link: true } },
+  });
+  mkdirSync(join(folder, own, "bin"), { recursive: true });
+  put(`${own}/package.json`, { name: own });
+  writeFileSync(join(folder, own, "bin/node"), '#!/bin/sh\necho "installed Node: $*"', { mode: 0o755 });
+  cpSync(import.meta.dirname, join(folder, "tools"), { recursive: true });
+  const start = promisify(execFile)("npm", ["start", "--ignore-scripts", "--", "--port", "0"], { cwd: folder });
+  expect((await start).stdout).toContain(`installed Node: ${join(folder, "tools/start.ts")} --port 0`);
 });
