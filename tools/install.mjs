@@ -60,8 +60,9 @@ function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const isChange = isComplete(folder);
   const way = isChange ? ["install", "--no-save"] : ["ci"];
-  // Some computers are set to leave out what builds and checks, as with NODE_ENV=production.
-  const all = ["--include=dev", "--include=optional"];
+  // Some computers are set to leave out what builds and checks, as with NODE_ENV=production, or the links to its programs.
+  // Others are set to refuse packages for a newer Node, but that is among them.
+  const all = ["--include=dev", "--include=optional", "--bin-links", "--engine-strict=false"];
   if (isChange) writeFileSync(changingMark(folder), "");
   const { status } = spawnSync("npm", [...way, ...all, "--no-fund", "--no-audit", "--loglevel=error"], {
     cwd: folder,

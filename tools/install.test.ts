@@ -55,22 +55,25 @@ echo "$made"
   expect(realpathSync(join(folder, "node_modules/.bin/node"))).toBe(join(folder, "node_modules", own, "bin/node"));
 });
 
-test("a computer that is set to leave out what only builds and checks gets it all the same", async () => {
+test("a computer that is set to leave out what only builds and checks, or what wants a newer Node, gets it all the same", async () => {
   const { folder, put, install } = folderWith(undefined, {});
   const devDependencies = { builder: "file:builder" };
+  const engines = { node: ">=1000" };
   mkdirSync(join(folder, "builder"));
-  put("builder/package.json", { name: "builder" });
-  put("package.json", { devDependencies });
+  put("builder/package.json", { name: "builder", bin: "builder.js" });
+  put("builder/builder.js", {});
+  put("package.json", { devDependencies, engines });
   put("package-lock.json", {
     lockfileVersion: 3,
     packages: {
-      "": { devDependencies },
-      builder: { dev: true },
+      "": { devDependencies, engines },
+      builder: { dev: true, bin: { builder: "builder.js" } },
       "node_modules/builder": { resolved: "builder", link: true },
     },
   });
-  expect((await install(1, { NODE_ENV: "production" })).at(-1)).toBe("true");
-  expect(existsSync(join(folder, "node_modules/builder/package.json"))).toBe(true);
+  const settings = { NODE_ENV: "production", npm_config_engine_strict: "true", npm_config_bin_links: "false" };
+  expect((await install(1, settings)).at(-1)).toBe("true");
+  expect(existsSync(join(folder, "node_modules/.bin/builder"))).toBe(true);
 });
 
 test("a fresh clone starts with the Node that it installs, also where npm ignores the scripts of packages", async () => {
