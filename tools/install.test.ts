@@ -1,4 +1,5 @@
-import { execFile } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -76,7 +77,7 @@ test("a computer that is set to leave out what only builds and checks, or what w
   expect(existsSync(join(folder, "node_modules/.bin/builder"))).toBe(true);
 });
 
-test("a fresh clone starts with the Node that it installs, also where npm ignores the scripts of packages", async () => {
+test("a fresh clone starts with the Node that it installs, also where npm ignores the scripts of packages, and ends with npm", async () => {
   const own = `node-${process.platform}-${process.arch}`;
   const { folder, put } = folderWith(undefined, {});
   const { scripts } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
@@ -88,8 +89,16 @@ test("a fresh clone starts with the Node that it installs, also where npm ignore
   });
   mkdirSync(join(folder, own, "bin"), { recursive: true });
   put(`${own}/package.json`, { name: own });
-  writeFileSync(join(folder, own, "bin/node"), '#!/bin/sh\necho "installed Node: $*"', { mode: 0o755 });
+  writeFileSync(join(folder, own, "bin/node"), '#!/bin/sh\necho "installed Node: $*"\nexec sleep 200', { mode: 0o755 });
   cpSync(import.meta.dirname, join(folder, "tools"), { recursive: true });
-  const start = promisify(execFile)("npm", ["start", "--ignore-scripts", "--", "--port", "0"], { cwd: folder });
-  expect((await start).stdout).toContain(`installed Node: ${join(folder, "tools/start.ts")} --port 0`);
+  const npm = spawn("npm", ["start", "--ignore-scripts", "--", "--port", "0"], {
+    cwd: folder,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  let said = "";
+  npm.stdout.on("data", (chunk) => (said += String(chunk)));
+  await expect.poll(() => said).toContain(`installed Node: ${join(folder, "tools/start.ts")} --port 0`);
+  npm.kill("SIGTERM");
+  // Whatever still runs holds the output open.
+  await once(npm, "close");
 });

@@ -29,6 +29,12 @@ async function run(script, options) {
   }
 }
 
+// Whoever ends npm ends only the shell that it runs this in. Windows has no signals, and is slow to name a parent.
+if (process.platform !== "win32") {
+  const shell = process.ppid;
+  setInterval(() => process.ppid === shell || process.kill(process.pid, "SIGTERM"), 1000).unref();
+}
+
 if (/[#?]/.test(root)) {
   refuse(`The tools that build this can't read paths with "#" or "?". Rename the folder: ${root}`);
 } else if (await install(root)) {
