@@ -86,6 +86,7 @@ instance.onLaunch((launch) => {
 const endSoon = () => Promise.race([host.refreshLock.busy, pause(2000)]).then(() => shell.end());
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void endSoon());
 // Whoever started this process also brought the simulated home; without them there is nothing to show.
+if (process.send && !process.connected) process.exit();
 process.on("disconnect", () => void endSoon());
 shell.on("browser-lost", ({ reason, returns }) => {
   log(

@@ -1,7 +1,8 @@
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { readdirSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import manifest from "../package.json" with { type: "json" };
 import { type Application, startApplication } from "./support/application.ts";
 import { processes } from "./support/processes.ts";
@@ -90,4 +91,14 @@ test.each([
   const { status, stderr } = launch({ MORVANE_DESKTOP_USER_DATA_DIR: temporaryFolder(), ...settings });
   expect(status).toBe(1);
   expect(stderr).toContain(reason);
+});
+
+test("an application whose starter is gone before its window stands doesn't stay behind", async () => {
+  const host = spawn(process.execPath, ["out/host/main.js", "--headless"], {
+    stdio: ["ignore", "ignore", "ignore", "ipc"],
+    env: { ...process.env, MORVANE_DESKTOP_USER_DATA_DIR: temporaryFolder() },
+  });
+  onTestFinished(() => void host.kill());
+  host.disconnect();
+  expect(await once(host, "exit")).toEqual([0, null]);
 });

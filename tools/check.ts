@@ -6,6 +6,12 @@ import { ensureBrowser } from "./browser.ts";
 import { root, stateOf } from "./build.ts";
 import "./refusals.mjs";
 
+// Vitest looks for packages in a folder of the decoded name.
+if (/%[\da-f]{2}/i.test(root)) {
+  process.stderr.write(`\nThe tests can't run below a folder with a name like "a%20b". Rename it: ${root}\n`);
+  process.exit(1);
+}
+
 type Outcome = { passed: number; failed: number; remark: string; details: string };
 type TestReport = {
   numPassedTests: number;

@@ -1,7 +1,7 @@
 // Installs the packages of a folder when its lock file names others than are there. Plain JavaScript, see set-up.
 import { spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { oneAtATime } from "./one-at-a-time.mjs";
 
 const readJson = (file) => JSON.parse(readFileSync(file, "utf8"));
@@ -33,17 +33,23 @@ function isInstalled(folder) {
   });
 }
 
+/** The Node that came as a package, for the systems that have one. */
+export function packagedNode(folder) {
+  const program = join(folder, `node_modules/node-${process.platform}-${process.arch}/bin/node`);
+  return existsSync(program) ? program : undefined;
+}
+
 /**
  * Through this link scripts find the Node that came as a package before the computer's own. npm 10 takes it away again,
  * together with the package for another processor.
  */
 function linkNode(folder) {
-  const name = `node-${process.platform}-${process.arch}`;
+  const program = packagedNode(folder);
   const link = join(folder, "node_modules/.bin/node");
-  if (existsSync(link) || !existsSync(join(folder, "node_modules", name, "bin/node"))) return;
+  if (existsSync(link) || !program) return;
   mkdirSync(dirname(link), { recursive: true });
   rmSync(link, { force: true });
-  symlinkSync(`../${name}/bin/node`, link);
+  symlinkSync(relative(dirname(link), program), link);
 }
 
 /** Networks that look into encrypted traffic are known to the system, and to an older Node only when it is told where. */
@@ -54,8 +60,9 @@ function runNpm(folder) {
   // A fresh folder gets exactly the lock file. Later changes come step by step, so that a failure leaves what was there.
   const isChange = isComplete(folder);
   const way = isChange ? ["install", "--no-save"] : ["ci"];
-  // Some computers are set to leave out what builds and checks, as with NODE_ENV=production.
-  const all = ["--include=dev", "--include=optional"];
+  // Some computers are set to leave out what builds and checks, as with NODE_ENV=production, or the links to its programs.
+  // Others are set to refuse packages for a newer Node, but that is among them.
+  const all = ["--include=dev", "--include=optional", "--bin-links", "--engine-strict=false"];
   if (isChange) writeFileSync(changingMark(folder), "");
   const { status } = spawnSync("npm", [...way, ...all, "--no-fund", "--no-audit", "--loglevel=error"], {
     cwd: folder,

@@ -1,5 +1,6 @@
-import { execFile } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -55,20 +56,49 @@ echo "$made"
   expect(realpathSync(join(folder, "node_modules/.bin/node"))).toBe(join(folder, "node_modules", own, "bin/node"));
 });
 
-test("a computer that is set to leave out what only builds and checks gets it all the same", async () => {
+test("a computer that is set to leave out what only builds and checks, or what wants a newer Node, gets it all the same", async () => {
   const { folder, put, install } = folderWith(undefined, {});
   const devDependencies = { builder: "file:builder" };
+  const engines = { node: ">=1000" };
   mkdirSync(join(folder, "builder"));
-  put("builder/package.json", { name: "builder" });
-  put("package.json", { devDependencies });
+  put("builder/package.json", { name: "builder", bin: "builder.js" });
+  put("builder/builder.js", {});
+  put("package.json", { devDependencies, engines });
   put("package-lock.json", {
     lockfileVersion: 3,
     packages: {
-      "": { devDependencies },
-      builder: { dev: true },
+      "": { devDependencies, engines },
+      builder: { dev: true, bin: { builder: "builder.js" } },
       "node_modules/builder": { resolved: "builder", link: true },
     },
   });
-  expect((await install(1, { NODE_ENV: "production" })).at(-1)).toBe("true");
-  expect(existsSync(join(folder, "node_modules/builder/package.json"))).toBe(true);
+  const settings = { NODE_ENV: "production", npm_config_engine_strict: "true", npm_config_bin_links: "false" };
+  expect((await install(1, settings)).at(-1)).toBe("true");
+  expect(existsSync(join(folder, "node_modules/.bin/builder"))).toBe(true);
+});
+
+test("a fresh clone starts with the Node that it installs, also where npm ignores the scripts of packages, and ends with npm", async () => {
+  const own = `node-${process.platform}-${process.arch}`;
+  const { folder, put } = folderWith(undefined, {});
+  const { scripts } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
+  const dependencies = { [own]: `file:${own}` };
+  put("package.json", { scripts, dependencies });
+  put("package-lock.json", {
+    lockfileVersion: 3,
+    packages: { "": { dependencies }, [own]: {}, [`node_modules/${own}`]: { resolved: own, link: true } },
+  });
+  mkdirSync(join(folder, own, "bin"), { recursive: true });
+  put(`${own}/package.json`, { name: own });
+  writeFileSync(join(folder, own, "bin/node"), '#!/bin/sh\necho "installed Node: $*"\nexec sleep 200', { mode: 0o755 });
+  cpSync(import.meta.dirname, join(folder, "tools"), { recursive: true });
+  const npm = spawn("npm", ["start", "--ignore-scripts", "--", "--port", "0"], {
+    cwd: folder,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  let said = "";
+  npm.stdout.on("data", (chunk) => (said += String(chunk)));
+  await expect.poll(() => said).toContain(`installed Node: ${join(folder, "tools/start.ts")} --port 0`);
+  npm.kill("SIGTERM");
+  // Whatever still runs holds the output open.
+  await once(npm, "close");
 });

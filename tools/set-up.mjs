@@ -1,21 +1,43 @@
-// Brings a fresh clone to where everything runs. Plain JavaScript: it has to work on an older Node, before anything is installed.
-import { existsSync } from "node:fs";
-import { fileURLToPath } from "node:url";
+// Brings a fresh clone to where everything runs, then runs the script that is named behind it. It isn't a "pre" script:
+// npm skips those where it is set to ignore the scripts of packages. Plain JavaScript: it has to work on an older Node,
+// before anything is installed.
+import { spawn } from "node:child_process";
+import { realpathSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import "./refusals.mjs";
-import { install } from "./install.mjs";
+import { install, packagedNode } from "./install.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-if (/[#?]/.test(root)) {
-  process.stderr.write(`\nThe tools that build this can't read paths with "#" or "?". Rename the folder: ${root}\n`);
-  process.exitCode = 1;
-} else if (!(await install(root))) process.exitCode = 1;
-else if (
-  !existsSync(`${root}node_modules/node-${process.platform}-${process.arch}`) &&
-  Number(process.versions.node.split(".")[0]) < 24
-) {
-  process.stderr.write(
-    `\nThis needs Node 24 or newer, and here runs ${process.version}. Get it from https://nodejs.org\n`,
-  );
+function refuse(reason) {
+  process.stderr.write(`\n${reason}\n`);
   process.exitCode = 1;
 }
+
+async function run(script, options) {
+  const node = packagedNode(root);
+  if (node && realpathSync(node) !== realpathSync(process.execPath)) {
+    const child = spawn(node, [script, ...options], { stdio: "inherit" });
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+    child.on("close", (code) => process.exit(code ?? 1));
+  } else if (Number(process.versions.node.split(".")[0]) < 24) {
+    refuse(`This needs Node 24 or newer, and here runs ${process.version}. Get it from https://nodejs.org`);
+  } else {
+    process.argv = [process.argv[0], script, ...options];
+    await import(pathToFileURL(script).href);
+  }
+}
+
+// Whoever ends npm ends only the shell that it runs this in. Windows has no signals, and is slow to name a parent.
+if (process.platform !== "win32") {
+  const shell = process.ppid;
+  setInterval(() => process.ppid === shell || process.kill(process.pid, "SIGTERM"), 1000).unref();
+}
+
+if (/[#?]/.test(root)) {
+  refuse(`The tools that build this can't read paths with "#" or "?". Rename the folder: ${root}`);
+} else if (await install(root)) {
+  const [script, ...options] = process.argv.slice(2);
+  await run(join(root, script), options);
+} else process.exitCode = 1;
