@@ -10,7 +10,6 @@ import { type ChosenMode, modeOptions } from "#src/stores/chat/kept/sent-modes.t
 import type { ChatComposerState, TurnIntent } from "#src/stores/chat/turn-intent.ts";
 import { type ChatInputSendResult, parseChatInputSendResult } from "../send-result.ts";
 import { getComposerText, sendFromComposer } from "./composer-text.ts";
-import { claimDraft } from "./draft-claim.ts";
 import { takeAlong } from "./taken-along.ts";
 
 export type ComposerSendOptions = Pick<
@@ -75,10 +74,8 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     };
     const before = ahead.current?.place === place ? ahead.current.sentTo : undefined;
     const resource = currentChatResourceKey();
-    const claim = isWritten ? claimDraft(draftKey, words) : Promise.resolve(() => {});
     const sending = line
       .run("", async () => {
-        if (!(await claim)) return true;
         // A blank chat becomes a conversation with its first message, and the user may be elsewhere by then.
         const targetConversationId = await before;
         // What waited behind another message isn't meant for another account or device.
@@ -97,7 +94,6 @@ export function useSending({ draftKey, place, state, mode, onSend, onArrived }: 
     const home = (await before) ?? draftKey;
     const isOurs = !isFromOtherWindow(draftKey);
     settle(accepted, home);
-    (await claim)?.(accepted);
     along?.settle(accepted, home);
     if (accepted) onArrived(conversationId, options, isOurs);
   };
