@@ -188,8 +188,19 @@ test("what one window sends leaves the box of the other one, and what is typed t
   await page.route(/agents\/main\/sessions$/, (route) =>
     route.request().method() === "POST" ? asked.resolve(route) : route.continue(),
   );
-  await composer.fill("buy milk");
+  // A window that is closed while it sends gives the text back.
+  const closing = await page.context().newPage();
+  await closing.route(/agents\/main\/sessions$/, (route) =>
+    route.request().method() === "POST" ? {} : route.continue(),
+  );
+  await closing.goto("/");
+  await composerOf(closing).fill("buy milk");
   await expect.poll(() => elsewhere.inputValue()).toBe("buy milk");
+  await composerOf(closing).press("Enter");
+  await expect.poll(() => elsewhere.inputValue()).toBe("");
+  await closing.close();
+  await expect.poll(() => composer.inputValue()).toBe("buy milk");
+
   await composer.press("Enter");
   const request = await asked.promise;
   await expect.poll(() => elsewhere.inputValue()).toBe("");
