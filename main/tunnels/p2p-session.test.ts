@@ -98,6 +98,15 @@ test("a silent tunnel is given up only when its peer is away, too", async () => 
   expect(shown()).toBeUndefined();
 });
 
+test("nobody waits for a device that has been away all the time, however often it is looked for", async () => {
+  const { session, pool, library } = sessionForTest();
+  Object.assign(library, { online: false, answers: false, verifies: false });
+  await session.sync();
+  await expect.poll(() => pool.getSnapshot().p2pRebuilding).toBe(false);
+  await session.probeMain(new AbortController().signal);
+  expect(pool.getSnapshot().p2pRebuilding).toBe(false);
+});
+
 test("a device that was only thought to be away is met again as soon as the library is signed in", async () => {
   const { session, library, change, shown, told } = sessionForTest();
   await session.sync();

@@ -272,7 +272,8 @@ export class P2pSession {
   #markOffline(pair: Pair): void {
     this.#probes.invalidate();
     pair.peerOffline = true;
-    this.#options.pool.update("p2p", pair.address, false);
+    // One that was never offered isn't missed, and nobody has to wait for it.
+    if (pair.verified) this.#options.pool.update("p2p", pair.address, false);
   }
 
   /** The device may be there again. A round that began before can't tell. */
