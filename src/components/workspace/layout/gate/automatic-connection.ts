@@ -52,26 +52,29 @@ export const DeviceLookupDone = createContext(false);
 
 const isUnconnected = ({ result, targetSn }: Pick<ConnectionState, "result" | "targetSn">) => !result && !targetSn;
 
+const sayConnectFailed = (error: unknown) => console.warn("[workspace] auto-connect failed:", error);
+
 /**
  * The workspace connects when it opens, unless that has begun elsewhere, and again when an account that had no device any
  * more has one.
  */
 export function useAutomaticConnection(): boolean {
   const [done, setDone] = useState(false);
+  useEffect(() => {
+    let isOpen = true;
+    const isNeeded = isUnconnected(useConnectionStore.getState());
+    const connecting = isNeeded ? connectAutomatically(() => isOpen) : Promise.resolve();
+    void connecting.catch(sayConnectFailed).finally(() => isOpen && setDone(true));
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+
   const hasDevices = useRelayStore(({ devices }) => devices.length > 0);
   const isLeft = useConnectionStore(isUnconnected);
   const hasReturned = done && hasDevices && isLeft;
   useEffect(() => {
-    let isOpen = true;
-    const connecting = isUnconnected(useConnectionStore.getState())
-      ? connectAutomatically(() => isOpen)
-      : Promise.resolve();
-    void connecting
-      .catch((error: unknown) => console.warn("[workspace] auto-connect failed:", error))
-      .finally(() => isOpen && setDone(true));
-    return () => {
-      isOpen = false;
-    };
+    if (hasReturned) void connectAutomatically(() => true).catch(sayConnectFailed);
   }, [hasReturned]);
   return done;
 }
