@@ -13,6 +13,7 @@ import { localHttp, type LocalHttpOptions } from "#src/utils/http/local-http/ind
 import { deviceForTest, deviceAt } from "#test/support/device-for-test.ts";
 import { devicePageForTest } from "#test/support/device-page.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { DeviceRegistry } from "./device-registry.ts";
 
 const AGENTS = "/api/v1/agent/agents";
 
@@ -290,6 +291,18 @@ test("a device that isn't there when a window opens is missed as well", async ()
   client.device.lan = true;
   const found = [undefined, "lan"];
   await expect.poll(() => [told, toldLater]).toEqual([found, found]);
+});
+
+test("whoever finds no way to a device has its tunnels looked after at once", async () => {
+  const baseUrl = "http://127.0.0.1:1";
+  const address = { baseUrl, transferBaseUrl: baseUrl, resolveOtaBaseUrl: async () => baseUrl };
+  const registry = new DeviceRegistry({
+    discover: async () => [],
+    openTunnels: ({ pool }) => ({ lookAfter: () => pool.update("p2p", address), close: () => {} }),
+  });
+  onTestFinished(() => registry.end());
+  registry.syncBindings({}, 0, 1, [{ sn: "AWAY", shape: "device", addresses: [], peerId: "peer" }]);
+  expect(await registry.get("AWAY")?.pool.waitForRoute()).toMatchObject({ kind: "p2p", baseUrl });
 });
 
 test("what pages say about devices counts while they live, newest first", async () => {

@@ -158,7 +158,11 @@ class KeptDevice implements Device {
     this.sn = sn;
     this.#options = options;
     this.pool = new DeviceRoutePool({
-      onNeeded: () => this.direct.need(),
+      onNeeded: () => {
+        this.direct.need();
+        // A device that starts is in sight of the tunnels before it answers there.
+        if (!this.pool.selected) this.#tunnels?.lookAfter();
+      },
       onLanSend: () => this.direct.use(),
       isProven: (route) => this.direct.isProven(route),
       onSelected: (route) => {

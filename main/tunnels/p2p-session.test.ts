@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { DeviceRoutePool } from "../device/route-pool.ts";
 import { P2pSession } from "./p2p-session.ts";
 import type { TunnelNode } from "./tunnel-node.ts";
@@ -98,6 +98,15 @@ test("a silent tunnel is given up only when its peer is away, too", async () => 
   expect(shown()).toBeUndefined();
 });
 
+test("nobody waits for a device that has been away all the time, however often it is looked for", async () => {
+  const { session, pool, library } = sessionForTest();
+  Object.assign(library, { online: false, answers: false, verifies: false });
+  await session.sync();
+  await expect.poll(() => pool.getSnapshot().p2pRebuilding).toBe(false);
+  await session.probeMain(new AbortController().signal);
+  expect(pool.getSnapshot().p2pRebuilding).toBe(false);
+});
+
 test("a device that was only thought to be away is met again as soon as the library is signed in", async () => {
   const { session, library, change, shown, told } = sessionForTest();
   await session.sync();
@@ -115,6 +124,21 @@ test("a device that was only thought to be away is met again as soon as the libr
   told.peer("up");
   await expect.poll(shown).toBe("1");
   resolve(false);
+});
+
+test("a device that is in sight before it answers is met soon after it does: it starts, and nothing else leads to it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { session, library, shown, told } = sessionForTest();
+  await session.sync();
+  library.answers = false;
+  told.peer("down");
+  told.peer("up");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(shown()).toBeUndefined();
+  library.answers = true;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(shown()).toBe("1");
 });
 
 test("who uses a tunnel keeps it when its partner is lost, but not beyond a restart of the library or the end", async () => {

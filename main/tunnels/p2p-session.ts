@@ -36,7 +36,7 @@ export type FoundTunnel = { peerId: string; acquire: () => () => void };
 
 const SECOND = 1000;
 const CHECK_MS = 5 * SECOND;
-/** While requests go through the tunnel, and while it only stands by. */
+/** While the device is reached by tunnel or not at all, and while the tunnel only stands by. */
 const PROBE_MS = { used: 5 * SECOND, idle: 30 * SECOND };
 
 const originAt = (port: number) => `http://127.0.0.1:${port}`;
@@ -112,7 +112,7 @@ export class P2pSession {
     return this.#leases.acquirePort(port);
   }
 
-  /** Requests go through the tunnel from now on, or one got no answer there. */
+  /** Requests go through the tunnel from now on, one got no answer there, or one waits for any way. */
   lookAfter(): void {
     this.#probes.setIntervalMs(PROBE_MS.used);
     void this.#probes.runNow();
@@ -185,7 +185,8 @@ export class P2pSession {
     await this.#follow();
     if (!this.#runs) return;
     const { pool } = this.#options;
-    this.#probes.setIntervalMs(pool.selected?.kind === "p2p" ? PROBE_MS.used : PROBE_MS.idle);
+    const { kind = "p2p" } = pool.selected ?? {};
+    this.#probes.setIntervalMs(kind === "p2p" ? PROBE_MS.used : PROBE_MS.idle);
     // Whoever waits for a way shouldn't wait for a tunnel that isn't in sight.
     pool.endP2pRebuild();
   }
@@ -271,7 +272,8 @@ export class P2pSession {
   #markOffline(pair: Pair): void {
     this.#probes.invalidate();
     pair.peerOffline = true;
-    this.#options.pool.update("p2p", pair.address, false);
+    // One that was never offered isn't missed, and nobody has to wait for it.
+    if (pair.verified) this.#options.pool.update("p2p", pair.address, false);
   }
 
   /** The device may be there again. A round that began before can't tell. */

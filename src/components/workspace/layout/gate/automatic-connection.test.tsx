@@ -1,7 +1,9 @@
+import { act, renderHook } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
-import { connectAutomatically } from "./automatic-connection.ts";
+import { connectAutomatically, useAutomaticConnection } from "./automatic-connection.ts";
 
 const PREFERRED = "morvane_preferred_device_sn";
 const bound = (device_sn: string): DeviceBinding => ({ id: device_sn, user_id: "u", device_sn });
@@ -11,6 +13,7 @@ afterEach(() => {
   tokenStorage.clear();
   localStorage.clear();
   useRelayStore.setState(useRelayStore.getInitialState(), true);
+  useConnectionStore.setState(useConnectionStore.getInitialState(), true);
 });
 
 type Case = {
@@ -68,4 +71,23 @@ test.each<Case>([
   });
   await connectAutomatically(() => isOpen);
   expect([connected, localStorage.getItem(PREFERRED)]).toEqual([connects, keeps]);
+});
+
+test("an open workspace whose device had left the account goes on with it when it is back", async () => {
+  tokenStorage.setTokens("access", "refresh", "", 3600);
+  const connected: string[] = [];
+  const connectToDevice = async (deviceSn: string) => {
+    useConnectionStore.setState({ targetSn: deviceSn });
+    return connected.push(deviceSn) > 0;
+  };
+  useRelayStore.setState({ devices: [hall], connectToDevice });
+  const { result } = renderHook(useAutomaticConnection);
+  await expect.poll(() => result.current).toBe(true);
+  await act(async () => {
+    useConnectionStore.setState({ targetSn: null });
+    useRelayStore.setState({ devices: [] });
+  });
+  expect(connected).toEqual(["HALL-1"]);
+  await act(async () => useRelayStore.setState({ devices: [hall] }));
+  expect(connected).toEqual(["HALL-1", "HALL-1"]);
 });

@@ -1,7 +1,7 @@
 import { createContext, useEffect, useState } from "react";
 import { trackSessionStartOnce } from "#src/services/tracking/index.ts";
 import { bindingOf } from "#src/services/devices/index.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { type ConnectionState, useConnectionStore } from "#src/stores/connection/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { isDetachedChat } from "#src/utils/desktop.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
@@ -50,19 +50,31 @@ export async function connectAutomatically(isOpen: () => boolean): Promise<void>
 /** Whether it is known by now which device the workspace belongs to. */
 export const DeviceLookupDone = createContext(false);
 
-/** The workspace connects once, when it opens, unless that has begun elsewhere. */
+const isUnconnected = ({ result, targetSn }: Pick<ConnectionState, "result" | "targetSn">) => !result && !targetSn;
+
+const sayConnectFailed = (error: unknown) => console.warn("[workspace] auto-connect failed:", error);
+
+/**
+ * The workspace connects when it opens, unless that has begun elsewhere, and again when an account that had no device any
+ * more has one.
+ */
 export function useAutomaticConnection(): boolean {
   const [done, setDone] = useState(false);
   useEffect(() => {
     let isOpen = true;
-    const { result, targetSn } = useConnectionStore.getState();
-    const connecting = result || targetSn ? Promise.resolve() : connectAutomatically(() => isOpen);
-    void connecting
-      .catch((error: unknown) => console.warn("[workspace] auto-connect failed:", error))
-      .finally(() => isOpen && setDone(true));
+    const isNeeded = isUnconnected(useConnectionStore.getState());
+    const connecting = isNeeded ? connectAutomatically(() => isOpen) : Promise.resolve();
+    void connecting.catch(sayConnectFailed).finally(() => isOpen && setDone(true));
     return () => {
       isOpen = false;
     };
   }, []);
+
+  const hasDevices = useRelayStore(({ devices }) => devices.length > 0);
+  const isLeft = useConnectionStore(isUnconnected);
+  const hasReturned = done && hasDevices && isLeft;
+  useEffect(() => {
+    if (hasReturned) void connectAutomatically(() => true).catch(sayConnectFailed);
+  }, [hasReturned]);
   return done;
 }
