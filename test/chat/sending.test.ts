@@ -199,7 +199,7 @@ test("what one window sends leaves the box of the other one, and what is typed t
   await composerOf(closing).press("Enter");
   await expect.poll(() => elsewhere.inputValue()).toBe("");
   await closing.close();
-  await expect.poll(() => composer.inputValue()).toBe("buy milk");
+  for (const box of [composer, elsewhere]) await expect.poll(() => box.inputValue()).toBe("buy milk");
 
   await composer.press("Enter");
   const request = await asked.promise;

@@ -39,7 +39,7 @@ export function shareLeaving(): void {
     const end = useDraftStore.subscribe(({ draftsByConv: { [composer]: draft = "" } }) => {
       if (withoutLeaving(draft, [text]) === draft) forget();
     });
-    void locks.request(name, () => pause(HEARD_MS)).then(forget);
+    void locks.request(name, { mode: "shared" }, () => pause(HEARD_MS)).then(forget);
   };
 
   useLeaving.subscribe(({ messages }, before) => {
