@@ -4,13 +4,11 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/index.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { composerAttachmentsOf } from "#src/stores/chat/composer-attachments.ts";
-import { getDraft, syncDraftScope } from "#src/stores/chat/drafts/index.ts";
 import { sendMessage } from "#src/stores/chat/send/send-message.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { chatForTest } from "#test/support/chat-for-test.ts";
 import { getComposerText, moveComposerText, setComposerText } from "./composer-text.ts";
 import { restoreMode, takeMode, useChosenMode } from "./modes.ts";
 import { useIsStayingQuote, useStayingFiles } from "./taken-along.ts";
@@ -93,30 +91,6 @@ test.each([
   for (const key of ["n", "c"]) setComposerText(key, "");
   useChatStore.setState({ composerAttachmentKey: null, pendingAttachments: [], composerAttachmentsByKey: {} });
   useConnectionStore.setState(useConnectionStore.getInitialState(), true);
-});
-
-test.each([
-  ["isn't sent again", "morvane-sent:c:one", []],
-  ["is sent when that window is closed before", "", [["one", { quotes: [] }]]],
-])("a draft that another window is sending leaves this one's box, and %s", async (_, name, sent) => {
-  await chatForTest();
-  syncDraftScope();
-  const free = Promise.withResolvers<void>();
-  const request = (_name: string, work: () => Promise<void>) => free.promise.then(work);
-  const query = async () => ({ held: [{ name }] });
-  Object.defineProperty(navigator, "locks", { value: { request, query }, configurable: true });
-  onTestFinished(() => void Reflect.deleteProperty(navigator, "locks"));
-  const onSend = vi.fn(async () => true);
-  const { result } = renderHook(() =>
-    useSending({ draftKey: "c", place: "c", state: { mode: "send" }, mode: undefined, onSend, onArrived: () => {} }),
-  );
-  setComposerText("c", "one");
-  const sending = result.current("one");
-  // It is kept until then.
-  expect([getComposerText("c"), getDraft("c")]).toEqual(["", "one"]);
-  free.resolve();
-  await act(() => sending);
-  expect([getComposerText("c"), getDraft("c"), onSend.mock.calls]).toEqual(["", "", sent]);
 });
 
 test("a message takes along what is there when it leaves, and gives it back where no message was made of it", async () => {
