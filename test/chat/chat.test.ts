@@ -233,7 +233,11 @@ test("a list of chats that is only about to be loaded isn't told as a failure to
   const note = page.getByText("Couldn’t load your chats.").locator("..");
   await note.waitFor({ state: "attached" });
   const heardAfter = async (ms: number) => {
-    await note.evaluate((element, ms) => {
+    await note.evaluate((element: HTMLElement, ms) => {
+      // On a busy computer it may have arrived already, so it begins anew.
+      element.style.animation = "none";
+      element.getAnimations();
+      element.style.animation = "";
       const [arrival] = element.getAnimations();
       arrival!.pause();
       arrival!.currentTime = ms;
