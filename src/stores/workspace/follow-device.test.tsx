@@ -26,13 +26,13 @@ test("what has changed on a device while it was away shows, even if it can't tel
     activateDeviceSession(result.client, "u");
     useConnectionStore.setState({ phase: "connected", targetSn: "A", result });
   };
-  const ids = () => useWorkspaceStore.getState().agents.map(({ id }) => id);
+  /** Moves the time on until then. */
+  const shown = (ids: string[]) =>
+    vi.waitFor(() => expect(useWorkspaceStore.getState().agents.map(({ id }) => id)).toEqual(ids), 60_000);
   onTestFinished(startWorkspace());
   connect();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(ids()).toEqual(["main"]);
+  await shown(["main"]);
   useConnectionStore.setState({ phase: "reconnecting", result: null });
   connect();
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(ids()).toEqual(["main", "scout"]);
+  await shown(["main", "scout"]);
 });

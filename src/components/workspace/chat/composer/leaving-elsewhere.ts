@@ -42,6 +42,8 @@ export function shareLeaving(): void {
     void locks.request(name, { mode: "shared" }, () => pause(HEARD_MS)).then(forget);
   };
 
+  // Something may have been sent from the first screen.
+  for (const message of useLeaving.getState().messages) tell(message);
   useLeaving.subscribe(({ messages }, before) => {
     for (const message of messages) if (!before.messages.includes(message)) tell(message);
   });
