@@ -233,15 +233,18 @@ test("a list of chats that is only about to be loaded isn't told as a failure to
   const note = page.getByText("Couldn’t load your chats.").locator("..");
   await note.waitFor({ state: "attached" });
   const heardAfter = async (ms: number) => {
-    await note.evaluate((element: HTMLElement, ms) => {
-      // On a busy computer it may have arrived already, so it begins anew.
-      element.style.animation = "none";
-      element.getAnimations();
-      element.style.animation = "";
-      const [arrival] = element.getAnimations();
-      arrival!.pause();
-      arrival!.currentTime = ms;
-    }, ms);
+    // It can still give way to the next try, and on a busy computer it may have arrived already.
+    const isSet = () =>
+      note.evaluate((element: HTMLElement, ms) => {
+        element.style.animation = "none";
+        element.getAnimations();
+        element.style.animation = "";
+        const [arrival] = element.getAnimations();
+        arrival?.pause();
+        if (arrival) arrival.currentTime = ms;
+        return arrival !== undefined;
+      }, ms);
+    await expect.poll(isSet).toBe(true);
     return page.getByRole("button", { name: "Try again" }).count();
   };
   expect([await heardAfter(900), await heardAfter(1500)]).toEqual([0, 1]);

@@ -42,13 +42,15 @@ export function NoConversations() {
   const hasNoAgents = useWorkspaceStore((state) => state.agentsLoadedDeviceSn !== null && !state.agents.length);
   const isKnown = useChatStore((state) => hasAny(state.sessionsFetchedAtByAgent)) || hasNoAgents;
   const isUnderWay = isLoading || isLoadingAgents;
-  const [isRetrying, setRetrying] = useState(false);
-  if (isConnected && !isKnown && (isRetrying || !isUnderWay)) {
+  // The lists are asked for again by themselves, too, and who reads the note shouldn't lose it each time.
+  const [wasRead, setRead] = useState(false);
+  if (isConnected && !isKnown && (wasRead || !isUnderWay)) {
     return (
       // Between connecting and asking there is a moment in which nothing has failed yet.
       <div
         role="status"
         className="mt-5 animate-[come-late_var(--motion-small)_1s_both] px-3 text-footnote text-secondary"
+        onAnimationEnd={() => setRead(true)}
       >
         <p>{t("feed.failed")}</p>
         <Button
@@ -57,7 +59,7 @@ export function NoConversations() {
           className="mt-3"
           busy={isUnderWay}
           onClick={() => {
-            setRetrying(true);
+            setRead(true);
             loadAgain();
           }}
         >
