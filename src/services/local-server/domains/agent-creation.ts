@@ -42,7 +42,7 @@ export async function createAgent(
   agent: Record<string, unknown>,
   { idempotencyKey, onDispatch, onAuthRejected }: AgentCreation = {},
 ): Promise<DeviceAgent> {
-  const deadline = Date.now() + CREATION_MS;
+  const deadline = performance.now() + CREATION_MS;
   let isSent = false;
   const creation = call("POST", "/api/v1/agent/agents", {
     body: agent,
@@ -100,7 +100,7 @@ export async function readCreateOperation(
 }
 
 async function waitForAgent(core: LocalServerCore, operationId: string, deadline: number): Promise<DeviceAgent> {
-  const left = () => deadline - Date.now();
+  const left = () => deadline - performance.now();
   const readMs = () => Math.min(READ_MS, Math.max(1, left()));
   while (left() > 0) {
     const now = await readCreateOperation(core, operationId, readMs()).catch(unlessPassing);

@@ -1,10 +1,12 @@
 import { useSyncExternalStore } from "react";
 import { snMatches } from "#shared/device-serial.ts";
+import { Scope } from "#shared/scope.ts";
 import { useSignOut } from "#src/components/auth/use-sign-out.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Ring } from "#src/components/ui/ring.tsx";
 import { i18n, useTranslation } from "#src/i18n/index.ts";
 import { bindingOf, deviceBindingName } from "#src/services/devices/index.ts";
+import { listen } from "#src/services/page/listen.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { isOnline } from "#src/utils/is-online.ts";
@@ -18,11 +20,10 @@ export function deviceNameOf(deviceSn: string | null): string {
 }
 
 function followNetwork(listener: () => void): () => void {
-  const network = ["online", "offline"];
-  for (const change of network) addEventListener(change, listener);
-  return () => {
-    for (const change of network) removeEventListener(change, listener);
-  };
+  const scope = new Scope();
+  listen(scope, window, "online", listener);
+  listen(scope, window, "offline", listener);
+  return () => scope.end();
 }
 
 type OutageScreenProps = { deviceSn: string | null; action: ReturnType<typeof useConnectAction> };
