@@ -59,6 +59,8 @@ export type SimulatedDevice = {
   services: "starting" | "up" | "draining";
   /** "upgrading" while it installs its firmware; its other services go down by themselves meanwhile. */
   upgrade: "idle" | "upgrading";
+  /** So many more bytes can be uploaded before its disk is full. */
+  room: number;
   contractVersion: number;
   /** Whether the gateway also serves the device's endpoints below "/bridge". */
   bridge: boolean;

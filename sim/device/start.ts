@@ -30,6 +30,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     contractVersion: scenario?.device?.contractVersion ?? 4,
     bridge: false,
     files,
+    room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
     chat: chatStateOf(world.now(), scenario),
@@ -82,6 +83,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set upgrade(upgrade) {
       device.upgrade = upgrade;
+    },
+    get room() {
+      return device.room;
+    },
+    set room(room) {
+      device.room = room;
     },
     get contractVersion() {
       return device.contractVersion;
