@@ -49,6 +49,8 @@ export type SimulatedDevice = {
   readonly name: string;
   readonly host: string;
   readonly port: number;
+  /** The folder of this computer that holds the device's files. */
+  readonly files: string | undefined;
   /** Loopback ports of the ways that don't lead over the LAN: tunnels to the two services, and the cloud relay. */
   readonly tunnel: { api: number; firmware: number };
   readonly relay: number;

@@ -34,7 +34,6 @@ export const VERSION = "1.0.0";
 const MOST_FILES = 1_000_000;
 const MOST_ROWS = 1000;
 
-const sessionConfig = openRecord({ baseUrl: filledText(512), token: or(text(8192), "") });
 const entry = openRecord({
   path: localPath,
   rel: text(32_768),
@@ -46,24 +45,18 @@ const modes: ReadonlySet<unknown> = new Set(Object.values(SAME_NAME_MODES));
 
 /** What the host can ask for. `originOf` asks it where a file route leads now. */
 export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Promise<string>): Commands {
-  /** For tasks that aren't bound to a route. */
-  let common: { baseUrl: string; token: string } | undefined;
-
   const taskOf = ({ taskId }: Params): Task => {
     const task = tasks.get(taskId);
     if (!task) throw new RpcError(RPC_ERROR.noTask, "no such task");
     return task;
   };
 
-  function sessionOf(params: Params): Session | undefined {
+  function sessionOf(params: Params): Session {
     const route = taskRoute(params["route"]);
     const token = text(8192)(params["authToken"]);
-    if (params["route"] !== undefined) {
-      if (!route || token === undefined) throw bad("the route can't be used");
-      const id = filledText(128)(params["fileRouteId"]);
-      return { ...route, token, ...(id !== undefined && { nextOrigin: () => originOf(id) }) };
-    }
-    return common && { origin: common.baseUrl, apiPrefix: "", token: common.token };
+    if (!route || token === undefined) throw bad("no route that can be used");
+    const id = filledText(128)(params["fileRouteId"]);
+    return { ...route, token, ...(id !== undefined && { nextOrigin: () => originOf(id) }) };
   }
 
   const plain = (params: Params) => {
@@ -103,11 +96,6 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
   };
 
   return {
-    "session.config": (params) => {
-      const read = sessionConfig(params);
-      if (!read) throw bad("no session");
-      common = { baseUrl: read.baseUrl, token: read.token };
-    },
     "upload.enqueue": async (params) => {
       const targetPath = filledText(32_768)(params["targetPath"]);
       if (!targetPath?.startsWith("/")) throw bad("no target folder");
@@ -144,7 +132,7 @@ export function commandsOf(tasks: Tasks, originOf: (fileRouteId: string) => Prom
       const limit = Math.min(MOST_ROWS, or(count, MOST_ROWS)(params["limit"]) as number);
       return tasks.files(taskOf(params), offset, limit);
     },
-    "task.pause": (params) => tasks.pause(taskOf(params)),
+    "task.pause": (params) => tasks.pause(taskOf(params), params["byUser"] === true),
     "task.resume": start,
     "task.retry": start,
     "task.cancel": (params) => tasks.cancel(taskOf(params)),

@@ -37,6 +37,8 @@ export type Task = {
   finishedAt: number;
   errorCode: string;
   errorPath: string;
+  /** Otherwise whoever started it has gone, and it may go on by itself. */
+  pausedByUser: boolean;
   retryCount: number;
 };
 

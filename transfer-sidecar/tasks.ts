@@ -44,6 +44,7 @@ const nothingYet = {
   finishedAt: 0,
   errorCode: "",
   errorPath: "",
+  pausedByUser: false,
 };
 
 export class WrongState extends Error {}
@@ -78,7 +79,7 @@ export class Tasks {
   }
 
   /** A reference that still runs names its task, so that a repeated call makes no second one. */
-  add(task: NewTask, files: readonly NewFile[], session: Session | undefined): Task {
+  add(task: NewTask, files: readonly NewFile[], session: Session): Task {
     const known =
       task.clientRef && this.list().find((one) => one.clientRef === task.clientRef && !isTerminal(one.status));
     if (known) return this.#tasks.get(known.id) as Task;
@@ -101,7 +102,7 @@ export class Tasks {
   }
 
   /** Continues a paused task, or tries a failed or cancelled one again. */
-  start(task: Task, session: Session | undefined, route: TaskRoute | undefined): void {
+  start(task: Task, session: Session, route: TaskRoute | undefined): void {
     if (!isAtRest(task.status)) return;
     if (task.status === Finish) throw new WrongState("the task has ended");
     if (route) task.route = route;
@@ -109,13 +110,17 @@ export class Tasks {
       task.retryCount++;
       this.#store.reviveFailed(task);
     }
-    Object.assign(task, { errorCode: "", errorPath: "", finishedAt: 0 });
+    Object.assign(task, { errorCode: "", errorPath: "", finishedAt: 0, pausedByUser: false });
     this.#begin(task, session);
   }
 
-  pause(task: Task): void {
-    if (isAtRest(task.status)) return;
-    this.#halt(task, Pause);
+  /** Also a task that rests already can come to rest by the user's will. */
+  pause(task: Task, byUser: boolean): void {
+    if (isTerminal(task.status)) return;
+    const isNews = byUser && !task.pausedByUser;
+    task.pausedByUser ||= byUser;
+    if (task.status !== Pause) this.#halt(task, Pause);
+    else if (isNews) this.#become(task, Pause);
   }
 
   cancel(task: Task): void {
@@ -152,8 +157,8 @@ export class Tasks {
     this.#store.close();
   }
 
-  #begin(task: Task, session: Session | undefined): void {
-    if (session) this.#sessions.set(task.id, session);
+  #begin(task: Task, session: Session): void {
+    this.#sessions.set(task.id, session);
     this.#become(task, Init);
     this.#goOn();
   }

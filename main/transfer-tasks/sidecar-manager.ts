@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { createWriteStream, mkdirSync, renameSync, statSync, type WriteStream } from "node:fs";
+import { createWriteStream, existsSync, mkdirSync, renameSync, statSync, type WriteStream } from "node:fs";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { count, filledText, isRecord, readJson, record, constant, optional, text } from "#shared/readers.ts";
@@ -42,7 +42,6 @@ export class SidecarManager {
   #child: ChildProcess | undefined;
   #connection: RpcConnection | undefined;
   #features: ReadonlySet<string> = new Set();
-  #session: { baseUrl: string; token: string } | undefined;
   #starting: Promise<void> | undefined;
   #settling: Promise<void> | undefined;
   #restart: NodeJS.Timeout | undefined;
@@ -66,12 +65,13 @@ export class SidecarManager {
     return pid && this.#port ? { pid, port: this.#port } : undefined;
   }
 
-  features(): ReadonlySet<string> {
-    return this.#features;
+  /** Whether an earlier run has left tasks. */
+  hasTasks(): boolean {
+    return existsSync(join(this.#options.folder, "transfer/tasks.db"));
   }
 
-  sessionBaseUrl(): string | undefined {
-    return this.#session?.baseUrl;
+  features(): ReadonlySet<string> {
+    return this.#features;
   }
 
   /** Settles when the sidecar can be asked. Whoever comes meanwhile waits for the same start. */
@@ -87,11 +87,6 @@ export class SidecarManager {
   async call(method: string, params: object = {}): Promise<unknown> {
     if (!this.#connection) throw new Error("sidecar connection closed");
     return this.#connection.call(method, params, CALL_TIMEOUT_MS);
-  }
-
-  async configureSession(baseUrl: string, token: string): Promise<void> {
-    this.#session = { baseUrl, token };
-    await this.call("session.config", this.#session);
   }
 
   /** Nobody knows what the run still does: it ends for certain, and a new one begins. */
@@ -158,7 +153,6 @@ export class SidecarManager {
       const features: unknown = isRecord(greeting) ? greeting["features"] : undefined;
       this.#features = new Set((Array.isArray(features) ? features : []).filter((name) => typeof name === "string"));
       this.#attempts = 0;
-      if (this.#session) await connection.call("session.config", this.#session, CALL_TIMEOUT_MS);
     } catch (error) {
       child.kill();
       throw error;

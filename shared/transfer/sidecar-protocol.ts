@@ -108,6 +108,8 @@ export const sidecarTaskView = openRecord({
   errorCode: or(text(256), ""),
   errorPath: or(text(32_768), ""),
   retryCount: or(count, 0),
+  /** A task that rests for any other reason goes on by itself. */
+  pausedByUser: or(flag, false),
   fileNames: names,
   fileSizes: or(list(finite, NAMES_IN_VIEW), []),
   fileLocals: names,

@@ -60,6 +60,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     sn,
     host,
     port: device.port,
+    files,
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {
