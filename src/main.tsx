@@ -89,6 +89,7 @@ const later = await import("./after-first-screen.ts");
 later.startFollowing();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
+later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 if (role === "browser") void later.prepareForOffline().catch(() => {});

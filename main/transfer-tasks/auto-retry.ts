@@ -53,7 +53,7 @@ const CONNECTION_WAIT_MS = 30 * 60_000;
 const MOST_REMEMBERED = 10_000;
 
 const TRANSIENT = /^(NETWORK_ERROR|UNAUTHORIZED|NO_SESSION|HTTP_(408|429|5\d\d))$/;
-const delayOf = (attempts: number) => BACKOFF_MS[attempts] ?? (BACKOFF_MS.at(-1) as number);
+const delayOf = (attempts: number): number => BACKOFF_MS[attempts] ?? 60_000;
 
 const passing = new Set(["NETWORK_ERROR", "ECONNREFUSED", "ECONNRESET", "ETIMEDOUT", "EHOSTUNREACH", "ENETUNREACH"]);
 const NO_SESSION = /context is required|no device session/i;
@@ -64,14 +64,10 @@ const NOT_READY =
 /** Whether a later attempt can help after this error of one that didn't start. */
 export function classifyTransferRetryError(error: unknown): Exclude<RetryOutcome, "started"> {
   const {
-    message = "",
+    message,
     name = "",
     code = "",
-  } = (typeof error === "string" ? { message: error } : (error ?? {})) as {
-    message?: string;
-    name?: string;
-    code?: string;
-  };
+  }: { message: string; name?: string; code?: string } = error instanceof Error ? error : { message: String(error) };
   if (NO_SESSION.test(message)) return "no_connection";
   if (MALFORMED.test(message)) return "permanent";
   const isPassing = ["AbortError", "TimeoutError"].includes(name) || passing.has(code) || NOT_READY.test(message);

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
@@ -8,7 +8,6 @@ import { transferPage } from "#test/support/transfer-page.ts";
 
 type Tasks = NonNullable<DesktopBridge["tasks"]>;
 const MEGABYTE = 1024 * 1024;
-const UPLOAD = "POST /api/v1/file/upload";
 
 const taskOf = async (tasks: Tasks, id: string) => (await tasks.list!()).tasks.find((task) => task.id === id);
 /** The task once it has come so far. */

@@ -1,17 +1,4 @@
-import {
-  count,
-  filledText,
-  flag,
-  finite,
-  list,
-  oneOf,
-  openRecord,
-  optional,
-  or,
-  record,
-  text,
-  type ReadBy,
-} from "../readers.ts";
+import { count, filledText, flag, finite, list, oneOf, optional, or, record, text, type ReadBy } from "../readers.ts";
 
 /** How the host and the process that moves bytes speak with each other: one JSON object on each line. */
 
@@ -87,7 +74,7 @@ const size = or(finite, 0);
 const names = or(list(text(8192), NAMES_IN_VIEW), []);
 
 /** One task as the sidecar reports it. */
-export const sidecarTaskView = openRecord({
+export const sidecarTaskView = record({
   id: filledText(128),
   kind: or(text(32), "upload"),
   name: or(text(8192), ""),
@@ -121,7 +108,7 @@ export const sidecarTaskView = openRecord({
 export type SidecarTaskView = ReadBy<typeof sidecarTaskView>;
 
 /** One file of a task, from a page of its whole list. */
-export const sidecarFileRow = openRecord({
+export const sidecarFileRow = record({
   rel: text(32_768),
   size,
   sent: size,

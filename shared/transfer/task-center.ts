@@ -6,7 +6,6 @@ import {
   flag,
   list,
   oneOf,
-  openRecord,
   optional,
   or,
   record,
@@ -24,7 +23,7 @@ export const subtaskStatus = oneOf("queued", "running", "paused", "completed", "
 export const taskStatus = oneOf("queued", "running", "paused", "completed", "failed", "partial_failed", "cancelled");
 export type TaskStatus = ReadBy<typeof taskStatus>;
 
-export const taskCenterSubtask = openRecord({
+export const taskCenterSubtask = record({
   id,
   name: path,
   path,
@@ -47,7 +46,7 @@ export const autoRetryNote = record({
 });
 export type AutoRetryNote = ReadBy<typeof autoRetryNote>;
 
-export const taskCenterTask = openRecord({
+export const taskCenterTask = record({
   id,
   type: oneOf("upload", "download"),
   title: path,
