@@ -48,7 +48,7 @@ export function recordShell({
   ...options
 }: Played = {}): RecordedShell {
   const asked: Asked[] = [];
-  const answers: PlayedAnswers = { message: [], save: [], choose: [] };
+  const answers: PlayedAnswers = { message: [], save: [], choose: [], folder: [] };
   const pages = new Map<ShellWindow, PlayedPage>();
   const models = new Map<ShellWindow, WindowModel>();
   const light: Appearance = { dark: false, highContrast: false, reducedTransparency: false };

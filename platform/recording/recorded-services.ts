@@ -4,7 +4,12 @@ import type { Service } from "./manners.ts";
 
 type Note = (what: string, value?: unknown) => void;
 
-export type PlayedAnswers = { message: number[]; save: (string | undefined)[]; choose: string[][] };
+export type PlayedAnswers = {
+  message: number[];
+  save: (string | undefined)[];
+  choose: string[][];
+  folder: (string | undefined)[];
+};
 
 type Pressed = { id: string; button?: number };
 type RecordedServices = {
@@ -71,7 +76,8 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
     dialogs: {
       message: async (question) => {
         note("message", question);
-        return answers.message.shift() ?? question.cancel ?? question.buttons.length - 1;
+        const cancel = question.cancel ?? question.buttons.length - 1;
+        return question.signal?.aborted ? cancel : (answers.message.shift() ?? cancel);
       },
       save: async (question) => {
         note("save", question);
@@ -80,6 +86,10 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
       choose: async (question) => {
         note("choose", question);
         return answers.choose.shift() ?? [];
+      },
+      chooseFolder: async (question) => {
+        note("choose folder", question);
+        return answers.folder.shift();
       },
     },
     downloads: { on: () => nothing },
