@@ -55,8 +55,16 @@ const openBeside =
     if (await openOutside(address)) return true;
     if (!/^https?:/i.test(address)) return false;
     const session = await sessions.temporary();
-    const page = await session.open(address);
-    page.onClosed(() => void session.end());
+    const open = async (address: string): Promise<void> => {
+      const page = await session.open(address);
+      page.onClosed(() => {
+        if (session.pages.every((other) => other.closed)) void session.end();
+      });
+      page.onWantsWindow((wanted, byUser) => {
+        if (byUser && /^https?:/i.test(wanted)) void open(wanted).catch(() => {});
+      });
+    };
+    await open(address);
     return true;
   };
 

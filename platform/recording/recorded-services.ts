@@ -1,5 +1,4 @@
 import type { Dialogs, Downloads, Native } from "../services.ts";
-import type { Sessions } from "../sessions.ts";
 import type { Service } from "./manners.ts";
 
 type Note = (what: string, value?: unknown) => void;
@@ -13,7 +12,7 @@ export type PlayedAnswers = {
 
 type Pressed = { id: string; button?: number };
 type RecordedServices = {
-  asDriver: { dialogs: Dialogs; downloads: Downloads; native: Native; sessions: Sessions };
+  asDriver: { dialogs: Dialogs; downloads: Downloads; native: Native };
   notificationPressed(pressed: Pressed): void;
 };
 
@@ -93,7 +92,6 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
       },
     },
     downloads: { on: () => nothing },
-    sessions: { temporary: () => Promise.reject(new Error("foreign pages aren't played")) },
   };
   return {
     asDriver,
