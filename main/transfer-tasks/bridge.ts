@@ -20,6 +20,7 @@ import {
 import type { TaskCenterSubtask, TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { assertUploadRel } from "#shared/transfer/upload-name.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
+import { downloadSegment } from "./download-names.ts";
 import { RouteLeases, type TaskRouteLease } from "./route-leases.ts";
 import { SidecarManager } from "./sidecar-manager.ts";
 import { type Program, sidecarProgram } from "./sidecar-program.ts";
@@ -267,7 +268,11 @@ export class SidecarTransferBridge {
     lease: TaskRouteLease,
     { scope, title }: { scope?: NotificationScope | undefined; title?: string | undefined } = {},
   ): Promise<TaskCenterTask> {
-    const sources = files.map(({ path, size, isDirectory }) => ({ path, size, isDirectory }));
+    // A file saved under another name gets that one alone, so nothing else of its device's name is ever touched.
+    const sources = files.map(({ path, filename, size, isDirectory }) => {
+      const name = isDirectory ? "" : downloadSegment(filename);
+      return { path, size, isDirectory, ...(name && { name }) };
+    });
     const params = { ...(title && { name: title }), localDir: targetDir, mode: modeOf(conflictPolicy), sources };
     return this.#enqueue("download.enqueue", params, lease, scope);
   }

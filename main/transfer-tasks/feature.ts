@@ -144,19 +144,22 @@ export const transferTasks: Feature = (host) => {
     throw new TransferEngineUnavailableError(error);
   }
 
+  /** Before the sidecar has seen anything, a refusal leaves the page free to save the file in another way. */
+  const refuseEnqueue = (error: unknown): never => {
+    if (error instanceof Refusal) throw error;
+    throw new Refusal("ENQUEUE_REFUSED", error instanceof Error ? error.message : String(error));
+  };
+
   async function enqueueDownload(request: DesktopDownloadRequest, caller: Caller): Promise<TaskCenterTask> {
     const refusal = gate.refusal(caller.window, request);
-    if (refusal) throw new Refusal("ENQUEUE_REFUSED", refusal);
+    if (refusal) return refuseEnqueue(refusal);
     const { deviceSn, files } = request;
-    const scope = accountOf({ account });
     const paths = files.map(({ path }) => path);
     assertTargetPathFree(deviceSn, paths);
     const release = reserveEnqueueTargets("download", deviceSn, paths);
     try {
-      const lease = await prepareSidecarTaskRoute(host, caller, request, "download").catch((error: Error) => {
-        throw new Refusal("ENQUEUE_REFUSED", error.message);
-      });
-      return await bridge.enqueueDownload(request, lease, { scope }).catch(engineError);
+      const lease = await prepareSidecarTaskRoute(host, caller, request, "download").catch(refuseEnqueue);
+      return await bridge.enqueueDownload(request, lease, { scope: accountOf({ account }) }).catch(engineError);
     } finally {
       release();
     }

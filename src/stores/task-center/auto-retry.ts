@@ -2,7 +2,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { Scope } from "#shared/scope.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { isDeviceReady, sessionOf } from "./run-context.ts";
+import { isDeviceReady, prepareFileTransferContext } from "./run-context.ts";
 
 /**
  * The page's part in transfers that mend themselves: it gives the host a session of the task's device when one is due,
@@ -20,7 +20,7 @@ export function startTransferAutoRetry(deviceOf: (taskId: string) => string | un
     const isIts = result !== null && (deviceSn === undefined || snMatches(deviceSn, result.deviceSn));
     if (!isIts) return { unavailable: "no_connection" };
     if (!isDeviceReady(state)) return { unavailable: "not_ready" };
-    return sessionOf(result.client).then(
+    return prepareFileTransferContext(result.client).then(
       (context) => ({ context }),
       () => ({ unavailable: "not_ready" }),
     );

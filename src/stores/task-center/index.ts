@@ -8,13 +8,13 @@ import { busySources } from "#src/utils/busy-sources.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { startTransferAutoRetry } from "./auto-retry.ts";
-import { type CenterTab, type CenterTask, localTaskToCenterTask, withChange } from "./records.ts";
+import { type CenterTab, type CenterTask, hasEnded, localTaskToCenterTask, withChange } from "./records.ts";
 import { isSameSeen, isUnseen, keepSeen, loadSeenTransferStatuses, type SeenStatuses, statusesOf } from "./seen.ts";
 import { TransferSpeedTracker, withSpeed } from "./speed.ts";
 
 export { canPauseTask, type RailSelection, selectClearableTasks, selectRecentRailTasks } from "./choices.ts";
 export { type CenterTab, type CenterTask, hasEnded } from "./records.ts";
-export { ensureTaskRunContext, NotConnectedError, sessionOf } from "./run-context.ts";
+export { ensureTaskRunContext, NotConnectedError, prepareFileTransferContext } from "./run-context.ts";
 export { taskAverageSpeedBytesPerSec } from "./speed.ts";
 
 type Tokenless<Request extends { accessToken: string }> = Omit<Request, "accessToken">;
@@ -107,6 +107,11 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
         if (change.revision <= revision) return;
         if (change.revision > revision + 1) return void reload().catch(() => {});
         revision = change.revision;
+        // The list begins where something has just begun.
+        const begun = change.changed.find(
+          ({ id, status }) => status !== "completed" && !get().tasks.some((one) => one.id === id),
+        );
+        if (begun && !get().modalOpen) set({ activeTab: begun.type });
         show(withChange(get().tasks, change), new Set(change.changed.map(({ id }) => id)));
       });
       if (off) scope.add(off);
@@ -149,11 +154,7 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
     },
 
     enqueueUpload: async (request, accessToken) => host()?.enqueueUpload?.({ ...request, accessToken }),
-    enqueueDownload: async (request, accessToken) => {
-      const task = await host()?.enqueueDownload?.({ ...request, accessToken });
-      if (task) set({ activeTab: "download" });
-      return task;
-    },
+    enqueueDownload: async (request, accessToken) => host()?.enqueueDownload?.({ ...request, accessToken }),
     retryTask: async (id, context) => applySnapshot(await host()?.retry?.(id, context)),
     resumeTask: async (id, context) => applySnapshot(await host()?.resume?.(id, context)),
     pauseTask: async (id) => applySnapshot(await host()?.pause?.(id)),
@@ -191,6 +192,24 @@ export const useTaskCenterStore = create<TaskCenterState>((set, get) => {
 
 // The list belongs to the account.
 subscribeSessionEpochBoundary(() => useTaskCenterStore.getState().closeTaskCenterModal());
+
+/** Whether this window can hand files to the task center. */
+export const desktopTasksAvailable = (): boolean => desktop()?.tasks?.enqueueUpload !== undefined;
+
+/** Calls once all of these uploads have ended with something new on the device. */
+export function trackDesktopUploadTasks(uploads: readonly { id: string }[], onUploaded: () => void): () => void {
+  const ids = new Set(uploads.map(({ id }) => id));
+  const scope = new Scope();
+  const look = ({ tasks }: Pick<TaskCenterState, "tasks">) => {
+    const known = tasks.filter(({ id }) => ids.has(id));
+    if (known.length < ids.size || !known.every(hasEnded)) return;
+    scope.end();
+    if (known.some(({ transferredBytes, status }) => status === "completed" || transferredBytes > 0)) onUploaded();
+  };
+  scope.add(useTaskCenterStore.subscribe(look));
+  look(useTaskCenterStore.getState());
+  return () => scope.end();
+}
 
 export const hasUnseenTransferStatusChange = ({
   tasks,

@@ -6,7 +6,7 @@ import { type ConnectionState, getCurrentLocalServerClient, selectIsConnected } 
 export type DeviceSession = { [Key in keyof RunContext]-?: string };
 
 /** What the host needs to move files of this device. */
-export async function sessionOf(client: LocalServerClient): Promise<DeviceSession> {
+export async function prepareFileTransferContext(client: LocalServerClient): Promise<DeviceSession> {
   await client.ensureAuth();
   const accessToken = client.getAuthToken();
   if (!accessToken) throw new Error("no device session");
@@ -20,7 +20,7 @@ export class NotConnectedError extends Error {}
 export async function ensureTaskRunContext(deviceSn: string | undefined): Promise<DeviceSession> {
   const client = getCurrentLocalServerClient();
   if (!client || (deviceSn !== undefined && !snMatches(deviceSn, client.deviceSn))) throw new NotConnectedError();
-  return sessionOf(client);
+  return prepareFileTransferContext(client);
 }
 
 /** Whether something can be sent to the connected device right now. */
