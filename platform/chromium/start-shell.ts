@@ -14,6 +14,7 @@ import { SystemAppearance } from "./appearance.ts";
 import { ChromiumShell } from "./chromium-shell.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
 import { PageDownloads } from "./downloads.ts";
+import { FrameHosts } from "./frame-hosts.ts";
 import { askWhereToSave } from "./helper-world.ts";
 import { type BrowserLaunch, debuggingPortFile } from "./launch.ts";
 import { openOutside, reveal } from "./outside.ts";
@@ -77,6 +78,8 @@ export const startShell: StartShell = async (options) => {
     locale = "en",
     bridge = "",
     permits = () => false,
+    hosts = {},
+    microphone,
     log = () => {},
   } = options;
   const program = options.browser ?? findBrowser();
@@ -100,7 +103,10 @@ export const startShell: StartShell = async (options) => {
     debugging: debugging ? 0 : undefined,
     locale,
     pages: { host: HOST, port: server.port },
+    hosts,
+    microphone,
   };
+  const frameHosts = new FrameHosts(ORIGIN, hosts);
   let standing: ShellModel | undefined;
   const chromium = new ChromiumShell(
     {
@@ -108,6 +114,7 @@ export const startShell: StartShell = async (options) => {
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
+      frameHosts,
       permits,
       downloads: headless ? join(folder, "downloads") : undefined,
       happened: (method, params) => downloads.happened(method, params),
@@ -126,6 +133,7 @@ export const startShell: StartShell = async (options) => {
     mayNavigate: (address, window) => model.mayNavigate(address, window),
     refuses: (address, way, window) => model.refuses(address, way, window),
     theme: () => appearance.theme,
+    frameHosts,
     appears: (reported) => {
       if (appearance.reported(reported)) model.appearanceIs(appearance.now);
     },
