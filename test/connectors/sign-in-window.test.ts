@@ -74,7 +74,18 @@ test("the cookies of a sign-in reach no other host, whatever asks there, while o
   };
   await using desk = await startDesk();
   await openSignInWindow(desk.shell.sessions, policy);
-  await expect.poll(() => seen.map(([place]) => place), { timeout: 10_000 }).toContain("sub /redirected");
-  await new Promise((resolve) => setTimeout(resolve, 3000));
-  console.log(seen);
+  const allowed = ["picture", "script", "fetched", "redirected", "beacon", "events", "dedicated"].map(
+    (one) => `sub /${one}`,
+  );
+  await expect
+    .poll(() => allowed.filter((place) => !seen.some(([at]) => at === place)), { timeout: 10_000 })
+    .toEqual([]);
+  // What the page can do without: sockets to others, workers that it shares, frames and windows of others.
+  expect(seen.map(([place]) => place).filter((place) => place.startsWith("sub ") && !allowed.includes(place))).toEqual(
+    [],
+  );
+  expect(new Set(seen.filter(([place]) => place.startsWith("sub ")).map(([, cookie]) => cookie))).toEqual(
+    new Set(["other=ok"]),
+  );
+  expect(seen).toContainEqual(["site /own", "wr_vid=1; wr_skey=s3cr3t; other=ok"]);
 });

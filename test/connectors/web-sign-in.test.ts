@@ -69,9 +69,12 @@ async function signIns() {
   return { cloud, holds: world.holds, manager, caller, start, results, windows, life };
 }
 
+const showsWarning = (page: ForeignPage) =>
+  expect.poll(() => inForeignPage(page, "document.querySelector('a')?.innerText")).toBe("Continue");
+
 /** Past the warning, to the service's own page. */
 async function reachNas(page: ForeignPage): Promise<void> {
-  await expect.poll(() => inForeignPage(page, "document.querySelector('a')?.innerText")).toBe("Continue");
+  await showsWarning(page);
   await inForeignPage(page, "document.querySelector('a').click()");
   await expect.poll(() => inForeignPage(page, "document.title")).toBe("Home storage");
 }
@@ -148,6 +151,7 @@ test.each<[how: string, end: (all: SignIns) => unknown, result: object[], atClou
   const all = await signIns();
   await all.start("nas-web-connect");
   expect(await all.start("weread")).toEqual({ error: "busy" });
+  await showsWarning(all.windows[0]!);
   await end(all);
   await expect.poll(() => all.manager.currentActive()).toBeUndefined();
   await expect.poll(() => all.results).toMatchObject(result);

@@ -17,9 +17,9 @@ export type RequestHeaders = Record<string, string>;
 export type ConnectorWebSessionCaptureContext = {
   loginURL: string;
   page: ForeignPage;
-  submit(payload: ConnectorWebSessionCapturedPayload): Promise<void>;
+  submit: (payload: ConnectorWebSessionCapturedPayload) => Promise<void>;
   /** Ends the attempt with this code. */
-  fail(code: string): void;
+  fail: (code: string) => void;
 };
 
 /** A service without any other way to sign in, and how its credential is found once the user has signed in. */

@@ -1,4 +1,15 @@
-import { anything, dictionary, flag, openRecord, optional, or, record, text, whole } from "#shared/readers.ts";
+import {
+  anything,
+  dictionary,
+  filledText,
+  flag,
+  openRecord,
+  optional,
+  or,
+  record,
+  text,
+  whole,
+} from "#shared/readers.ts";
 import { bytesIn } from "#shared/connector-web-session.ts";
 import type {
   ConnectorWebSessionAdapter,
@@ -15,7 +26,8 @@ const plainHeaders = or(dictionary(text()), {});
 const readSent = record({
   requestId: text(),
   type: or(text(), ""),
-  frameId: or(text(), ""),
+  /** Workers have none. */
+  frameId: filledText(),
   request: record({ url: text(), method: text(), headers: plainHeaders }),
 });
 const readAnswered = record({

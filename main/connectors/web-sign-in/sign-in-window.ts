@@ -7,18 +7,14 @@ const WINDOW = { width: 980, height: 760 };
 /** On the service's own origin, so that the address bar tells where the user will be. The service is never asked for it. */
 const HEADER_PATH = "/morvane-sign-in";
 
-/**
- * What these ask for takes the cookies along and passes no guard. So pages do without shared workers, and sockets lead
- * only to the page's own host; in workers a header sees to that.
- */
-const IN_EVERY_PAGE = `delete globalThis.SharedWorker;
-delete Navigator.prototype.serviceWorker;
-globalThis.WebSocket = class WebSocket extends globalThis.WebSocket {
+/** A socket takes the cookies along and passes no guard, so it leads only to the page's own host. */
+const IN_EVERY_PAGE = `globalThis.WebSocket = class WebSocket extends globalThis.WebSocket {
   constructor(address, ...more) {
     if (new URL(address, location.href).host !== location.host) throw new DOMException("refused", "SecurityError");
     super(address, ...more);
   }
 };`;
+/** The same for what workers open. */
 const FOR_WORKERS = { name: "Content-Security-Policy", value: "connect-src 'self' http: https: data: blob:" };
 
 const readPaused = record({
@@ -51,6 +47,12 @@ export async function openSignInWindow(
     session.setFilter((address) => address === "about:blank" || policy.isURLAllowed(address, "navigation"));
     const page = await session.open("about:blank", WINDOW);
     await guard(page, policy, plays);
+    // Some services sign in through a further window. It comes in this one, where it can be guarded, too.
+    page.onWantsWindow((address, byUser) => {
+      if (byUser && policy.isURLAllowed(address, "navigation")) {
+        page.command("Page.navigate", { url: address }).catch(() => {});
+      }
+    });
     const header = new URL(HEADER_PATH, policy.loginURL).href;
     await page.command("Page.navigate", { url: header });
     return { page, show: () => void page.command("Page.bringToFront").catch(() => {}), end: () => session.end() };

@@ -3,7 +3,7 @@ import { noBody } from "../../http/routes.ts";
 import { cloudApiEnvelope, type Envelope, Refusal } from "../envelopes.ts";
 import { anyone, bearerOfAnyFamily, family } from "../families.ts";
 import type { Connection } from "../state.ts";
-import type { Attempt, Connectors } from "./connectors.ts";
+import type { Attempt } from "./connectors.ts";
 import { authorizationAddress } from "./outside-addresses.ts";
 import { isGoodCredential } from "./service-pages.ts";
 import { type Service, SERVICES } from "./services.ts";
@@ -135,14 +135,12 @@ const hash = matching(/^[\da-f]{64}$/);
 const anyBody = record({});
 
 export const connectors = family(bearerOfAnyFamily, withPages, (route) => {
-  const attemptOf = (all: Connectors, params: { state: string }, owner: Attempt["owner"]) =>
-    all.attempt(params.state, owner);
   const ends = (["oauth-states", "auth-sessions"] as const).flatMap((kind) => [
     route("GET", `${BASE}/${kind}/:state/status`, noBody, ({ params }, { cloud, account }) =>
-      statusOf(attemptOf(cloud.connectors, params as { state: string }, account), cloud.url()),
+      statusOf(cloud.connectors.attempt(params.state, account), cloud.url()),
     ),
     route("POST", `${BASE}/${kind}/:state/cancel`, anyBody, ({ params }, { cloud, account }) => {
-      cloud.connectors.cancel(attemptOf(cloud.connectors, params as { state: string }, account));
+      cloud.connectors.cancel(cloud.connectors.attempt(params.state, account));
       return {};
     }),
   ]);
