@@ -3,6 +3,7 @@ export { application } from "./application/application.ts";
 export { auth } from "./auth/auth.ts";
 export { authorizationPages } from "./connectors/authorization-pages.ts";
 export { connectors } from "./connectors/deep-link.ts";
+export { connectorWebSessions } from "./connectors/web-sign-in/feature.ts";
 export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { deviceFiles } from "./device-download/feature.ts";
