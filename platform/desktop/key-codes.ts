@@ -22,7 +22,7 @@ const named: Record<string, number> = {
 };
 
 const codes = new Map<string, number>([
-  ...rows.flatMap(([first, keys]) => [...keys].map((key, n): [string, number] => [key, first + n])),
+  ...rows.flatMap(([first, keys]) => keys.split("").map((key, n): [string, number] => [key, first + n])),
   ...Object.entries(named),
 ]);
 

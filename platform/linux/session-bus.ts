@@ -1,4 +1,5 @@
 import { Message, type MessageBus, MessageType, sessionBus } from "@jellybrick/dbus-next";
+import { Scope } from "#shared/scope.ts";
 import { withinTime } from "#shared/within-time.ts";
 
 /** Nobody answers for a name that a closed program still has. */
@@ -19,32 +20,32 @@ type Heard = { sender: string; interface: string; member: string; body: unknown[
 /** The bus over which the programs of a desktop talk with each other. */
 export class SessionBus {
   readonly #bus: MessageBus;
-  /** Settles when the bus has gone. */
-  readonly ended: Promise<void>;
+  /** Ends with the bus. */
+  readonly life: Scope;
 
-  private constructor(bus: MessageBus, ended: Promise<void>) {
+  private constructor(bus: MessageBus, life: Scope) {
     this.#bus = bus;
-    this.ended = ended;
+    this.life = life;
   }
 
   /** Fails where there is none. */
   static async connect(address?: string): Promise<SessionBus> {
     const bus = sessionBus(address === undefined ? {} : { busAddress: address });
-    const ended = Promise.withResolvers<void>();
+    const life = new Scope();
     const connected = Promise.withResolvers<void>();
     bus.on("connect", () => connected.resolve());
     // The library knows this event and has no type for it. Unheard, it would end the process.
     (bus as NodeJS.EventEmitter).on("error", (error: Error) => {
       connected.reject(error);
-      ended.resolve();
+      life.end();
     });
     const connection = (bus as unknown as { _connection: NodeJS.EventEmitter })._connection;
     connection.on("end", () => {
       connected.reject(new Error("the session bus has ended"));
-      ended.resolve();
+      life.end();
     });
     await withinTime(PATIENCE, connected.promise, () => new Error("the session bus doesn't answer"));
-    return new SessionBus(bus, ended.promise);
+    return new SessionBus(bus, life);
   }
 
   /** Others find this program under the name. */

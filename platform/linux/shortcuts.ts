@@ -53,7 +53,7 @@ export class XShortcuts implements Shortcuts {
       server.on(({ name, keycode, buttons }) => {
         if (name === "KeyPress") this.#pressed.get(`${keycode as number} ${(buttons as number) & ALL_MODIFIERS}`)?.();
       });
-      void server.ended.then(() => {
+      server.life.add(() => {
         this.#server = undefined;
         this.#pressed.clear();
       });

@@ -60,7 +60,7 @@ export class LinuxTray implements Tray {
 
   async #start(address: string | undefined): Promise<void> {
     const bus = await SessionBus.connect(address);
-    void bus.ended.then(() => {
+    bus.life.add(() => {
       this.#bus = undefined;
       this.#hasPanel = false;
     });
