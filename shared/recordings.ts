@@ -16,6 +16,9 @@ import {
 
 /** Recordings of meetings as this computer keeps them until their device has them. */
 
+/** Below it and its session's id, the sound of a recording is served to the pages. */
+export const RECORDING_SOUND_PATH = "/@recordings";
+
 export const RECORDING_TYPE = "audio/webm";
 export const recordingType = oneOf(
   "audio/webm",

@@ -1,12 +1,10 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { computerSound } from "#platform/linux/computer-sound.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
-import { missing, soundServerForTest } from "#test/support/virtual-desktop.ts";
+import { missing, pcm, playTone, RATE, soundServerForTest } from "#test/support/virtual-desktop.ts";
 
-const RATE = 8000;
-const given = ["--raw", "--format=s16le", "--channels=1", `--rate=${RATE}`];
 const pactl = (...words: string[]) => execFileSync("pactl", words, { encoding: "utf8" });
 
 /** Another host, which can't clean up. */
@@ -21,22 +19,9 @@ async function killedWhileItListens(folder: string): Promise<string> {
   return input.toString().trim();
 }
 
-/** Plays a tone until the test ends. */
-function playTone(speaker: string, frequency: number): void {
-  const player = spawn("pacat", [...given, `--device=${speaker}`], { stdio: ["pipe", "ignore", "ignore"] });
-  const tone = Buffer.alloc(RATE * 2);
-  for (let at = 0; at < RATE; at++) tone.writeInt16LE(10_000 * Math.sin((2 * Math.PI * frequency * at) / RATE), at * 2);
-  const goOn = () => {
-    while (player.stdin.write(tone));
-  };
-  player.stdin.on("drain", goOn).on("error", () => {});
-  goOn();
-  onTestFinished(() => void player.kill());
-}
-
 /** The tone that an input gives now, by how often it goes through zero; 0 for silence. */
 async function toneOf(input: string): Promise<number> {
-  const recorder = spawn("parec", [...given, "--latency-msec=50", `--device=${input}`], {
+  const recorder = spawn("parec", [...pcm, "--latency-msec=50", `--device=${input}`], {
     stdio: ["ignore", "pipe", "ignore"],
   });
   let heard = Buffer.alloc(0);

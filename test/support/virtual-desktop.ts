@@ -72,3 +72,20 @@ export async function soundServerForTest(): Promise<void> {
   const quiet = ["-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm"];
   await startProgram("pulseaudio", [...quiet, ...modules.flatMap((module) => ["-L", module])]);
 }
+
+export const RATE = 8000;
+/** How programs are told of plain sound. */
+export const pcm = ["--raw", "--format=s16le", "--channels=1", `--rate=${RATE}`];
+
+/** Plays a tone until the test ends. */
+export function playTone(speaker: string, frequency: number): void {
+  const player = spawn("pacat", [...pcm, `--device=${speaker}`], { stdio: ["pipe", "ignore", "ignore"] });
+  const tone = Buffer.alloc(RATE * 2);
+  for (let at = 0; at < RATE; at++) tone.writeInt16LE(10_000 * Math.sin((2 * Math.PI * frequency * at) / RATE), at * 2);
+  const goOn = () => {
+    while (player.stdin.write(tone));
+  };
+  player.stdin.on("drain", goOn).on("error", () => {});
+  goOn();
+  onTestFinished(() => void player.kill());
+}
