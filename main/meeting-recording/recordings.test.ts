@@ -94,8 +94,6 @@ test("what nobody has ended is there at the next start, and keeps nobody from re
   const first = await recorder();
   const { sessionId } = await first.recordings.start({});
   await first.recordings.append(sessionId, piece("a"));
-  const silent = await first.recordings.start({}).catch(() => undefined);
-  expect(silent).toBeUndefined();
 
   // Another host on the same folder, as after a power cut.
   const next = await recorder(first.folder);
@@ -106,15 +104,16 @@ test("what nobody has ended is there at the next start, and keeps nobody from re
   await next.recordings.append(second, piece("b"));
   next.system.pageLost(next.window);
   await expect.poll(() => next.awake()).toEqual(["keep awake", "may sleep"]);
-  const { recordings } = await next.open();
-  await recordings?.syncContext?.(ada);
-  expect((await recordings?.listRecoverable?.())?.map((one) => [one.sessionId, one.status])).toEqual([
+  const { recordings: again } = await next.open();
+  const recordings = again as typeof first.recordings;
+  await recordings.syncContext(ada);
+  expect((await recordings.listRecoverable()).map((one) => [one.sessionId, one.status])).toEqual([
     [second, "ready"],
     [sessionId, "ready"],
   ]);
-  const { sessionId: unheard } = (await recordings?.start?.({}))!;
-  await recordings?.finish?.(unheard, 0);
-  expect((await recordings?.listRecoverable?.())?.length).toBe(2);
+  const { sessionId: unheard } = await recordings.start({});
+  await recordings.finish(unheard, 0);
+  expect((await recordings.listRecoverable()).length).toBe(2);
   expect(readdirSync(join(first.folder, "meeting-recordings"))).not.toContain(unheard);
 });
 

@@ -1,7 +1,7 @@
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 
-export { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+export { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 
 /** The whole page of the recording that runs. */
 export const MeetingRecordingPage = laterComponent(

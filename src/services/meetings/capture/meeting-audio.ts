@@ -207,9 +207,9 @@ async function runs(context: AudioContext): Promise<void> {
 
 /** An input that was opened may take a second until it gives its first sound. Not every browser tells. */
 async function heard(track: MediaStreamTrack): Promise<void> {
-  const { stats } = track as { stats?: { totalFrames: number } };
+  const isSilent = () => (track as { stats?: { totalFrames: number } }).stats?.totalFrames === 0;
   const giveUp = performance.now() + LONGEST_SILENCE_MS;
-  while (stats?.totalFrames === 0 && track.readyState === "live" && performance.now() < giveUp) await pause(10);
+  while (isSilent() && track.readyState === "live" && performance.now() < giveUp) await pause(10);
 }
 
 function letGo({ stream, nodes }: Attached): void {

@@ -190,7 +190,7 @@ export const recorder = {
 
   async finish(reason?: string): Promise<void> {
     // What the user began before it has its end first.
-    while (control) await control.catch(() => {});
+    await control?.catch(() => {});
     await alone(async () => {
       const recording = active;
       if (!recording || !isIn("recording", "paused")) return;

@@ -62,5 +62,11 @@ export const useMeetingRecorder = create<MeetingRecorder>((set) => ({
   setPillSuppressed: (pillSuppressed) => set({ pillSuppressed }),
 }));
 
+/** What screens ask of the recorder. These functions never change. */
+export const recorderActions = (): Pick<
+  MeetingRecorder,
+  "start" | "togglePause" | "finish" | "discard" | "setRecordingPageDismissed" | "setPillSuppressed"
+> => useMeetingRecorder.getState();
+
 const ACTIVE: ReadonlySet<RecorderPhase> = new Set(["starting", "recording", "paused", "finishing"]);
 export const isRecordingActive = ({ phase }: Pick<MeetingRecorder, "phase">): boolean => ACTIVE.has(phase);

@@ -4,6 +4,7 @@ import { useSettingsNav } from "#src/components/profile/settings/use-settings-na
 import {
   isRecordingActive,
   MeetingRecordingPage,
+  recorderActions,
   useMeetingRecorder,
 } from "#src/components/workspace/meeting/meeting-recorder.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
@@ -43,7 +44,7 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
 }
 
 function WorkspaceRecordingRecovery() {
-  const { setPillSuppressed, setRecordingPageDismissed } = useMeetingRecorder.getState();
+  const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
   useEffect(() => {
     setPillSuppressed(true);
     return () => setPillSuppressed(false);

@@ -7,7 +7,7 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { importRecording, refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
-import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
 import { LocalRecordingRow } from "./local-recording-row.tsx";
@@ -19,7 +19,7 @@ import { MeetingRecordingRow } from "./recording-row.tsx";
 export function MeetingsPage() {
   const isActive = useMeetingRecorder(isRecordingActive);
   const isDismissed = useMeetingRecorder((recorder) => recorder.recordingPageDismissed);
-  const { setPillSuppressed, setRecordingPageDismissed } = useMeetingRecorder.getState();
+  const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
   const showsRecording = isActive && !isDismissed;
   useEffect(() => {
     setPillSuppressed(showsRecording);

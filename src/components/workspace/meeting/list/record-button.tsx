@@ -1,7 +1,7 @@
 import { LoaderCircle, Mic } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
-import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 
@@ -9,7 +9,7 @@ import { desktop } from "#src/utils/desktop.ts";
 export function MeetingRecordButton() {
   const { t } = useTranslation("meeting");
   const phase = useMeetingRecorder((recorder) => recorder.phase);
-  const { start } = useMeetingRecorder.getState();
+  const { start } = recorderActions();
   const hasDevice = useConnectionStore(({ targetSn }) => targetSn !== null);
   const isSupported = desktop()?.recordings?.start !== undefined;
   const isFree = phase === "idle" || phase === "error";

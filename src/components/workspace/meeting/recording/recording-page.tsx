@@ -5,7 +5,7 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { formatMeetingRecordingToolbarDuration } from "#shared/meeting-recording.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
-import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { MeetingRecordingWave } from "./large-wave.tsx";
 import { useDiscardRecording } from "./use-discard-recording.ts";
 
@@ -13,7 +13,7 @@ export function MeetingRecordingPage({ onBack }: { onBack: () => void }) {
   const { t } = useTranslation("meeting");
   const { t: common } = useTranslation();
   const phase = useMeetingRecorder((recorder) => recorder.phase);
-  const { togglePause, finish } = useMeetingRecorder.getState();
+  const { togglePause, finish } = recorderActions();
   const discard = useDiscardRecording();
   const canSteer = phase === "recording" || phase === "paused";
   return (

@@ -1,4 +1,4 @@
-import { useLocation, useNavigate } from "@tanstack/react-router";
+import { useNavigate } from "@tanstack/react-router";
 import { useLayoutEffect, useState } from "react";
 import { NonmodalFloater } from "#src/components/ui/nonmodal-floater.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
@@ -8,6 +8,7 @@ import { meetingRecordingPillPosition, PILL_WIDTH, visibleRect } from "./pill-po
 import { RecordingCapsule } from "./recording-capsule.tsx";
 import { useDiscardRecording } from "./use-discard-recording.ts";
 
+const LOOK_MS = 500;
 const levels = () => liveSound.levels;
 
 function placeInPage() {
@@ -31,11 +32,10 @@ export function MeetingRecordingPill({
   const recorder = useMeetingRecorder();
   const { phase, elapsedMs, pillSuppressed, togglePause, finish, setRecordingPageDismissed } = recorder;
   const navigate = useNavigate();
-  const path = useLocation({ select: ({ pathname }) => pathname });
   const discard = useDiscardRecording();
   const shown = isRecordingActive(recorder) && !pillSuppressed && !isElsewhere;
   const [place, setPlace] = useState({ left: 0, top: 0 });
-  // Once a second is enough for what moves in a page's bar by itself.
+  // A title that comes late moves what stands in a page's bar.
   useLayoutEffect(() => {
     if (!shown) return undefined;
     const look = () =>
@@ -44,9 +44,13 @@ export function MeetingRecordingPill({
         return now.left === before.left && now.top === before.top ? before : now;
       });
     look();
+    const timer = setInterval(look, LOOK_MS);
     window.addEventListener("resize", look);
-    return () => window.removeEventListener("resize", look);
-  }, [shown, path, elapsedMs]);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener("resize", look);
+    };
+  }, [shown]);
   if (!shown || phase === "idle" || phase === "error" || phase === "uploading") return null;
   const showPage = () => {
     setRecordingPageDismissed(false);

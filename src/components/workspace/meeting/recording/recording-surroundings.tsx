@@ -1,3 +1,4 @@
+import { useLocation } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useState } from "react";
 import { liveSound } from "#src/stores/meetings/recorder/live-sound.ts";
 import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
@@ -11,7 +12,9 @@ const LEVELS_MS = 80;
 /** Where a recording is seen and steered beside its own page. */
 export function RecordingSurroundings() {
   useMeetingRecordingPresence();
-  return <MeetingRecordingPill isElsewhere={useMeetingRecordingWidgetVisible()} />;
+  // Each page has another bar, and the pill finds its place in it before it is seen.
+  const path = useLocation({ select: ({ pathname }) => pathname });
+  return <MeetingRecordingPill key={path} isElsewhere={useMeetingRecordingWidgetVisible()} />;
 }
 
 /** Tells the host how the recording is, and does what the user asks of it outside the page. */
