@@ -206,6 +206,8 @@ export type WindowOptions = Partial<WindowLooks> & {
   start?: unknown;
 };
 
+export type OnTopOptions = Pick<WindowOptions, "role" | "start">;
+
 export type WindowState = {
   bounds: Bounds;
   /** Where the window returns to from maximised, minimised or full screen. */
@@ -256,6 +258,12 @@ export type ShellWindow = Hears<WindowEvents> & {
   setBounds(bounds: Partial<Bounds>): void;
   centre(): void;
   change(looks: Partial<WindowLooks>): void;
+
+  /**
+   * Opens a small window that stays above all others, also while this one is minimised. It goes with the page that this
+   * window shows now. Undefined when the browser refuses; absent where windows can't stay on top.
+   */
+  openOnTop?: (address: string, size: Size, more: OnTopOptions) => Promise<ShellWindow | undefined>;
 
   /** Closes as the user would: listeners and the page may refuse. Answers whether the window is gone. */
   close(): Promise<boolean>;

@@ -10,9 +10,10 @@ import type { FrameHosts } from "./frame-hosts.ts";
 import { Helper, writeHelper } from "./helper.ts";
 import { listDisplays, listWindows, openWindow, type HelperEvent, type SystemDisplay } from "./helper-world.ts";
 import { openInProfile, type BrowserLaunch } from "./launch.ts";
+import type { OnTopWindow } from "./on-top-window.ts";
 import { setPermissions } from "./permissions.ts";
 import { placeOf } from "./placement.ts";
-import { BrowserGone, type Parameters } from "./protocol.ts";
+import { BrowserGone, type Parameters as Params } from "./protocol.ts";
 import { sealStorage, setDamagedStorageAside } from "./storage-seal.ts";
 
 /** How often the browser may be lost within a minute before it isn't started again. */
@@ -39,7 +40,7 @@ export type ShellSettings = {
   /** Where pages save files without a display; with one the user's own setting holds. */
   downloads: string | undefined;
   /** Hears what concerns no single page. */
-  happened: (method: string, params: Parameters) => void;
+  happened: (method: string, params: Params) => void;
   log: Log;
 };
 type Life = { browser: Browser; helper: Helper };
@@ -51,6 +52,7 @@ export class ChromiumShell {
   /** There is none before the first browser stands. */
   readonly #model: () => ShellModel | undefined;
   readonly #windows = new Set<ChromiumWindow>();
+  readonly #onTop = new Set<OnTopWindow>();
   /** On Linux title bars stand above the place that the browser gives a window. */
   readonly #hasOuterFrames: boolean;
   #life: Promise<Life>;
@@ -232,6 +234,11 @@ export class ChromiumShell {
       return;
     }
     if (this.sessions.takes(browser, target)) return;
+    const onTop = this.#windowOf(target.opener)?.takesOnTop(browser, target);
+    if (onTop) {
+      this.#onTop.add(onTop);
+      return;
+    }
     const awaited = this.#awaited;
     // The browser may write an address in another way, so its origin is enough.
     const own = target.address === "about:blank" || target.address.startsWith(`${this.#settings.origin}/`);
@@ -247,6 +254,7 @@ export class ChromiumShell {
   #gone(target: string): void {
     this.sessions.gone(target);
     if (!this.#ending) this.#helper?.gone(target);
+    for (const window of this.#onTop) if (window.target === target) this.#leaveOnTop(window);
     const window = this.#windowOf(target);
     if (!window) return;
     this.#windows.delete(window);
@@ -260,6 +268,7 @@ export class ChromiumShell {
     const returns = this.#losses.length <= LOSSES_PER_MINUTE;
     this.#settings.log("error", `[shell] the browser was lost: ${reason}`);
     this.sessions.lost();
+    for (const window of this.#onTop) this.#leaveOnTop(window);
     for (const window of this.#windows) window.lost();
     if (returns) {
       this.#life = this.#begin();
@@ -271,6 +280,19 @@ export class ChromiumShell {
       if (returns) this.#make(window);
       else window.vanished();
     }
+  }
+
+  #leaveOnTop(window: OnTopWindow): void {
+    this.#onTop.delete(window);
+    window.model.gone();
+  }
+
+  /** Opens a window on top of all others for the page of one that stands. */
+  async openOnTop(
+    opener: WindowModel,
+    ...wanted: Parameters<ChromiumWindow["openOnTop"]>
+  ): Promise<OnTopWindow | undefined> {
+    return [...this.#windows].find(({ model }) => model === opener)?.openOnTop(...wanted);
   }
 
   onHelper(listener: (event: HelperEvent) => void): Off {
@@ -309,7 +331,8 @@ export class ChromiumShell {
     for (const window of this.#windows) window.systemReports(windows);
   }
 
-  #windowOf(target: string): ChromiumWindow | undefined {
+  #windowOf(target: string | undefined): ChromiumWindow | undefined {
+    if (target === undefined) return undefined;
     for (const window of this.#windows) if (window.target === target) return window;
     return undefined;
   }

@@ -184,6 +184,7 @@ export const startShell: StartShell = async (options) => {
       ...(headless ? {} : systemServices(chromium)),
     },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
+    openOnTop: (opener, window, address, start) => chromium.openOnTop(opener, window, address, start),
     setTheme: (theme) => {
       appearance.theme = theme;
       void chromium.followTheme();
