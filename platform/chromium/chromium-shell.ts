@@ -14,6 +14,7 @@ import type { OnTopWindow } from "./on-top-window.ts";
 import { setPermissions } from "./permissions.ts";
 import { placeOf } from "./placement.ts";
 import { BrowserGone, type Parameters as Params } from "./protocol.ts";
+import { UnseenBrowsers } from "./unseen-browsers.ts";
 import { sealStorage, setDamagedStorageAside } from "./storage-seal.ts";
 
 /** How often the browser may be lost within a minute before it isn't started again. */
@@ -48,6 +49,7 @@ type Life = { browser: Browser; helper: Helper };
 /** Holds the application's windows through the lives of the browser. */
 export class ChromiumShell {
   readonly sessions: ForeignSessions;
+  readonly #unseen: UnseenBrowsers;
   readonly #settings: ShellSettings;
   /** There is none before the first browser stands. */
   readonly #model: () => ShellModel | undefined;
@@ -76,10 +78,17 @@ export class ChromiumShell {
     this.#hasOuterFrames = process.platform === "linux" && !launch.headless;
     setDamagedStorageAside(launch.profile, settings.log);
     this.#life = this.#begin();
+    this.#unseen = new UnseenBrowsers(
+      launch,
+      join(settings.folder, "unseen"),
+      async () => (await this.#life).browser.userAgent,
+      settings.log,
+    );
     this.sessions = new ForeignSessions(
       async () => (await this.#life).browser,
       // Without a display no second start reaches the running browser.
       launch.headless ? undefined : (profile, address) => openInProfile(launch, profile, address),
+      this.#unseen,
       settings.log,
     );
   }
@@ -118,6 +127,7 @@ export class ChromiumShell {
   async end(): Promise<void> {
     this.#ending = true;
     for (const look of this.#looks) clearTimeout(look);
+    const unseen = this.#unseen.end();
     // A browser that couldn't start again has nothing to end.
     const life = await this.#life.catch(() => undefined);
     if (life) {
@@ -125,6 +135,7 @@ export class ChromiumShell {
       sealStorage(this.#settings.launch.profile);
     }
     for (const window of this.#windows) window.vanished();
+    await unseen;
   }
 
   async #begin(): Promise<Life> {

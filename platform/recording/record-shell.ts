@@ -18,7 +18,7 @@ type Played = Partial<ShellOptions> & {
 };
 
 /** Abilities that not every shell has. */
-export type Ability = "kept" | "openOnTop";
+export type Ability = "kept" | "openOnTop" | "unseen";
 
 /** One thing that the host asked of the system, in the order of asking. */
 export type Asked = { what: string; window?: ShellWindow; value?: unknown };
