@@ -6,6 +6,7 @@ export { connectors } from "./connectors/deep-link.ts";
 export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { deviceFiles } from "./device-download/feature.ts";
+export { generatedApps } from "./generated-apps/feature.ts";
 export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { producedFiles } from "./produced-files/feature.ts";

@@ -224,6 +224,8 @@ export type Frames = {
    * also in frames within them and after they went elsewhere.
    */
   begin(origin: string, script: string): Off;
+  /** Runs a script in the frames of this origin that stand now, and in those within them. Nobody hears how it ended. */
+  run(origin: string, script: string): void;
   /** JPEG of the frame that shows something of this address's origin; undefined while none is in view. */
   picture(address: string, width: number): Promise<Uint8Array | undefined>;
   /** A frame has crashed, hangs, or answers again after it hung. The page around it works on. */

@@ -147,7 +147,7 @@ export class ChromiumShell {
         gone: (target) => this.#gone(target),
         mayLoad: (address, frame) =>
           this.#windowOf(frame)?.mayLoad(address) ??
-          (frameHosts.mayLoad(address) && this.sessions.mayLoad(address, frame)),
+          (frameHosts.mayLoad(address, this.#browser) && this.sessions.mayLoad(address, frame)),
         happened: this.#settings.happened,
       }),
       writeHelper(helperFolder, launch.name),
