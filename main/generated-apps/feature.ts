@@ -13,7 +13,7 @@ const MAX_PREVIEW_JPEG_BYTES = 96 * 1024;
 type Shown = { origin: string; off: Off };
 
 /** Apps that agents have written: in our windows, and in the other browsers of this computer. */
-export const generatedApps: Feature = ({ serve, shell, log, quit, appDoor }) => {
+export const generatedApps: Feature = ({ serve, shell, log, appDoor }) => {
   const gateway = new AppGateway({ log });
   const access = new AppClientAccess(() => gateway.getTarget());
   appDoor?.follow({ access, target: () => gateway.getTarget() });
@@ -38,8 +38,10 @@ export const generatedApps: Feature = ({ serve, shell, log, quit, appDoor }) => 
   };
 
   void gateway.start();
-  quit.addStep("app gateway", () => gateway.stop());
-  shell.on("will-quit", () => appDoor?.end());
+  shell.on("will-quit", () => {
+    void gateway.stop();
+    appDoor?.end();
+  });
 
   serve(appGatewayCalls, {
     setTarget: (input) => {
