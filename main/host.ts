@@ -8,6 +8,7 @@ import { buildSettings } from "./build-settings.ts";
 import { connectorScheme } from "./connectors/callback-address.ts";
 import { serveDeviceConnections } from "./device/device-connections.ts";
 import { type Devices, mayUse } from "./device/window-rights.ts";
+import type { AppDoor } from "./generated-apps/door.ts";
 import * as features from "./features.ts";
 import { Launches } from "./life/launches.ts";
 import { Quit } from "./life/quit.ts";
@@ -40,6 +41,8 @@ export type Host = {
   /** Whose session it is. What belongs to an account begins under its scope, and ends with it. */
   account: AccountSession;
   devices: Devices;
+  /** Where the frames of apps come in. */
+  appDoor: AppDoor | undefined;
   tunnels: Tunnels;
   /** Requests and transfers that the host makes by itself, on checked ways. */
   native: NativeRequests;
@@ -60,6 +63,7 @@ export type Feature = (host: Host) => void;
 
 type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition"> & {
   locale: string;
+  appDoor?: AppDoor;
   /** The folder of the pages that came with the application. */
   installedPages: string;
 };
@@ -76,7 +80,7 @@ export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "nav
 }
 
 /** Starts every feature over a running shell. The first window is still to be opened. */
-export function startHost({ shell, log, folder, settings, edition, locale, installedPages }: Start): Host {
+export function startHost({ shell, log, folder, settings, edition, locale, installedPages, appDoor }: Start): Host {
   const outside = new OutsideAddresses(
     (address) => shell.native.openOutside(address),
     {
@@ -126,8 +130,10 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   quit.addStep("window transition", () => main.transition.cancel());
   quit.addStep("refresh lock", () => refreshLock.dispose());
   shell.on("appearance", () => main.applyWindowThemeBackground());
-  // On macOS an application goes on without windows.
-  if (shell.platform !== "darwin") shell.on("all-closed", () => void quit.ask());
+  shell.on("all-closed", () => {
+    // On macOS an application goes on without windows, elsewhere as long as its icon leads back to it.
+    if (shell.platform !== "darwin" && !shell.native.tray?.visible) void quit.ask();
+  });
 
   const host: Host = {
     shell,
@@ -139,6 +145,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     main,
     account,
     devices,
+    appDoor,
     tunnels,
     native,
     transfers,

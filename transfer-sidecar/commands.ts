@@ -12,7 +12,8 @@ import {
   text,
   wholeList,
 } from "#shared/readers.ts";
-import { RPC_ERROR, SAME_NAME_MODES, SIDECAR_FEATURES, taskRoute } from "#shared/transfer/sidecar-protocol.ts";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { RPC_ERROR, SIDECAR_FEATURES, taskRoute } from "#shared/transfer/sidecar-protocol.ts";
 import { flawOfRel } from "#shared/transfer/upload-name.ts";
 import type { Session } from "./device-line.ts";
 import type { NewFile, Task } from "./store.ts";

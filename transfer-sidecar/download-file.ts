@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import { link, lstat, mkdir, open as openFile, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { SAME_NAME_MODES } from "#shared/transfer/sidecar-protocol.ts";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { open, readAnswer, refuse, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, targetFault } from "./faults.ts";
 import { freeNames, localSegments } from "./local-names.ts";

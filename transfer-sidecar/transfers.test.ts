@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { SidecarManager } from "#main/transfer-tasks/sidecar-manager.ts";
 import { sidecarProgram } from "#main/transfer-tasks/sidecar-program.ts";
-import { SAME_NAME_MODES, type SidecarFileRow } from "#shared/transfer/sidecar-protocol.ts";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { type SidecarFileRow } from "#shared/transfer/sidecar-protocol.ts";
 import type { DeviceFault } from "#sim/device/faults.ts";
 import { transferHome } from "#test/support/transfer-home.ts";
 

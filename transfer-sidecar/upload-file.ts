@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { type FileHandle, open as openFile } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { LONGEST_PIECE, UPLOAD_PATH, uploadAnswer, WRONG_OFFSET } from "#shared/transfer/device-upload.ts";
-import { SAME_NAME_MODES } from "#shared/transfer/sidecar-protocol.ts";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { type Answer, open, readAnswer, refuse, type Session } from "./device-line.ts";
 import { Fault, LineLost, overCuts, sourceFault } from "./faults.ts";
 import { type Look, lookOf, readSmall } from "./quick-disk.ts";

@@ -1,3 +1,4 @@
+import { SAME_NAME_MODES } from "../device-files.ts";
 import { count, filledText, flag, finite, list, oneOf, optional, or, record, text, type ReadBy } from "../readers.ts";
 
 /** How the host and the process that moves bytes speak with each other: one JSON object on each line. */
@@ -17,8 +18,6 @@ export const isTerminal = (status: string): boolean => terminal.has(status);
 /** No byte of the task moves, and none will by itself. */
 export const isAtRest = (status: string): boolean => isTerminal(status) || status === SIDECAR_STATUS.Pause;
 
-/** What happens to a file whose name is taken. The device's own upload calls know the same numbers. */
-export const SAME_NAME_MODES = { skip: 2, keep_both: 3, overwrite: 4 } as const;
 export const conflictPolicy = oneOf("keep_both", "overwrite", "skip");
 export type ConflictPolicy = ReadBy<typeof conflictPolicy>;
 

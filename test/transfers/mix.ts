@@ -5,12 +5,8 @@ import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
-import {
-  isTerminal,
-  SAME_NAME_MODES,
-  SIDECAR_STATUS,
-  type SidecarTaskView,
-} from "#shared/transfer/sidecar-protocol.ts";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { isTerminal, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
 import type { DeviceFault } from "#sim/device/faults.ts";
 import { TestClient } from "#sim/device/test-client.ts";
 import { openTransfers } from "#test/support/open-transfers.ts";

@@ -1,10 +1,17 @@
+import { useNavigate } from "@tanstack/react-router";
 import { ChevronLeft } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { buildNasDisplayPathSegments } from "#src/utils/chat-text/device-display-path.ts";
+import "#src/i18n/content.ts";
 import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
-import { type CenterTask, hasEnded, taskAverageSpeedBytesPerSec } from "#src/stores/task-center/index.ts";
+import {
+  type CenterTask,
+  hasEnded,
+  taskAverageSpeedBytesPerSec,
+  useTaskCenterStore,
+} from "#src/stores/task-center/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { makeNasPathTarget } from "#src/utils/device-files/path-targets.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { TaskFiles } from "./task-files.tsx";
 import { actionsFor } from "./task-row.tsx";
@@ -76,10 +83,8 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
           <dt>{t("detail.began")}</dt>
           <dd className="tabular-nums">{began.format(task.createdAt)}</dd>
           <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
-          <dd dir="auto" className="wrap-anywhere">
-            {buildNasDisplayPathSegments(task.targetPath, {})
-              .map(({ display }) => display)
-              .join(" / ")}
+          <dd>
+            <DevicePlace task={task} />
           </dd>
           {place && (
             <>
@@ -93,5 +98,25 @@ export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
       </div>
       <TaskFiles key={task.id} task={task} />
     </section>
+  );
+}
+
+/** Leads to the files of the device. */
+function DevicePlace({ task: { type, targetPath } }: Pick<TaskDetailProps, "task">) {
+  const { t } = useTranslation("content");
+  const navigate = useNavigate();
+  const close = useTaskCenterStore((state) => state.closeTaskCenterModal);
+  const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
+  const target = makeNasPathTarget(targetPath, undefined, { ...labels, select: type === "download" });
+  if (target?.kind !== "nas") return null;
+  const open = () => {
+    const { directoryPath: path, selectPath: select } = target;
+    close();
+    void navigate({ to: "/workspace/files", search: { path, ...(select && { select }) } });
+  };
+  return (
+    <Button variant="link" size="auto" className="text-footnote wrap-anywhere whitespace-normal" onClick={open}>
+      {target.displayPath}
+    </Button>
   );
 }

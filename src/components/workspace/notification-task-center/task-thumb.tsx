@@ -6,7 +6,7 @@ import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { CenterTask } from "#src/stores/task-center/index.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 const SMALL = 120;
 
