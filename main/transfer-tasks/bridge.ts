@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Log, Off } from "#platform/shell.ts";
 import { jsonStateFile } from "#platform/state-file.ts";
@@ -21,7 +22,7 @@ import type { TaskCenterSubtask, TaskCenterTask } from "#shared/transfer/task-ce
 import { assertUploadRel } from "#shared/transfer/upload-name.ts";
 import type { AccountSession } from "../account-session/account-session.ts";
 import { downloadSegment } from "./download-names.ts";
-import { RouteLeases, type TaskRouteLease } from "./route-leases.ts";
+import { isSidecarRunUncertain, RouteLeases, type TaskRouteLease } from "./route-leases.ts";
 import { SidecarManager } from "./sidecar-manager.ts";
 import { type Program, sidecarProgram } from "./sidecar-program.ts";
 import { RetryNotAppliedError } from "./task-errors.ts";
@@ -456,13 +457,21 @@ export class SidecarTransferBridge {
 
   #enqueue(
     method: "upload.enqueue" | "download.enqueue",
-    params: object,
+    params: { clientRef?: string; targetPath?: string; localDir?: string } & Record<string, unknown>,
     lease: TaskRouteLease,
     scope: NotificationScope | undefined,
   ): Promise<TaskCenterTask> {
     return this.#onLease(lease, () =>
       this.#notices.beginning(scope, async (named) => {
-        const answer = await this.leases.callRouteRun(method, { ...params, ...routeOf(lease) }, lease);
+        const clientRef = params.clientRef ?? `transfer:${randomUUID()}`;
+        const answer = await this.leases
+          .callRouteRun(method, { ...params, clientRef, ...routeOf(lease) }, lease)
+          .catch((error: unknown) => {
+            // The sidecar was started anew and tells by the reference whether it had taken it.
+            const taken = isSidecarRunUncertain(error) && this.#areSynced && this.findByClientRef(clientRef);
+            if (!taken) throw error;
+            return { taskId: taken.id };
+          });
         const taskId: unknown = isRecord(answer) ? answer["taskId"] : undefined;
         if (typeof taskId !== "string" || !taskId) throw new Error("sidecar enqueue returned no taskId");
         // The report of a new task leaves before this answer.
@@ -471,6 +480,8 @@ export class SidecarTransferBridge {
         // One that was known already, by its reference, keeps the way that it has.
         if (!isAtRest(view.status) && !this.leases.isHeld(taskId)) this.leases.adopt(taskId, lease);
         named(taskId);
+        // One that was interrupted at once can go on now that it is known whose it is.
+        this.#tell(view);
         return this.toCenter(view);
       }),
     );

@@ -155,6 +155,8 @@ export class SidecarManager {
       this.#attempts = 0;
     } catch (error) {
       child.kill();
+      // One that couldn't even begin tells of no end.
+      if (child.pid === undefined) this.#exited(child, null, null);
       throw error;
     }
   }
@@ -191,7 +193,7 @@ export class SidecarManager {
     this.#maybeRestart();
   }
 
-  /** A failed start is told twice, by the process that ended and by the attempt; it counts once. */
+  /** After each end of a process, also of one that never got ready. */
   #maybeRestart(): void {
     if (this.#isStopped || this.#settling || this.#restart) return;
     if (performance.now() - this.#begun > HEALTHY_RUN_MS) this.#attempts = 0;
@@ -207,10 +209,7 @@ export class SidecarManager {
       if (this.#isStopped || this.isRunning) return;
       this.start().then(
         () => this.hooks.onRestarted?.(),
-        (error: Error) => {
-          this.#say(`restart failed: ${error.message}`);
-          if (!this.#child) this.#maybeRestart();
-        },
+        (error: Error) => this.#say(`restart failed: ${error.message}`),
       );
     }, delay);
   }
