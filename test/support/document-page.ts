@@ -31,8 +31,8 @@ export async function documentPage(files: Record<string, string | Uint8Array>, o
   const beside = page.locator("[data-right-workspace]");
   /** The file as it stands beside the chat. */
   const show = async (name: string) => {
-    const more = page.getByRole("button", { name: /^Show (?:all|more)/ });
-    if (await more.count()) await more.first().click();
+    const folded = page.locator("[data-testid=produced-files-toggle][aria-expanded=false]");
+    if (await folded.count()) await folded.click();
     await page.getByRole("button", { name }).first().click();
     const preview = beside.locator("section[data-file-preview-root]", { has: page.getByRole("heading", { name }) });
     await preview.waitFor();

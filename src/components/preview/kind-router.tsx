@@ -18,9 +18,9 @@ const VIEWS: Record<PreviewKind, ComponentType<KindInputs>> = {
   audio: AudioPreview,
   table: laterComponent(async () => (await import("./kinds/table/table-preview.tsx")).TablePreview),
   pdf: laterComponent(async () => (await import("./kinds/pdf/pdf-preview.tsx")).PdfPreview),
-  docx: UnsupportedPreview,
-  workbook: UnsupportedPreview,
-  deck: UnsupportedPreview,
+  docx: laterComponent(async () => (await import("./kinds/word/word-preview.tsx")).WordPreview),
+  workbook: laterComponent(async () => (await import("./kinds/workbook/workbook-preview.tsx")).WorkbookPreview),
+  deck: laterComponent(async () => (await import("./kinds/deck/deck-preview.tsx")).DeckPreview),
 };
 
 /** The view of the file's kind. What can't be drawn can still be downloaded. */

@@ -7,6 +7,7 @@ import { CameraReportView } from "./camera/camera-report-view.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
 import { DocumentScroller } from "./reading/document-scroller.tsx";
 import { ProgressiveText, ReadState } from "./reading/progressive-document.tsx";
+import { useAllDrawn } from "./reading/use-all-drawn.ts";
 import { useWindowedSource, type WindowedRead, type WindowedSource } from "./reading/use-windowed-source.ts";
 import { MAX_WHOLE_CHARS } from "./session/session-log.ts";
 import { SessionView } from "./session/session-view.tsx";
@@ -27,7 +28,9 @@ export function TextPreview(file: KindInputs) {
     [path, source],
   );
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const name = useDomFind(scroller, file.find, source ? "ready" : read.failure ? "error" : "loading");
+  const isDrawn = useAllDrawn(scroller, session !== undefined && file.find !== undefined);
+  const status = session && !isDrawn ? "limit" : "ready";
+  const name = useDomFind(scroller, file.find, source ? status : read.failure ? "error" : "loading");
   const reading = { read, size: file.size, scroller };
   return (
     <DocumentScroller file={file} scroller={scroller} onScroller={setScroller} className="px-6 py-5">

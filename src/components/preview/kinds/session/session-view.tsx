@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { memo, type ReactNode, useState } from "react";
-import { MarkdownContent } from "#src/components/workspace/chat-content/index.ts";
+import { MarkdownContent, NearView } from "#src/components/workspace/chat-content/index.ts";
 import { uiLocale, useTranslation } from "#src/i18n/index.ts";
 import { PartialContentNotice, ProgressiveFooter } from "../reading/progressive-footer.tsx";
 import { ProgressiveText } from "../reading/progressive-document.tsx";
@@ -34,8 +34,8 @@ export function SessionView({ data, read, size, scroller }: SessionViewProps) {
         {instructions && <SessionDetails title={t("preview.session.instructions")} content={instructions} />}
         <SessionDetails title={t("preview.session.raw")} raw={{ read, size, scroller }} />
       </div>
-      {messages.map((message, at) => (
-        <Message key={at} {...message} />
+      {inGroups(messages).map((group, at) => (
+        <MessageGroup key={at} messages={group} />
       ))}
       {!messages.length && hasEnded && <p className="mt-5 text-secondary">{t("preview.session.empty")}</p>}
       {!hasEnded && (
@@ -62,15 +62,38 @@ function timeText(text: string): string {
 const KNOWN_ROLES = { user: "user", assistant: "assistant", system: "system", developer: "developer" } as const;
 const isKnownRole = (role: string): role is keyof typeof KNOWN_ROLES => Object.hasOwn(KNOWN_ROLES, role);
 
+const CHARS_IN_LINE = 84;
+const GROUP = 40;
+
+const inGroups = (messages: readonly SessionMessage[]): SessionMessage[][] =>
+  Array.from({ length: Math.ceil(messages.length / GROUP) }, (_, at) => messages.slice(at * GROUP, (at + 1) * GROUP));
+
+/** A long session has thousands of messages. The browser lays out those near the view only. */
+const MessageGroup = memo(
+  ({ messages }: { messages: readonly SessionMessage[] }) => {
+    const lines = messages.reduce((sum, { text }) => sum + 2 + Math.ceil(text.length / CHARS_IN_LINE), 0);
+    return (
+      <div style={{ contentVisibility: "auto", containIntrinsicSize: `40rem auto ${lines}lh` }}>
+        {messages.map((message, at) => (
+          <Message key={at} {...message} />
+        ))}
+      </div>
+    );
+  },
+  ({ messages: before }, { messages }) => before.length === messages.length && before[0] === messages[0],
+);
+
 const Message = memo(({ role, timestamp, text }: SessionMessage) => {
   const { t } = useTranslation();
   return (
-    <article className="mt-6 [contain-intrinsic-size:auto_120px] [content-visibility:auto]">
+    <article className="mt-6">
       <header className="mb-1 flex items-baseline gap-2 text-footnote">
         <h3 className="font-medium">{isKnownRole(role) ? t(`preview.session.role.${role}`) : role}</h3>
         {timestamp && <time className="text-tertiary tabular-nums">{timeText(timestamp)}</time>}
       </header>
-      <MarkdownContent content={text} typography="chat" untrustedExternalContent />
+      <NearView text={text} height={`${Math.ceil(text.length / CHARS_IN_LINE)}lh`}>
+        {() => <MarkdownContent content={text} typography="chat" untrustedExternalContent />}
+      </NearView>
     </article>
   );
 });
