@@ -1,5 +1,3 @@
-import { Buffer } from "node:buffer";
-
 export type PdfPage = {
   /** Each line is one piece of text; Chinese ones have a font of their own. */
   lines: readonly string[];
@@ -10,10 +8,8 @@ export type PdfPage = {
 };
 
 const A4 = { width: 595, height: 842 };
-const hex = (text: string): string => {
-  const bytes = Buffer.from(text, "utf16le").swap16();
-  return `<${bytes.toString("hex")}>`;
-};
+const hex = (text: string): string =>
+  `<${Array.from({ length: text.length }, (_, at) => text.charCodeAt(at).toString(16).padStart(4, "0")).join("")}>`;
 const isLatin = (line: string): boolean => /^[\u0020-\u007e]*$/.test(line);
 const quoted = (line: string): string => `(${line.replace(/[\\()]/g, "\\$&")})`;
 
@@ -26,7 +22,7 @@ function contentOf({ lines, height = A4.height }: PdfPage): string {
 }
 
 /** A PDF with text on its pages. `script` runs when it opens, in programs that let it. */
-export function pdfOf(pages: readonly PdfPage[], { script }: { script?: string } = {}): Buffer {
+export function pdfOf(pages: readonly PdfPage[], { script }: { script?: string } = {}): Uint8Array {
   const FIRST = 6;
   const pageAt = (at: number) => `${FIRST + at * 2} 0 R`;
   const objects: string[] = [
@@ -59,5 +55,5 @@ export function pdfOf(pages: readonly PdfPage[], { script }: { script?: string }
   const table = offsets.map((offset) => `${String(offset).padStart(10, "0")} 00000 n \n`).join("");
   parts.push(`xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${table}`);
   parts.push(`trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${length}\n%%EOF\n`);
-  return Buffer.from(parts.join(""), "latin1");
+  return Uint8Array.from(parts.join(""), (char) => char.charCodeAt(0));
 }

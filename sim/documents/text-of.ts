@@ -23,13 +23,10 @@ const paragraphsOf = (part: Uint8Array, paragraph: string, words: string): strin
     )
     .filter(Boolean);
 
-const cell = (value: unknown) =>
-  String(value ?? "")
-    .replaceAll("|", "\\\\|")
-    .replaceAll("\n", " ");
-function tableOf(rows: unknown[][]): string {
+const cell = (value: string | undefined) => (value ?? "").replaceAll("|", "\\\\|").replaceAll("\n", " ");
+function tableOf(rows: string[][]): string {
   const columns = Math.max(0, ...rows.map(({ length }) => length));
-  const line = (row: unknown[]) => `|${Array.from({ length: columns }, (_, at) => ` ${cell(row[at])} `).join("|")}|`;
+  const line = (row: string[]) => `|${Array.from({ length: columns }, (_, at) => ` ${cell(row[at])} `).join("|")}|`;
   const [header = [], ...others] = rows;
   return columns ? [line(header), `|${" - |".repeat(columns)}`, ...others.map(line)].join("\n") : "";
 }
@@ -81,7 +78,7 @@ const MAKERS: Record<string, (bytes: Buffer) => Made | Promise<Made>> = {
 function tables(bytes: Buffer): Made {
   const book = read(bytes, { type: "buffer", sheetRows: 5000 });
   const sheets = book.SheetNames.map((name, at) => {
-    const rows = utils.sheet_to_json<unknown[]>(book.Sheets[name]!, { header: 1, raw: false });
+    const rows = utils.sheet_to_json<string[]>(book.Sheets[name]!, { header: 1, raw: false });
     return `${pageMark(at + 1)}## ${name}\n\n${tableOf(rows)}`;
   });
   return { text: sheets.join("\n\n"), pages: sheets.length };

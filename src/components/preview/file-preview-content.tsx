@@ -6,14 +6,15 @@ import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import { usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { FindBar, RepresentationControls } from "./find/find-bar.tsx";
 import { usePreviewFind } from "./find/use-preview-find.ts";
 import { usePreviewRepresentation } from "./find/use-representation.ts";
 import { KindRouter } from "./kind-router.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
+import { identityOf, useVersion } from "./file-identity.ts";
 import { resolveKind } from "./resolve-kind.ts";
 import { useDownload } from "./use-download.ts";
 
@@ -26,15 +27,15 @@ export type FilePreviewContentProps = KindInputs & {
   bare?: boolean;
   /** Further controls at the end of that bar. */
   headerActions?: ReactNode;
-  /** The keyboard belongs to this file from the beginning, as nothing else is there. */
-  takesFocus?: boolean;
+  /** It fills a window of its own: its bar moves the window, and the keyboard is its from the beginning. */
+  isWindow?: boolean;
 };
 
 const ParsedView = laterComponent(async () => (await import("./find/parsed-view.tsx")).ParsedView);
 
 /** A file of a device, to be read, looked at, played or searched, in whatever place it is given. */
 export function FilePreviewContent(props: FilePreviewContentProps) {
-  const { contentVersion, madeAt, bare, headerActions, takesFocus = false, ...file } = props;
+  const { contentVersion, madeAt, bare, headerActions, isWindow = false, ...file } = props;
   const { t } = useTranslation();
   const version = useVersion(file.path, [file.size, contentVersion, madeAt]);
   const identity = identityOf(file, version);
@@ -65,11 +66,14 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
     act();
   };
   useEffect(() => {
-    if (takesFocus && document.activeElement === document.body) section.current?.focus({ preventScroll: true });
-  }, [takesFocus]);
+    if (isWindow && document.activeElement === document.body) section.current?.focus({ preventScroll: true });
+  }, [isWindow]);
 
   const bar = find.open && (
-    <div className="order-last flex h-12 min-w-0 basis-full items-center gap-2.5 @3xl:order-none @3xl:basis-auto">
+    <div
+      data-titlebar-control=""
+      className="order-last flex h-12 min-w-0 basis-full items-center gap-2.5 @3xl:order-none @3xl:basis-auto"
+    >
       <FindBar
         find={find}
         openings={openings}
@@ -95,12 +99,21 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
       {bare ? (
         bar && <div className="flex shrink-0 flex-wrap justify-center border-b border-line px-4">{bar}</div>
       ) : (
-        <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-1 border-b border-line pr-2 pl-4">
+        <header
+          className={cn(
+            "flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b border-line pr-2 pl-4",
+            // The system draws its buttons over the page's left corner there.
+            isWindow && (desktop()?.platform === "darwin" ? "window-drag pl-21" : "window-drag"),
+          )}
+        >
           <div className="flex h-12 min-w-0 flex-1 items-center">
             <FileHeading {...file} />
           </div>
           {bar}
-          <div className={cn("flex items-center justify-end gap-1", find.open && "@3xl:flex-1")}>
+          <div
+            data-titlebar-control=""
+            className={cn("flex items-center justify-end gap-1", find.open && "@3xl:flex-1")}
+          >
             {canSearch && !find.open && (
               <IconTooltipButton label={t("preview.find.open")} className={ICON} onClick={openFind}>
                 <Search className="size-4" strokeWidth={1.75} aria-hidden />
@@ -181,36 +194,4 @@ export function DownloadButton({ client, path, filename }: Pick<KindInputs, "cli
       <Download className="size-4" strokeWidth={1.75} aria-hidden />
     </Button>
   );
-}
-
-type Facts = readonly [size: number | undefined, changedAt: number | undefined, madeAt: number | undefined];
-
-const areOther = (before: Facts, now: Facts): boolean =>
-  before.some((fact, at) => Boolean(fact && now[at]) && fact !== now[at]) || isMadeAnew(before, now);
-
-/** An agent may change a file that the user has opened from elsewhere, and tell of it for the first time. */
-const isMadeAnew = ([, changedAt, madeBefore]: Facts, [, , madeAt = 0]: Facts): boolean =>
-  !madeBefore && changedAt !== undefined && Math.floor(madeAt / 1000) > changedAt;
-
-/** Counts the versions of a file. What only becomes known of one, such as its size, makes no other. */
-function useVersion(path: string, facts: Facts): number {
-  const [known, keep] = useState({ path, facts, version: 0 });
-  if (known.path === path && facts.every((fact, at) => fact === known.facts[at])) return known.version;
-  const version = known.version + (known.path === path && areOther(known.facts, facts) ? 1 : 0);
-  keep({ path, facts, version });
-  return version;
-}
-
-const clientNumbers = new WeakMap<object, number>();
-let clients = 0;
-
-/**
- * What is shown begins anew with another file, another version of it or another way to the device. Only films that the
- * host streams play on: the way changes below them.
- */
-function identityOf({ client, path, ...file }: KindInputs, version: number): string {
-  if (resolveKind(file) === "video" && usesDesktopDeviceMedia(client, path))
-    return JSON.stringify([client.deviceSn, path, version]);
-  if (!clientNumbers.has(client)) clientNumbers.set(client, ++clients);
-  return JSON.stringify([clientNumbers.get(client), path, version]);
 }
