@@ -109,14 +109,14 @@ test("an agent's session is read as a conversation, until a line proves that it 
   const line = (type: string, payload: object) => JSON.stringify({ type, timestamp: "2026-05-01T10:00:00Z", payload });
   const said = (text: string) => line("response_item", { type: "message", role: "user", content: text });
   const head = line("session_meta", { id: "s1", cwd: "/work", base_instructions: "Be kind" });
-  const many = Array.from({ length: 9000 }, (_, at) => said(`Question ${at} ${"x".repeat(80)}`));
+  const many = Array.from({ length: 900 }, (_, at) => said(`Question ${at} ${"x".repeat(900)}`));
   const { show } = await documentPage({
     "good.jsonl": [head, ...many].join("\n"),
     "bad.jsonl": [head, ...many, "not a record"].join("\n"),
   });
   const good = await show("good.jsonl");
   await good.getByText("Question 3 x").waitFor();
-  expect(await good.getByRole("heading", { name: "User" }).count()).toBeLessThan(9000);
+  expect(await good.getByRole("heading", { name: "User" }).count()).toBeLessThan(900);
   await good.getByText("Instructions").click();
   await good.getByText("Be kind").waitFor();
 
