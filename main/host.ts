@@ -123,7 +123,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask: () => {} });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
-  const menus = serveSystemMenus(serve, { shell, main, quit, log, locale, settings });
+  const menus = serveSystemMenus(serve, { shell, main, log, locale, settings });
   const launches = new Launches(main, log);
 
   quit.addStep("page requests", endDevices);

@@ -5,6 +5,7 @@ import {
   type DesktopDownloadRequest,
   type RunContext,
   taskCalls,
+  taskDownloadCalls,
   type UploadRequest,
 } from "#shared/bridge/task-calls.ts";
 import { CLIENT_REFS, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
@@ -210,7 +211,9 @@ export const transferTasks: Feature = (host) => {
     },
     autoRetrySignal: () => retries.onConnectionEvent(),
   });
-  serve(dialogCalls, uploadDialogs({ shell, main, gate }));
+  const dialogs = uploadDialogs({ shell, main, gate });
+  serve(dialogCalls, dialogs);
+  serve(taskDownloadCalls, { selectDownloadDirectory: dialogs.selectDownloadDirectory, enqueueDownload });
 
   const pauseAll = () => {
     for (const { id, status } of bridge.views()) if (status === Init || status === Doing) void stopByUser(id, "pause");

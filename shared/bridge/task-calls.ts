@@ -15,8 +15,9 @@ import {
 } from "../readers.ts";
 import { conflictPolicy } from "../transfer/sidecar-protocol.ts";
 import { taskCenterChange, taskCenterSnapshot, taskCenterSubtask, taskCenterTask } from "../transfer/task-center.ts";
-import { deviceWindows, fixed, group, mainAndViewers, mainWindow, oneWay, request, subscription } from "./kinds.ts";
+import { fixed, group, mainAndViewers, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
+const detachedChat = ["detached-chat"] as const;
 const taskId = filledText(512);
 const path = filledText(32_768);
 const direction = oneOf("upload", "download");
@@ -92,9 +93,9 @@ const steer = { answers: taskCenterSnapshot, from: mainAndViewers };
 
 /** Uploads and downloads. They go on whatever becomes of the page that began them. */
 export const taskCalls = group("tasks", {
-  list: request({ answers: taskCenterSnapshot, from: deviceWindows }),
+  list: request({ answers: taskCenterSnapshot, from: mainAndViewers }),
   enqueueUpload: request({ accepts: uploadRequest, answers: taskCenterTask, from: mainAndViewers }),
-  enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: deviceWindows }),
+  enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: mainAndViewers }),
   pause: request({ accepts: taskId, ...steer }),
   resume: request({ accepts: [taskId, runContext], ...steer }),
   retry: request({ accepts: [taskId, runContext], ...steer }),
@@ -108,7 +109,7 @@ export const taskCalls = group("tasks", {
   clear: request({ accepts: [direction, oneOf("completed", "failed", "all")], ...steer }),
   remove: request({ accepts: taskId, ...steer }),
   /** What has changed since the snapshot or the change before. */
-  onChanged: subscription({ gives: taskCenterChange, to: deviceWindows }),
+  onChanged: subscription({ gives: taskCenterChange, to: mainAndViewers }),
   /** Somebody wants to see the task center. */
   onOpen: subscription({
     gives: record({ tab: optional(direction), taskId: optional(taskId), source: optional(text(64)) }),
@@ -128,7 +129,7 @@ const nothingChosen = { canceled: true, paths: [] };
 
 /** The system's dialogs for files and folders of this computer. */
 export const dialogCalls = group("dialogs", {
-  selectDownloadDirectory: request({ answers: chosen, refused: nothingChosen, from: deviceWindows }),
+  selectDownloadDirectory: request({ answers: chosen, refused: nothingChosen, from: mainAndViewers }),
   selectUploadFiles: request({
     accepts: optional(flag),
     answers: chosen,
@@ -142,4 +143,10 @@ export const dialogCalls = group("dialogs", {
     from: mainAndViewers,
   }),
   selectUploadFolder: request({ answers: chosen, refused: nothingChosen, from: mainAndViewers }),
+});
+
+/** All that a detached chat gets of it: one file of its own device for each folder that the user chooses there. */
+export const taskDownloadCalls = group("taskDownloads", {
+  selectDownloadDirectory: request({ answers: chosen, refused: nothingChosen, from: detachedChat }),
+  enqueueDownload: request({ accepts: downloadRequest, answers: taskCenterTask, from: detachedChat }),
 });

@@ -16,12 +16,12 @@ type Outcome =
 
 /** Asks for a folder once and hands all files to the task center. What it refuses for a known reason is said here. */
 async function enqueueTaskCenterDownload(client: Source, files: readonly DownloadSource[]): Promise<Outcome> {
-  const { tasks, dialogs, capabilities } = desktop() ?? {};
-  const enqueue = tasks?.enqueueDownload;
-  const choose = dialogs?.selectDownloadDirectory;
+  const { tasks, dialogs, taskDownloads, capabilities } = desktop() ?? {};
   // A detached chat may save one file for each choice.
-  const isServed = files.length === 1 || tasks?.enqueueUpload !== undefined;
-  if (!capabilities?.taskCenterFileDownload || !enqueue || !choose || !isServed) return { kind: "unavailable" };
+  const single = files.length === 1 ? taskDownloads : undefined;
+  const enqueue = tasks?.enqueueDownload ?? single?.enqueueDownload;
+  const choose = dialogs?.selectDownloadDirectory ?? single?.selectDownloadDirectory;
+  if (!capabilities?.taskCenterFileDownload || !enqueue || !choose) return { kind: "unavailable" };
   const { paths } = await choose();
   const [targetDir] = paths;
   if (!targetDir) return { kind: "canceled" };
