@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import type { Caller, ShellWindow } from "#platform/shell.ts";
+import { jsonStateFile } from "#platform/state-file.ts";
 import {
   type AutoRetryAnswer,
   dialogCalls,
@@ -13,9 +15,12 @@ import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { UploadRelError } from "#shared/transfer/upload-name.ts";
 import type { Feature } from "../host.ts";
 import { classifyTransferRetryError, type RetryFacts, TransferAutoRetryController } from "./auto-retry.ts";
+import { albumUploadSession } from "./album-session.ts";
+import { albumReceipts, albumRefOf, AlbumUploads, isAlbumUploadRef } from "./album-uploads.ts";
 import { AskedSessions } from "./asked-sessions.ts";
 import { uploadDialogs } from "./dialogs.ts";
 import { TaskDownloadSenderGate } from "./download-gate.ts";
+import { assertAlbumUploadSources, assertMediaUploadSources } from "./media-sources.ts";
 import { isSidecarRunUncertain } from "./route-leases.ts";
 import { assertTargetPathFree, reserveEnqueueTargets } from "./target-locks.ts";
 import { TaskBoard } from "./task-board.ts";
@@ -98,6 +103,7 @@ export const transferTasks: Feature = (host) => {
     if (bridge.stopsOf(id) !== stops) return lease.dispose();
     await bridge.run(op, id, lease, { scope, requireApplied: isAuto || view.kind === "download" });
     if (bridge.stopsOf(id) !== stops) await bridge.pause(id, { byUser: true });
+    if (isAlbumUploadRef(view.clientRef)) await albums.attach(id, albumSession(caller, context));
   }
 
   /** The user's own resume or retry. What can't start for a passing reason waits instead of failing. */
@@ -118,22 +124,56 @@ export const transferTasks: Feature = (host) => {
   async function goOn(id: string, context: RunContext, caller: Caller) {
     const view = bridge.viewOf(id);
     if (!view) throw new Refusal("TASK_RESTART_REQUIRED", "the transfer has to be started anew");
-    if (!isForeign(view) && view.status !== Finish)
+    if (view.status === Finish && isAlbumUploadRef(view.clientRef))
+      await albums.attach(id, albumSession(caller, context));
+    else if (!isForeign(view) && view.status !== Finish)
       await runByUser(view.status === Pause ? "resume" : "retry", view, context, caller);
     return board.snapshot();
   }
 
+  const albums = new AlbumUploads({
+    bridge,
+    log,
+    receipts: jsonStateFile(join(host.folder, "album-uploads.json"), albumReceipts, log),
+  });
+  bridge.hooks.onViewRemoved = (view) => albums.forget(view);
+  const albumSession = (caller: Caller, context: RunContext) =>
+    albumUploadSession(host, caller, context, (added) => events.onAlbumUploadAdded(added, caller.window));
+
+  /** The pictures of this upload go into an album once they are on the device. Answers how the sidecar names it. */
+  async function albumRef(request: UploadRequest, caller: Caller): Promise<string | undefined> {
+    const { albumUpload, files, preserveRelativePaths, validateMedia } = request;
+    if (!albumUpload) {
+      if (validateMedia) await assertMediaUploadSources(files);
+      return undefined;
+    }
+    const { albumId, mediaType, sessionEpoch } = albumUpload;
+    const isWhole = caller.window.role === "main" && !preserveRelativePaths && albumId > 0;
+    const kind = mediaType === "image" || mediaType === "video" ? mediaType : undefined;
+    if (!isWhole || !kind || sessionEpoch !== accountOf({ account }).sessionEpoch)
+      throw new Error("invalid album upload request");
+    const session = albumSession(caller, request);
+    await assertAlbumUploadSources(files, kind);
+    const ref = albumRefOf({ albumId, mediaType: kind, ownerId: session.ownerId });
+    albums.bind(ref, session);
+    return ref;
+  }
+
   async function enqueueUpload(request: UploadRequest, caller: Caller): Promise<TaskCenterTask> {
-    const { deviceSn, targetDir, dedupeKey, albumUpload } = request;
+    const { deviceSn, targetDir, dedupeKey } = request;
     if (dedupeKey && [CLIENT_REFS.album, CLIENT_REFS.meeting].some((begin) => dedupeKey.startsWith(begin)))
       throw new Error("reserved album upload reference");
-    if (albumUpload) throw new Error("invalid album upload request");
     const scope = accountOf({ account });
     assertTargetPathFree(deviceSn, [targetDir]);
     const release = reserveEnqueueTargets("upload", deviceSn, [targetDir]);
+    let clientRef: string | undefined;
     try {
+      clientRef = await albumRef(request, caller);
       const lease = await prepareSidecarTaskRoute(host, caller, request, "upload");
-      return await bridge.enqueueUpload(request, lease, { scope }).catch(engineError);
+      return await bridge.enqueueUpload(request, lease, { scope, ...(clientRef && { clientRef }) }).catch(engineError);
+    } catch (error) {
+      if (clientRef && !isSidecarRunUncertain(error)) albums.release(clientRef);
+      throw error;
     } finally {
       release();
     }

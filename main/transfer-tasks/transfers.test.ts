@@ -39,3 +39,39 @@ test("files go to a device and back from the page's word on, and everybody sees 
   expect(host.relaunch.runningTransfers()).toBe(0);
   expect((await tasks.clear!("upload", "completed")).tasks.map(({ id }) => id)).toEqual([down.id]);
 });
+
+test("pictures are in their album once, whatever is lost; without their account they wait for it", async () => {
+  const { here, home, desktop, tasks, session, device, sign } = await transferPage();
+  const names = ["a.jpg", "b.jpg"];
+  for (const name of names) await writeFile(join(here, name), name);
+  const albumUpload = { albumId: 7, mediaType: "image", sessionEpoch: 1 };
+  const request = { ...session, targetDir: "/in", files: names.map((name) => upload(join(here, name))), albumUpload };
+  const members = async () => {
+    const headers = { authorization: `Bearer ${session.accessToken}` };
+    const answer = await fetch(`${session.baseUrl}/api/v1/album/7/items`, { headers });
+    return ((await answer.json()) as { data: { items: { path: string }[] } }).data.items
+      .map(({ path }) => path)
+      .toSorted();
+  };
+  device.fail("POST /api/v1/album/7/items", "lost-answer");
+  await becomes(tasks, (await tasks.enqueueUpload!(request)).id, "completed", "failed");
+  expect(await members()).toEqual(["/in/a.jpg", "/in/b.jpg"]);
+
+  await expect(tasks.enqueueUpload!({ ...request, files: [upload(join(here, "notes.txt"))] })).rejects.toThrow(
+    "INVALID_MEDIA_UPLOAD",
+  );
+
+  device.fail("POST /api/v1/album/7/items", { hold: "album" });
+  const { id } = await tasks.enqueueUpload!(request);
+  await home.world.holds.held("album");
+  expect(await taskOf(tasks, id)).toMatchObject({ status: "running", progress: 99, albumAttaching: true });
+  desktop.accountSession!.is!({ state: "signed-out", sessionEpoch: 2 });
+  expect(await becomes(tasks, id, "failed")).toMatchObject({ errorCode: "ALBUM_UPLOAD_ATTACH_FAILED" });
+  home.world.holds.release("album");
+  const sent = () => home.world.journal.entries.filter(({ path }) => path === "/api/v1/file/upload").length;
+  const before = sent();
+  sign("robin", 3);
+  await tasks.retry!(id, session);
+  await becomes(tasks, id, "completed");
+  expect([sent(), await members()]).toEqual([before, ["/in/a (1).jpg", "/in/a.jpg", "/in/b (1).jpg", "/in/b.jpg"]]);
+});

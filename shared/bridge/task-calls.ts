@@ -121,6 +121,11 @@ export const taskCalls = group("tasks", {
   autoRetry: request({ accepts: [taskId, retryAnswer], answers: taskCenterSnapshot, from: mainWindow }),
   /** The device can be reached again. */
   autoRetrySignal: oneWay({ from: mainWindow }),
+  /** Uploaded pictures are in their album now. */
+  onAlbumUploadAdded: subscription({
+    gives: record({ deviceSn: filledText(64), albumId: count, sessionEpoch: finite }),
+    to: mainWindow,
+  }),
   albumUploadSupported: fixed({ value: () => true, to: mainWindow }),
 });
 

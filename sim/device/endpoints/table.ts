@@ -1,6 +1,7 @@
 import type { Endpoint } from "../device.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
+import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
@@ -30,6 +31,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...agentEndpoints,
   ...connectorEndpoints,
   ...channelSetupEndpoints,
+  ...albumEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,

@@ -1,3 +1,4 @@
+import { INVALID_MEDIA_UPLOAD_ERROR_CODE } from "#shared/photo-album-source.ts";
 import "#src/i18n/transfer.ts";
 
 /** The host's refusals by their codes, and the text that says what the user can do. */
@@ -36,3 +37,6 @@ export const isTaskCenterRestartRequiredError = (error: unknown): boolean =>
 
 /** Nothing was queued, so another way may be taken. */
 export const isEnqueueRefused = (error: unknown): boolean => hasCode(messageOf(error), "ENQUEUE_REFUSED");
+
+export const isInvalidMediaUploadError = (error: unknown): boolean =>
+  messageOf(error).endsWith(INVALID_MEDIA_UPLOAD_ERROR_CODE);
