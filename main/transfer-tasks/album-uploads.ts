@@ -101,7 +101,10 @@ export class AlbumUploads {
     if (!session || this.#done.has(ref)) return;
     const known = this.#running.get(ref);
     if (known) return known;
-    const running = this.#complete(view, session).finally(() => this.#running.delete(ref));
+    // It changes the task, which comes here again: by then it has to be known.
+    const running = Promise.resolve()
+      .then(() => this.#complete(view, session))
+      .finally(() => this.#running.delete(ref));
     this.#running.set(ref, running);
     return running;
   }
