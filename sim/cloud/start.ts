@@ -148,6 +148,11 @@ export async function startCloud(options: CloudOptions) {
     get connecting() {
       return cloud.connectors.latest;
     },
+    /** The accounts with outside services of whoever owns the device. */
+    connectionsOf: (sn: string) => {
+      const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
+      return owner ? cloud.connectors.connectionsOf(owner) : [];
+    },
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),
     /** The tokens of a fresh sign-in, for tests that aren't about signing in. */

@@ -1,4 +1,5 @@
 import type { Endpoint } from "../device.ts";
+import { accountUsageEndpoints } from "./account-usage.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
 import { appEndpoints } from "./apps.ts";
@@ -29,6 +30,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...chatEndpoints,
   ...agentEndpoints,
   ...connectorEndpoints,
+  ...accountUsageEndpoints,
   ...channelSetupEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
