@@ -148,6 +148,12 @@ export async function startCloud(options: CloudOptions) {
     get connecting() {
       return cloud.connectors.latest;
     },
+    /** As when the user answers on the service's page: as whom, or not at all. */
+    answerConnecting: (as?: string) => {
+      const attempt = cloud.connectors.latest;
+      if (!attempt) throw new Error("nobody connects an account");
+      cloud.connectors.answer(attempt, as);
+    },
     /** The accounts with outside services of whoever owns the device. */
     connectionsOf: (sn: string) => {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");

@@ -20,7 +20,9 @@ import { useServiceTarget } from "./use-service-target.ts";
 /** Every service that the cloud can connect, the user's accounts there, and what this device's agents may use. */
 export function ConnectorsPage() {
   const catalogue = useConnectorCatalogue();
-  const usage = useConnectorAccountUsage();
+  // The device has a switch for each, also for one that has just come.
+  const accountIds = catalogue?.data?.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ") ?? "";
+  const usage = useConnectorAccountUsage(accountIds);
   const { target, account, isNamed, show } = useServiceTarget(catalogue?.data);
   const list = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState("");

@@ -63,7 +63,7 @@ export function MoreServices({ pages, connected, isSearch, onOpen }: Props) {
       ) : !shown ? (
         <Bones count={8} />
       ) : pages.hasMore ? (
-        <NextPage count={pages.services?.length ?? 0} onNear={pages.loadMore} />
+        <NextPage key={pages.services?.length} onNear={pages.loadMore} />
       ) : (
         !shown.length && <p className="py-6 text-small text-secondary">{t("services.none")}</p>
       )}
@@ -128,8 +128,8 @@ const Bones = ({ count }: { count: number }) => (
   </div>
 );
 
-/** Asks for the next page when its place comes near, and once more as long as it stays there. */
-function NextPage({ count, onNear }: { count: number; onNear: () => void }) {
+/** Asks for the next page when its place comes near. */
+function NextPage({ onNear }: { onNear: () => void }) {
   const place = useRef<HTMLDivElement>(null);
   const near = useEffectEvent(onNear);
   useEffect(() => {
@@ -139,7 +139,7 @@ function NextPage({ count, onNear }: { count: number; onNear: () => void }) {
     });
     observer.observe(place.current);
     return () => observer.disconnect();
-  }, [count]);
+  }, []);
   return (
     <div ref={place}>
       <Bones count={2} />

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 import {
@@ -16,20 +16,22 @@ const NOTHING: Omit<ReturnType<typeof useConnectorAccountUsageStore.getState>, "
   errors: {},
 };
 
-/** Which accounts the agents of the connected device may use, as far as the device has told. */
-export function useConnectorAccountUsage() {
+/** Which of these accounts the agents of the connected device may use, as far as the device has told. */
+export function useConnectorAccountUsage(accountIds: string) {
   const client = useLocalServerClient();
   const scope = captureUsageScope(client, currentConnectorIdentityKey());
   const state = useConnectorAccountUsageStore();
   const key = scope?.key;
+  const look = useEffectEvent((_scope: string | undefined, _accounts: string) => {
+    if (scope) void loadConnectorAccountUsage(scope);
+    else clearConnectorAccountUsage();
+  });
   useEffect(() => {
-    if (!scope) return clearConnectorAccountUsage();
-    const refresh = () => void loadConnectorAccountUsage(scope);
+    const refresh = () => look(key, accountIds);
     refresh();
     window.addEventListener("focus", refresh);
     return () => window.removeEventListener("focus", refresh);
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the key stands for the scope
-  }, [key]);
+  }, [key, accountIds]);
   const { status, accounts, pending, errors } = scope?.isCurrent() && state.scopeKey === key ? state : NOTHING;
   return {
     isDeviceAway: !scope,

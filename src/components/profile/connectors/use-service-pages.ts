@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { listConnectorsPage, type ConnectorProvider } from "#src/services/connectors/index.ts";
 import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
 
@@ -43,14 +43,15 @@ export function useServicePages(query: string) {
       if (running.current?.signal === signal) running.current = undefined;
     }
   };
+  const ask = useEffectEvent((_key: string) => void load(undefined));
+  const wait = query ? AFTER_TYPING_MS : 0;
   useEffect(() => {
-    const timer = setTimeout(() => void load(undefined), query ? AFTER_TYPING_MS : 0);
+    const timer = setTimeout(() => ask(key), wait);
     return () => {
       clearTimeout(timer);
       running.current?.abort();
     };
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the key says what is asked for
-  }, [key]);
+  }, [key, wait]);
 
   const shown = pages?.key === key ? pages : undefined;
   return {

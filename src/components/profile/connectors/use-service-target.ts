@@ -1,5 +1,5 @@
 import { useRouter } from "@tanstack/react-router";
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useSettingsSearch } from "#src/components/profile/settings/use-settings-nav.ts";
 import { listConnectorsPage, type ConnectorProvider } from "#src/services/connectors/index.ts";
 
@@ -27,19 +27,19 @@ export function useServiceTarget(known: readonly ConnectorProvider[] | undefined
   const fitting = wanted || account ? known?.filter(isWanted) : [];
   const only = fitting?.length === 1 ? fitting[0] : undefined;
   const isMissing = !!known && !!(wanted || account) && !only;
+  /** It may be one that the catalogue has no room for. What nobody knows goes from the address. */
+  const search = useEffectEvent(async (name: string | undefined, _account: string | undefined, signal: AbortSignal) => {
+    const page = name ? await listConnectorsPage({ query: name, signal }).catch(() => undefined) : undefined;
+    if (signal.aborted) return;
+    const match = page?.providers.find(({ id }) => id.toLowerCase() === name?.toLowerCase());
+    if (match) setFound(match);
+    else show({});
+  });
   useEffect(() => {
     if (!isMissing) return undefined;
-    let isLate = false;
-    const search = async () => {
-      const { providers } = wanted ? await listConnectorsPage({ query: wanted }) : { providers: [] };
-      if (isLate) return;
-      const match = providers.find(({ id }) => id.toLowerCase() === wanted?.toLowerCase());
-      if (match) setFound(match);
-      else show({});
-    };
-    search().catch(() => !isLate && show({}));
-    return () => void (isLate = true);
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- one search for what the address names
+    const searching = new AbortController();
+    void search(wanted, account, searching.signal);
+    return () => searching.abort();
   }, [isMissing, wanted, account]);
 
   const late = found && wanted?.toLowerCase() === found.id.toLowerCase() ? found : undefined;

@@ -1,4 +1,5 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
+import type { ConnectorWebSessionResult } from "#shared/connector-web-session.ts";
 import { t } from "#src/i18n/connections.ts";
 import { desktop } from "../../../utils/desktop.ts";
 import { tellUser } from "../../../utils/notices.ts";
@@ -111,11 +112,9 @@ export async function startConnectorAuthorization({ provider, intent, onStateCha
   const isWindow = connectorAuthorizationRoute(provider) === "desktop_web_session";
   const popup = desktop() || isWindow ? undefined : openBlankWindow();
   const before = active.get(key);
-  if (before) {
-    // The new attempt takes its place, also at the cloud.
-    void cancelAtCloud(before);
-    finish(before, "cancelled");
-  }
+  // The new attempt takes its place, also at the cloud. An account that is just being taken can't be stopped any more.
+  if (before?.webSession && !(await cancelConnectorAuthorizationAndSession(key, false))) return;
+  if (before && finish(before, "cancelled")) void cancelAtCloud(before);
   makeRoom();
   const entry: Entry = {
     key,
@@ -163,19 +162,23 @@ async function openWebSession(entry: Entry, intent: ConnectorAuthorizationIntent
   entry.webSession = session;
   entry.authorization = session.authorization;
   entry.onStateChange("waiting_callback", {});
-  void session.result.then(async (result) => {
-    if (!isCurrent(entry)) return;
-    const isOurs = result.state === session.authorization.state && result.provider_id === entry.providerId;
-    // The answer to the completion was lost: the account may be there, and the catalogue will tell.
-    const mayBeThere = ["completion_request_failed", "completion_response_invalid"].includes(result.error_code ?? "");
-    if (isOurs && (result.status === "completed" || mayBeThere)) finish(entry, "completed", { account: result });
-    else {
-      if (!detach(entry)) return;
-      const isCancelled = await cancelAtCloud(entry);
-      const state = result.status === "cancelled" && isOurs && isCancelled ? "cancelled" : "failed";
-      entry.onStateChange(result.error_code === "expired" ? "timed_out" : state, { errorCode: result.error_code });
-    }
-  });
+  void session.result.then((result) => webSessionEnded(entry, session, result));
+}
+
+async function webSessionEnded(entry: Entry, session: WebSession, result: ConnectorWebSessionResult): Promise<void> {
+  if (!isCurrent(entry)) return;
+  const { status, error_code: errorCode } = result;
+  const isOurs = result.state === session.authorization.state && result.provider_id === entry.providerId;
+  // The answer to the completion was lost: the account may be there, and the catalogue will tell.
+  const mayBeThere = errorCode === "completion_request_failed" || errorCode === "completion_response_invalid";
+  if (isOurs && (status === "completed" || mayBeThere)) {
+    finish(entry, "completed", { account: result });
+    return;
+  }
+  if (!detach(entry)) return;
+  const isCancelled = await cancelAtCloud(entry);
+  const end = status === "cancelled" && isOurs && isCancelled ? "cancelled" : "failed";
+  entry.onStateChange(errorCode === "expired" ? "timed_out" : end, { errorCode });
 }
 
 /** Asks the cloud until it tells an end: the browser's way back may never be taken, and its word doesn't count. */
