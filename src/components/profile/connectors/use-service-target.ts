@@ -27,21 +27,26 @@ export function useServiceTarget(known: readonly ConnectorProvider[] | undefined
   const fitting = wanted || account ? known?.filter(isWanted) : [];
   const only = fitting?.length === 1 ? fitting[0] : undefined;
   const isMissing = !!known && !!(wanted || account) && !only;
-  /** It may be one that the catalogue has no room for. What nobody knows goes from the address. */
-  const search = useEffectEvent(async (name: string | undefined, _account: string | undefined, signal: AbortSignal) => {
-    const page = name ? await listConnectorsPage({ query: name, signal }).catch(() => undefined) : undefined;
-    if (signal.aborted) return;
-    const match = page?.providers.find(({ id }) => id.toLowerCase() === name?.toLowerCase());
-    if (match) setFound(match);
-    else show({});
-  });
+  const whenSearched = useEffectEvent((match: ConnectorProvider | undefined) => (match ? setFound(match) : show({})));
   useEffect(() => {
     if (!isMissing) return undefined;
-    const searching = new AbortController();
-    void search(wanted, account, searching.signal);
-    return () => searching.abort();
-  }, [isMissing, wanted, account]);
+    const { signal, abort } = searching();
+    void findService(wanted ?? "", signal).then((match) => signal.aborted || whenSearched(match));
+    return abort;
+  }, [isMissing, wanted]);
 
   const late = found && wanted?.toLowerCase() === found.id.toLowerCase() ? found : undefined;
   return { target: only ?? late, account, isNamed: !!(wanted ?? account), show };
+}
+
+function searching() {
+  const controller = new AbortController();
+  return { signal: controller.signal, abort: () => controller.abort() };
+}
+
+/** It may be one that the catalogue has no room for. What nobody knows goes from the address. */
+async function findService(name: string, signal: AbortSignal): Promise<ConnectorProvider | undefined> {
+  if (!name) return undefined;
+  const page = await listConnectorsPage({ query: name, signal }).catch(() => undefined);
+  return page?.providers.find(({ id }) => id.toLowerCase() === name.toLowerCase());
 }
