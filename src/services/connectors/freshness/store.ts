@@ -239,11 +239,7 @@ export class ConnectorFreshnessStore {
 
   /** False when there is no room for the entry. */
   #put(key: string, next: Omit<Entry, "lastAccessedAt" | "snapshotBytes"> & Partial<Entry>): boolean {
-    const { snapshotBytes, data } = next;
-    // Only data is large, and it is counted once.
-    const isCounted = snapshotBytes !== undefined && data === this.#entries.get(key)?.data;
-    const bytes = isCounted ? snapshotBytes : bytesOf(viewOf(next));
-    this.#entries.set(key, { ...next, lastAccessedAt: Date.now(), snapshotBytes: bytes });
+    this.#entries.set(key, { ...next, lastAccessedAt: Date.now(), snapshotBytes: sizeOf(next) });
     const fits = this.#makeRoom(key);
     this.#changed();
     return fits;
@@ -277,7 +273,7 @@ export class ConnectorFreshnessStore {
     if (entry.staleStartedAt !== undefined && now - entry.staleStartedAt >= STALE_MS) {
       const { data: _data, ...rest } = entry;
       const status = entry.status === "pending_confirmation" ? entry.status : "failed";
-      entry = { ...rest, status, snapshotBytes: bytesOf(viewOf({ ...rest, status })) };
+      entry = { ...rest, status, snapshotBytes: sizeOf({ ...rest, status }) };
     }
     this.#entries.set(key, entry);
     return entry !== before;
@@ -308,6 +304,10 @@ export class ConnectorFreshnessStore {
     );
   }
 }
+
+/** The data is counted once, however often the rest changes. */
+const sizeOf = ({ data, ...rest }: ConnectorFreshnessSnapshot): number =>
+  (data ? bytesOf(data) : 0) + bytesOf(viewOf(rest));
 
 function viewOf({ status, data, lastSyncedAt, error }: ConnectorFreshnessSnapshot): ConnectorFreshnessSnapshot {
   return {

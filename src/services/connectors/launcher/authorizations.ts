@@ -255,10 +255,12 @@ async function advanceFeishu(
 }
 
 /** The browser came back with this address. Anybody can make one up, so the cloud is asked what is true. */
-export function connectorCallbackArrived(address: string): void {
+function callbackArrived(address: string): void {
   const state = URL.parse(address)?.searchParams.get("state");
   for (const entry of active.values()) if (entry.authorization?.state === state) entry.lookNow();
 }
+desktop()?.onConnectorCallback?.(callbackArrived);
+desktop()?.connectorCallbacksReady?.();
 
 /** False when there is nothing to cancel, or nothing can stop it any more. */
 export async function cancelConnectorAuthorizationAndSession(key: string, reports = true): Promise<boolean> {
