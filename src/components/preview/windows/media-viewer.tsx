@@ -4,7 +4,8 @@ import type { ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { DownloadButton, FileHeading, FilePreviewContent } from "../file-preview-content.tsx";
+import { DownloadButton } from "../download-button.tsx";
+import { FileHeading, FilePreviewContent } from "../file-preview-content.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 type MediaViewerProps = Extract<ViewerPayload, { mode: "media" }> & { client: LocalServerClient };
