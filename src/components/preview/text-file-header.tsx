@@ -29,7 +29,7 @@ export function TextFileHeader({ createdAt, size = 0, ...file }: TextFileHeaderP
 }
 
 function Created({ at = 0 }: { at: number | undefined }) {
-  const { t } = useTranslation("content");
+  const { t } = useTranslation();
   const time = new Date(at * 1000);
   if (!(at > 0) || Number.isNaN(time.getTime())) return null;
   const [year, twoDigits] = ["numeric", "2-digit"] as const;
@@ -40,7 +40,7 @@ function Created({ at = 0 }: { at: number | undefined }) {
     hour: twoDigits,
     minute: twoDigits,
   });
-  const label = `${t("fileDetail.created")} ${text}`;
+  const label = t("preview.created", { time: text });
   return (
     <>
       <span aria-hidden>·</span>

@@ -21,12 +21,13 @@ export const ImagePreview = (file: KindInputs) =>
 
 function PhotoPreview({ client, path, filename }: KindInputs) {
   const { t } = useTranslation();
-  const [tried, setTried] = useState({ path, failures: 0, openedAt: Date.now() });
-  if (tried.path !== path) setTried({ path, failures: 0, openedAt: Date.now() });
+  const [tried, setTried] = useState({ path, failures: 0 });
+  if (tried.path !== path) setTried({ path, failures: 0 });
+  const [openedAt] = useState(Date.now);
   /** What is in view until the next one can take its place. */
   const [seen, setSeen] = useState<{ address: string; name: string }>();
   const original = useDevicePlayUrl(client, path);
-  const copy = client.getThumbnailUrl(path, LARGE, tried.openedAt);
+  const copy = client.getThumbnailUrl(path, LARGE, openedAt);
   const address = original && (DRAWN.test(filename) ? [original, copy] : [copy, original])[tried.failures];
   if (original && !address)
     return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={path} />;
