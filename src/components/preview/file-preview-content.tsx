@@ -32,8 +32,10 @@ export type FilePreviewContentProps = KindInputs & {
   searchButtonClassName?: string;
   /** Further controls at the end of that bar. */
   headerActions?: ReactNode;
-  /** It fills a window of its own: its bar moves the window, and the keyboard is its from the beginning. */
+  /** It fills a window of its own, which its bar moves. */
   isWindow?: boolean;
+  /** Nothing else is there, so the keyboard is its from the beginning. */
+  takesFocus?: boolean;
 };
 
 const ParsedView = laterComponent(async () => (await import("./find/parsed-view.tsx")).ParsedView);
@@ -41,7 +43,7 @@ const ParsedView = laterComponent(async () => (await import("./find/parsed-view.
 /** A file of a device, to be read, looked at, played or searched, in whatever place it is given. */
 export function FilePreviewContent(props: FilePreviewContentProps) {
   const { contentVersion, madeAt, createdAt, bare, contextSearchToolbar, searchButtonClassName, ...others } = props;
-  const { headerActions, isWindow = false, ...file } = others;
+  const { headerActions, isWindow = false, takesFocus = isWindow, ...file } = others;
   const { t } = useTranslation();
   const version = useVersion(file.path, [file.size, contentVersion, madeAt]);
   const identity = identityOf(file, version);
@@ -73,8 +75,9 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
     act();
   };
   useEffect(() => {
-    if (isWindow && document.activeElement === document.body) section.current?.focus({ preventScroll: true });
-  }, [isWindow]);
+    if (takesFocus && !section.current?.contains(document.activeElement))
+      section.current?.focus({ preventScroll: true });
+  }, [takesFocus]);
 
   const bar = find.open && (
     <div
