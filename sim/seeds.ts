@@ -41,6 +41,7 @@ type DeviceSeed = {
   name: string;
   scenario: Scenario;
   lan: boolean;
+  clientAccess?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** Further ones, which are made there. */
@@ -59,5 +60,6 @@ export const seededDevices: DeviceSeed[] = [
     name: "Cabin",
     scenario: { name: "a second device, far away", turns: [] },
     lan: false,
+    clientAccess: false,
   },
 ];
