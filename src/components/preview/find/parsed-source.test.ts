@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ParsedDocumentChunk } from "#src/services/local-server/index.ts";
 import { loadParsedSource } from "./parsed-source.ts";
 
-type Asked = { offset?: number; sourceVersion?: string };
+type Asked = { offset?: number | undefined; sourceVersion?: string | undefined };
 const chunk = (offset: number, changes: object = {}): ParsedDocumentChunk => ({
   status: "ready",
   content: "ab",
@@ -21,7 +21,7 @@ function reader(
   capability: ParsedDocumentChunk["status"] = "supported",
 ) {
   const asked: Asked[] = [];
-  const getParsedDocumentChunk = (_: string, request: Asked & { capabilityOnly?: boolean } = {}) => {
+  const getParsedDocumentChunk = (_: string, request: Asked & { capabilityOnly?: boolean | undefined } = {}) => {
     if (request.capabilityOnly) return Promise.resolve({ status: capability } as ParsedDocumentChunk);
     asked.push(request);
     return Promise.resolve(answer(request.offset ?? 0));

@@ -36,7 +36,7 @@ test("a document keeps the links of its words, and loses what would be fetched w
   ];
   const name = "ppt/slides/_rels/slide1.xml.rels";
   const parts = { [name]: strToU8(`<Relationships>${links.join("")}</Relationships>`), "_rels/b.rels": strToU8("<a") };
-  const kept = withoutOutsideParts(parts as Parameters<typeof withoutOutsideParts>[0]);
+  const kept = withoutOutsideParts(parts);
   expect(Object.keys(kept)).toEqual([name]);
   expect([...strFromU8(kept[name]!).matchAll(/Id="(\d)"/g)].map(([, id]) => id)).toEqual(["1", "3"]);
 });
@@ -48,9 +48,7 @@ const DRAWING = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"
 test("the looks of a paragraph go to its runs, unless they have their own", () => {
   const looks = '<a:pPr><a:defRPr sz="20" b="1"><a:solidFill>W</a:solidFill><a:latin/></a:defRPr></a:pPr>';
   const merged = (runs: string, properties = looks) => {
-    const document = parseXml(
-      strToU8(`<a:x ${DRAWING}><a:p>${properties}${runs}</a:p></a:x>`) as Uint8Array<ArrayBuffer>,
-    )!;
+    const document = parseXml(strToU8(`<a:x ${DRAWING}><a:p>${properties}${runs}</a:p></a:x>`))!;
     const hasChanged = mergeParagraphDefaults(document);
     return [hasChanged, plain(strFromU8(writeXml(document))).replace(/^.*<\/pPr>|<\/p>.*$/g, "")];
   };
