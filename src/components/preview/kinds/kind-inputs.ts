@@ -10,6 +10,8 @@ export type KindInputs = {
   size?: number | undefined;
   /** The device's number for what the file is. */
   fileType?: number | undefined;
+  /** The device's own name for the file, whatever its path is. */
+  uniKey?: string | undefined;
   /** Stands above a text, and scrolls with it. */
   documentHeader?: ReactNode;
   /** A picture stays until the next one is there. */
