@@ -15,7 +15,12 @@ const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => 
   { target, ws: true, changeOrigin: true, rewrite: (path: string) => path.slice(prefix.length) },
 ]);
 
-const laterPackages = /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/;
+const later = new RegExp(
+  [
+    "/node_modules/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965/xlsx|katex|leaflet)",
+    "/src/i18n/locales/en/(auth|chat|content|meeting|onboarding|profile|schedule)\\.json",
+  ].join("|"),
+);
 
 export default defineConfig({
   root: "src",
@@ -27,7 +32,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     // Up to the moment at which a new chat can be written.
-    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterPackages }),
+    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: later }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   // The development server prepares the packages of all pages before the first; one found later reloads the page.

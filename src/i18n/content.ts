@@ -1,6 +1,6 @@
-import { i18n } from "./index.ts";
+import { bringTexts } from "./index.ts";
 import content from "./locales/en/content.json" with { type: "json" };
 
-i18n.addResourceBundle("en", "content", content);
+await bringTexts("content", content);
 
 export * from "./index.ts";

@@ -10,7 +10,7 @@ import ko from "./locales/ko/index.ts";
 import zhCN from "./locales/zh-CN/index.ts";
 import zhTW from "./locales/zh-TW/index.ts";
 import { ensureLocaleLoaded, i18n } from "./schedule.ts";
-import { withEnglishMeetingFallback } from "./tables.ts";
+import { joined, type LanguageTable, namespaceOf, withEnglishMeetingFallback } from "./tables.ts";
 
 /** Every key with the parameters that its text takes. */
 function keysOf(value: unknown, path = ""): string[] {
@@ -18,23 +18,31 @@ function keysOf(value: unknown, path = ""): string[] {
   return Object.entries(value as object).flatMap(([key, inner]) => keysOf(inner, `${path}.${key}`));
 }
 
-test("Simplified Chinese has every text that English has", () => {
+/** All texts of a language by their namespaces. */
+async function textsOf(table: LanguageTable): Promise<Record<string, object>> {
+  const whole: Record<string, object> = {};
+  for (const [file, load] of Object.entries(table))
+    whole[namespaceOf(file)] = joined(whole[namespaceOf(file)] ?? {}, (await load()).default);
+  return whole;
+}
+
+test("Simplified Chinese has every text that English has", async () => {
   // Chinese has one form where English has two.
   const whole = (table: unknown) =>
     keysOf(table).flatMap((key) => (key.includes("_one ") ? [] : [key.replace("_other ", " ")]));
-  expect(whole(zhCN).sort()).toEqual(whole(en).sort());
+  expect(whole(await textsOf(zhCN)).sort()).toEqual(whole(en).sort());
 });
 
-test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", (_, table) => {
+test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", async (_, table) => {
   const known = new Set(keysOf(en));
-  expect(Object.keys(table)).toEqual(Object.keys(en));
-  expect(keysOf(table).filter((key) => !known.has(key))).toEqual([]);
+  expect(keysOf(await textsOf(table)).filter((key) => !known.has(key))).toEqual([]);
 });
 
 test("texts that come with their screens are there in every language", async () => {
   await Promise.all(languages.map(ensureLocaleLoaded));
+  const chinese = (await zhCN.schedule?.())?.default as typeof en.schedule;
   const shown = languages.map((language) => i18n.t("schedule:title", { lng: language }));
-  expect(shown).toEqual(languages.map((language) => (language === "zh-CN" ? zhCN : en).schedule.title));
+  expect(shown).toEqual(languages.map((language) => (language === "zh-CN" ? chinese : en.schedule).title));
 });
 
 test.each([
@@ -62,7 +70,7 @@ test("meeting texts that a language lacks are English, whole groups stay its own
     voiceLibrary: { title: "Voices", mode: { auto: "Automatic" } },
   };
   const own = { export: { pdf: "PDF-Datei" }, reportSections: { tasks: "Aufgaben" }, voiceLibrary: "damaged" };
-  expect(withEnglishMeetingFallback({ ...de, meeting: own }, { meeting: english }).meeting).toEqual({
+  expect(withEnglishMeetingFallback({ meeting: own }, { meeting: english }).meeting).toEqual({
     start: "Start",
     export: { pdf: "PDF-Datei" },
     reportSections: { summary: "Summary", tasks: "Aufgaben" },

@@ -2,7 +2,7 @@ import { createInstance } from "i18next";
 import { afterEach, expect, test } from "vitest";
 import { createLanguageSwitch } from "./language-switch.ts";
 import { resolveDeviceLanguage } from "./languages.ts";
-import { type LanguageTable, partlyTranslated } from "./tables.ts";
+import type { LanguageTable } from "./tables.ts";
 
 const key = "morvane_language";
 afterEach(() => localStorage.clear());
@@ -17,9 +17,9 @@ async function openPage() {
     fetches[language]?.push(fetch);
     return fetch.promise;
   };
-  const languages = createLanguageSwitch(instance, { ja: loader("ja"), de: loader("de") });
+  const languages = createLanguageSwitch(instance, ["common"], { ja: loader("ja"), de: loader("de") });
   const arrive = (language: string, fetch = 0) =>
-    fetches[language]?.[fetch]?.resolve(partlyTranslated({ common: { retry: `retry in ${language}` } }));
+    fetches[language]?.[fetch]?.resolve({ common: async () => ({ default: { retry: `retry in ${language}` } }) });
   const state = () => ({ shown: instance.t("common:retry"), stored: localStorage.getItem(key) });
   return { ...languages, fetches, arrive, state };
 }

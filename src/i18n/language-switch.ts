@@ -7,32 +7,66 @@ import {
   onLanguageFromElsewhere,
   resolveLanguagePreference,
 } from "./languages.ts";
-import type { LanguageTable } from "./tables.ts";
+import { type LanguageTable, namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
 
 export type LocaleLoaders = Partial<Record<Language, () => Promise<LanguageTable>>>;
 
-const longestFirstLoad = 800;
+/** So long a screen waits for texts in its own language. */
+const patienceForTexts = 800;
 
 /**
  * Loads languages on first use and switches between them. Of several quick changes only the last one counts, in
- * whatever order their tables arrive.
+ * whatever order their tables arrive. `first` names the files whose English texts the instance has.
  */
-export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoaders) {
+export function createLanguageSwitch(instance: i18n, first: readonly TextFile[], localeLoaders: LocaleLoaders) {
+  const broughtFiles = new Set(first);
+  const tables = new Map<Language, LanguageTable>();
+  const loadedFiles = new Map<Language, Set<TextFile>>();
   const loadedLocales = new Set<Language>(["en"]);
   const localeLoadPromises = new Map<Language, Promise<void>>();
   let languageChangeRequestId = 0;
 
+  /** Gives a language what English has by now. One that lacks a part shows nothing of its own, rather than a mixture. */
+  async function fill(language: Language, table: LanguageTable): Promise<void> {
+    const loaded = loadedFiles.get(language) ?? new Set();
+    loadedFiles.set(language, loaded);
+    if (first.some((file) => !table[file])) return;
+    const missing = [...broughtFiles].filter((file) => !loaded.has(file));
+    const found = await Promise.all(missing.map(async (file) => (await table[file]?.())?.default ?? {}));
+    for (const [at, file] of missing.entries()) {
+      const namespace = namespaceOf(file);
+      const english = { meeting: instance.getResourceBundle("en", "meeting") as object };
+      const texts = found[at] ?? {};
+      const whole = file === "meeting" ? withEnglishMeetingFallback({ meeting: texts }, english).meeting : texts;
+      instance.addResourceBundle(language, namespace, whole, true, true);
+      loaded.add(file);
+    }
+    // A screen may have brought another one meanwhile.
+    if (missing.length) await fill(language, table);
+  }
+
   async function load(language: Language): Promise<void> {
     const loader = localeLoaders[language];
     if (!loader) throw new Error(`There are no texts in "${language}"`);
-    // It holds all English texts, which only a page in another language needs at once.
-    const [tables, written] = await Promise.all([import("./tables.ts"), loader()]);
-    const { translationNamespaces, withEnglishMeetingFallback } = tables;
-    const table = withEnglishMeetingFallback(written);
-    for (const namespace of translationNamespaces) {
-      if (table[namespace]) instance.addResourceBundle(language, namespace, table[namespace], true, true);
-    }
+    const table = await loader();
+    tables.set(language, table);
+    await fill(language, table);
     loadedLocales.add(language);
+  }
+
+  /** A screen's English texts, and those of the language that the interface is in. */
+  async function bringTexts(file: TextFile, english: object): Promise<void> {
+    instance.addResourceBundle("en", namespaceOf(file), english, true, true);
+    broughtFiles.add(file);
+    if (!tables.size) return;
+    const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<"late">();
+    const timer = setTimeout(() => stopWaiting("late"), patienceForTexts);
+    const filled = Promise.all([...tables].map(([language, table]) => fill(language, table))).catch((error: unknown) =>
+      console.warn("[i18n] couldn't load", file, error),
+    );
+    if ((await Promise.race([filled, waited])) === "late")
+      void filled.then(() => instance.changeLanguage(instance.language));
+    clearTimeout(timer);
   }
 
   function clearLocaleLoadIfCurrent(language: Language, current: Promise<void>): void {
@@ -99,7 +133,7 @@ export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoader
   }
 
   /** Resolves when texts can be shown: in the preferred language, or in English while that one is slow. */
-  async function startLanguage(patience = longestFirstLoad): Promise<void> {
+  async function startLanguage(patience = patienceForTexts): Promise<void> {
     const request = languageChangeRequestId;
     const preference = getStoredLanguagePreference();
     const language = resolveLanguagePreference(preference);
@@ -121,5 +155,5 @@ export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoader
       );
     });
 
-  return { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows };
+  return { bringTexts, changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows };
 }

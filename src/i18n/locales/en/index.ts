@@ -1,10 +1,14 @@
+import { joined } from "../../tables.ts";
 import chatGallery from "./chatGallery.json" with { type: "json" };
 import notice from "./notice.json" with { type: "json" };
 import common from "./common.json" with { type: "json" };
 import auth from "./auth.json" with { type: "json" };
+import authFirst from "./auth.first.json" with { type: "json" };
 import chat from "./chat.json" with { type: "json" };
+import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
+import profileFirst from "./profile.first.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
@@ -22,10 +26,10 @@ export default {
   chatGallery,
   notice,
   common,
-  auth,
-  chat,
+  auth: joined(authFirst, auth),
+  chat: joined(chatFirst, chat),
   agent,
-  profile,
+  profile: joined(profileFirst, profile),
   content,
   store,
   schedule,

@@ -1,5 +1,6 @@
-import { partlyTranslated } from "../../tables.ts";
-import common from "./common.json" with { type: "json" };
-import error from "./error.json" with { type: "json" };
+import type { LanguageTable } from "../../tables.ts";
 
-export default partlyTranslated({ common, error });
+export default {
+  common: () => import("./common.json", { with: { type: "json" } }),
+  error: () => import("./error.json", { with: { type: "json" } }),
+} satisfies LanguageTable as LanguageTable;
