@@ -102,7 +102,7 @@ test("the lists of several agents appear together, and one that doesn't come kee
   come();
   come("main");
   expect(screen.queryAllByRole("listitem")).toEqual([]);
-  expect(await screen.findAllByRole("listitem", {}, { timeout: 5000 })).toHaveLength(3);
+  await waitFor(() => expect(screen.queryAllByRole("listitem")).toHaveLength(3));
 });
 
 test("without chats, a device that answers and doesn't let the page in says why, and another try keeps its button", async () => {
