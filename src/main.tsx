@@ -88,7 +88,7 @@ void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
 later.installChatUxSessionLifecycle(router.history);
-later.shareLeaving();
+later.takeBackLeaving();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 if (role === "browser") void later.prepareForOffline().catch(() => {});
