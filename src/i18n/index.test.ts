@@ -10,7 +10,7 @@ import ko from "./locales/ko/index.ts";
 import zhCN from "./locales/zh-CN/index.ts";
 import zhTW from "./locales/zh-TW/index.ts";
 import { ensureLocaleLoaded, i18n } from "./schedule.ts";
-import { joined, type LanguageTable, namespaceOf, withEnglishMeetingFallback } from "./tables.ts";
+import { withEnglishMeetingFallback } from "./tables.ts";
 
 /** Every key with the parameters that its text takes. */
 function keysOf(value: unknown, path = ""): string[] {
@@ -18,31 +18,22 @@ function keysOf(value: unknown, path = ""): string[] {
   return Object.entries(value as object).flatMap(([key, inner]) => keysOf(inner, `${path}.${key}`));
 }
 
-/** All texts of a language by their namespaces. */
-async function textsOf(table: LanguageTable): Promise<Record<string, object>> {
-  const whole: Record<string, object> = {};
-  for (const [file, load] of Object.entries(table))
-    whole[namespaceOf(file)] = joined(whole[namespaceOf(file)] ?? {}, (await load()).default);
-  return whole;
-}
-
-test("Simplified Chinese has every text that English has", async () => {
+test("Simplified Chinese has every text that English has", () => {
   // Chinese has one form where English has two.
   const whole = (table: unknown) =>
     keysOf(table).flatMap((key) => (key.includes("_one ") ? [] : [key.replace("_other ", " ")]));
-  expect(whole(await textsOf(zhCN)).sort()).toEqual(whole(en).sort());
+  expect(whole(zhCN).sort()).toEqual(whole(en).sort());
 });
 
-test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", async (_, table) => {
+test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", (_, table) => {
   const known = new Set(keysOf(en));
-  expect(keysOf(await textsOf(table)).filter((key) => !known.has(key))).toEqual([]);
+  expect(keysOf(table).filter((key) => !known.has(key))).toEqual([]);
 });
 
 test("texts that come with their screens are there in every language", async () => {
   await Promise.all(languages.map(ensureLocaleLoaded));
-  const chinese = (await zhCN.schedule?.())?.default as typeof en.schedule;
   const shown = languages.map((language) => i18n.t("schedule:title", { lng: language }));
-  expect(shown).toEqual(languages.map((language) => (language === "zh-CN" ? chinese : en.schedule).title));
+  expect(shown).toEqual(languages.map((language) => (language === "zh-CN" ? zhCN : en).schedule.title));
 });
 
 test.each([

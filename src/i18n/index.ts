@@ -52,15 +52,17 @@ void i18n
     initAsync: false,
   });
 
+/** Until a language has all texts, it has none: its words would be mixed with English ones. */
+const unfinished = () => Promise.resolve({ default: {} });
 const languages = createLanguageSwitch(i18n, Object.keys(first) as TextFile[], {
-  "zh-CN": async () => (await import("./locales/zh-CN/index.ts")).default,
-  "zh-TW": async () => (await import("./locales/zh-TW/index.ts")).default,
-  de: async () => (await import("./locales/de/index.ts")).default,
-  es: async () => (await import("./locales/es/index.ts")).default,
-  fr: async () => (await import("./locales/fr/index.ts")).default,
-  it: async () => (await import("./locales/it/index.ts")).default,
-  ja: async () => (await import("./locales/ja/index.ts")).default,
-  ko: async () => (await import("./locales/ko/index.ts")).default,
+  "zh-CN": (file) => import(`./locales/zh-CN/${file}.json`) as Promise<{ default: object }>,
+  "zh-TW": unfinished,
+  de: unfinished,
+  es: unfinished,
+  fr: unfinished,
+  it: unfinished,
+  ja: unfinished,
+  ko: unfinished,
 });
 export const { bringTexts, changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = languages;
 

@@ -7,9 +7,10 @@ import {
   onLanguageFromElsewhere,
   resolveLanguagePreference,
 } from "./languages.ts";
-import { type LanguageTable, namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
+import { namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
 
-export type LocaleLoaders = Partial<Record<Language, () => Promise<LanguageTable>>>;
+type TextLoader = (file: TextFile) => Promise<{ default: object }>;
+export type LocaleLoaders = Partial<Record<Language, TextLoader>>;
 
 /** So long a screen waits for texts in its own language. */
 const patienceForTexts = 800;
@@ -20,48 +21,43 @@ const patienceForTexts = 800;
  */
 export function createLanguageSwitch(instance: i18n, first: readonly TextFile[], localeLoaders: LocaleLoaders) {
   const broughtFiles = new Set(first);
-  const tables = new Map<Language, LanguageTable>();
   const loadedFiles = new Map<Language, Set<TextFile>>();
   const loadedLocales = new Set<Language>(["en"]);
   const localeLoadPromises = new Map<Language, Promise<void>>();
   let languageChangeRequestId = 0;
 
-  /** Gives a language what English has by now. One that lacks a part shows nothing of its own, rather than a mixture. */
-  async function fill(language: Language, table: LanguageTable): Promise<void> {
+  /** Gives a language what English has by now. */
+  async function fill(language: Language): Promise<void> {
+    const loader = localeLoaders[language];
+    if (!loader) throw new Error(`There are no texts in "${language}"`);
     const loaded = loadedFiles.get(language) ?? new Set();
     loadedFiles.set(language, loaded);
-    if (first.some((file) => !table[file])) return;
     const missing = [...broughtFiles].filter((file) => !loaded.has(file));
-    const found = await Promise.all(missing.map(async (file) => (await table[file]?.())?.default ?? {}));
+    const found = await Promise.all(missing.map(loader));
     for (const [at, file] of missing.entries()) {
-      const namespace = namespaceOf(file);
+      const texts = found[at]?.default ?? {};
       const english = { meeting: instance.getResourceBundle("en", "meeting") as object };
-      const texts = found[at] ?? {};
       const whole = file === "meeting" ? withEnglishMeetingFallback({ meeting: texts }, english).meeting : texts;
-      instance.addResourceBundle(language, namespace, whole, true, true);
+      instance.addResourceBundle(language, namespaceOf(file), whole, true, true);
       loaded.add(file);
     }
     // A screen may have brought another one meanwhile.
-    if (missing.length) await fill(language, table);
+    if (missing.length) await fill(language);
   }
 
   async function load(language: Language): Promise<void> {
-    const loader = localeLoaders[language];
-    if (!loader) throw new Error(`There are no texts in "${language}"`);
-    const table = await loader();
-    tables.set(language, table);
-    await fill(language, table);
+    await fill(language);
     loadedLocales.add(language);
   }
 
-  /** A screen's English texts, and those of the language that the interface is in. */
+  /** A screen's English texts, and those of the languages that the interface has been in. */
   async function bringTexts(file: TextFile, english: object): Promise<void> {
     instance.addResourceBundle("en", namespaceOf(file), english, true, true);
     broughtFiles.add(file);
-    if (!tables.size) return;
+    if (!loadedFiles.size) return;
     const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<"late">();
     const timer = setTimeout(() => stopWaiting("late"), patienceForTexts);
-    const filled = Promise.all([...tables].map(([language, table]) => fill(language, table))).catch((error: unknown) =>
+    const filled = Promise.all([...loadedFiles.keys()].map(fill)).catch((error: unknown) =>
       console.warn("[i18n] couldn't load", file, error),
     );
     if ((await Promise.race([filled, waited])) === "late")

@@ -5,8 +5,11 @@ export type Namespace = keyof typeof en;
 /** A file with texts. What the first screen says of a namespace has a file of its own: "chat.first". */
 export type TextFile = Namespace | `${Namespace}.first`;
 
-/** Where the texts of one language are. Each file comes with the screens that use it. */
-export type LanguageTable = Partial<Record<TextFile, () => Promise<{ default: object }>>>;
+/** All texts of one language. */
+export type LanguageTable = Record<Namespace, object>;
+
+/** A language that has some texts so far. */
+export const partlyTranslated = (written: Partial<LanguageTable>): Partial<LanguageTable> => written;
 
 export const namespaceOf = (file: string): string => file.replace(/\.first$/, "");
 

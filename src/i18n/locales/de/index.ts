@@ -1,6 +1,5 @@
-import type { LanguageTable } from "../../tables.ts";
+import { partlyTranslated } from "../../tables.ts";
+import common from "./common.json" with { type: "json" };
+import error from "./error.json" with { type: "json" };
 
-export default {
-  common: () => import("./common.json", { with: { type: "json" } }),
-  error: () => import("./error.json", { with: { type: "json" } }),
-} satisfies LanguageTable as LanguageTable;
+export default partlyTranslated({ common, error });

@@ -1,26 +1,45 @@
-import type { LanguageTable } from "../../tables.ts";
+import { joined } from "../../tables.ts";
+import chatGallery from "./chatGallery.json" with { type: "json" };
+import notice from "./notice.json" with { type: "json" };
+import common from "./common.json" with { type: "json" };
+import auth from "./auth.json" with { type: "json" };
+import authFirst from "./auth.first.json" with { type: "json" };
+import chat from "./chat.json" with { type: "json" };
+import chatFirst from "./chat.first.json" with { type: "json" };
+import agent from "./agent.json" with { type: "json" };
+import profile from "./profile.json" with { type: "json" };
+import profileFirst from "./profile.first.json" with { type: "json" };
+import content from "./content.json" with { type: "json" };
+import store from "./store.json" with { type: "json" };
+import schedule from "./schedule.json" with { type: "json" };
+import error from "./error.json" with { type: "json" };
+import snapshot from "./snapshot.json" with { type: "json" };
+import device from "./device.json" with { type: "json" };
+import community from "./community.json" with { type: "json" };
+import orvellShare from "./orvellShare.json" with { type: "json" };
+import imChannel from "./imChannel.json" with { type: "json" };
+import meeting from "./meeting.json" with { type: "json" };
+import agentImport from "./agentImport.json" with { type: "json" };
+import onboarding from "./onboarding.json" with { type: "json" };
 
 export default {
-  chatGallery: () => import("./chatGallery.json", { with: { type: "json" } }),
-  notice: () => import("./notice.json", { with: { type: "json" } }),
-  common: () => import("./common.json", { with: { type: "json" } }),
-  "auth.first": () => import("./auth.first.json", { with: { type: "json" } }),
-  auth: () => import("./auth.json", { with: { type: "json" } }),
-  "chat.first": () => import("./chat.first.json", { with: { type: "json" } }),
-  chat: () => import("./chat.json", { with: { type: "json" } }),
-  agent: () => import("./agent.json", { with: { type: "json" } }),
-  "profile.first": () => import("./profile.first.json", { with: { type: "json" } }),
-  profile: () => import("./profile.json", { with: { type: "json" } }),
-  content: () => import("./content.json", { with: { type: "json" } }),
-  store: () => import("./store.json", { with: { type: "json" } }),
-  schedule: () => import("./schedule.json", { with: { type: "json" } }),
-  error: () => import("./error.json", { with: { type: "json" } }),
-  snapshot: () => import("./snapshot.json", { with: { type: "json" } }),
-  device: () => import("./device.json", { with: { type: "json" } }),
-  community: () => import("./community.json", { with: { type: "json" } }),
-  orvellShare: () => import("./orvellShare.json", { with: { type: "json" } }),
-  imChannel: () => import("./imChannel.json", { with: { type: "json" } }),
-  meeting: () => import("./meeting.json", { with: { type: "json" } }),
-  agentImport: () => import("./agentImport.json", { with: { type: "json" } }),
-  onboarding: () => import("./onboarding.json", { with: { type: "json" } }),
-} satisfies LanguageTable as LanguageTable;
+  chatGallery,
+  notice,
+  common,
+  auth: joined(authFirst, auth),
+  chat: joined(chatFirst, chat),
+  agent,
+  profile: joined(profileFirst, profile),
+  content,
+  store,
+  schedule,
+  error,
+  snapshot,
+  device,
+  community,
+  orvellShare,
+  imChannel,
+  meeting,
+  agentImport,
+  onboarding,
+};
