@@ -18,7 +18,7 @@ const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => 
 const later = new RegExp(
   [
     "/node_modules/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965/xlsx|katex|leaflet)",
-    "/src/i18n/locales/en/(auth|chat|content|meeting|onboarding|profile|schedule)\\.json",
+    "/src/i18n/locales/en/(auth|chat|content|error|meeting|onboarding|profile|schedule)\\.json",
   ].join("|"),
 );
 

@@ -7,7 +7,7 @@ import auth from "./locales/en/auth.first.json" with { type: "json" };
 import chat from "./locales/en/chat.first.json" with { type: "json" };
 import common from "./locales/en/common.json" with { type: "json" };
 import device from "./locales/en/device.json" with { type: "json" };
-import error from "./locales/en/error.json" with { type: "json" };
+import error from "./locales/en/error.first.json" with { type: "json" };
 import type en from "./locales/en/index.ts";
 import notice from "./locales/en/notice.json" with { type: "json" };
 import profile from "./locales/en/profile.first.json" with { type: "json" };
@@ -33,7 +33,7 @@ const first = {
   "chat.first": chat,
   common,
   device,
-  error,
+  "error.first": error,
   notice,
   "profile.first": profile,
 } satisfies Partial<Record<TextFile, object>>;

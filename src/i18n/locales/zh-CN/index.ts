@@ -13,6 +13,7 @@ import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
 import error from "./error.json" with { type: "json" };
+import errorFirst from "./error.first.json" with { type: "json" };
 import snapshot from "./snapshot.json" with { type: "json" };
 import device from "./device.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
@@ -33,7 +34,7 @@ export default {
   content,
   store,
   schedule,
-  error,
+  error: joined(errorFirst, error),
   snapshot,
   device,
   community,
