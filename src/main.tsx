@@ -89,7 +89,7 @@ const later = await import("./after-first-screen.ts");
 later.startFollowing();
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
-later.takeBackLeaving();
+later.shareLeaving();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 if (role === "browser") void later.prepareForOffline().catch(() => {});
