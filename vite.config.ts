@@ -16,12 +16,9 @@ const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => 
   { target, ws: true, changeOrigin: true, rewrite: (path: string) => path.slice(prefix.length) },
 ]);
 
-const later = new RegExp(
-  [
-    "/node_modules/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965/xlsx|katex|leaflet)",
-    "/src/i18n/locales/en/(auth|chat|content|error|meeting|onboarding|profile|schedule)\\.json",
-  ].join("|"),
-);
+const laterPackages = /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/;
+
+const laterTexts = /\/src\/i18n\/locales\/en\/(auth|chat|content|error|meeting|onboarding|profile|schedule)\.json/;
 
 export default defineConfig({
   root: "src",
@@ -34,7 +31,8 @@ export default defineConfig({
     tailwindcss(),
     pdfResources(),
     // Up to the moment at which a new chat can be written.
-    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: later }),
+    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterPackages }),
+    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterTexts }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   // The development server prepares the packages of all pages before the first; one found later reloads the page.
