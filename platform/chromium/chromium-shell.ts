@@ -14,6 +14,7 @@ import { setPermissions } from "./permissions.ts";
 import { placeOf } from "./placement.ts";
 import { BrowserGone, type Parameters } from "./protocol.ts";
 import { sealStorage, setDamagedStorageAside } from "./storage-seal.ts";
+import { clearTraces, markTraces } from "./traces.ts";
 
 /** How often the browser may be lost within a minute before it isn't started again. */
 const LOSSES_PER_MINUTE = 3;
@@ -72,8 +73,10 @@ export class ChromiumShell {
     this.#model = model;
     const { launch } = settings;
     this.#hasOuterFrames = process.platform === "linux" && !launch.headless;
-    setDamagedStorageAside(launch.profile, settings.log);
-    this.#life = this.#begin();
+    this.#life = clearTraces(launch.profile, settings.log).then(() => {
+      setDamagedStorageAside(launch.profile, settings.log);
+      return this.#begin();
+    });
     this.sessions = new ForeignSessions(
       async () => (await this.#life).browser,
       // Without a display no second start reaches the running browser.
@@ -120,9 +123,17 @@ export class ChromiumShell {
     const life = await this.#life.catch(() => undefined);
     if (life) {
       await life.browser.end();
+      await clearTraces(this.#settings.launch.profile, this.#settings.log);
       sealStorage(this.#settings.launch.profile);
     }
     for (const window of this.#windows) window.vanished();
+  }
+
+  async forgetDeleted(): Promise<void> {
+    markTraces(this.#settings.launch.profile);
+    // All pages share them.
+    const [window] = this.#windows;
+    await window?.deleteDatabases();
   }
 
   async #begin(): Promise<Life> {

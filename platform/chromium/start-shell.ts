@@ -197,6 +197,7 @@ export const startShell: StartShell = async (options) => {
       void chromium.followTheme();
       model.appearanceIs(appearance.now);
     },
+    forgetDeleted: () => chromium.forgetDeleted(),
     startAgainAfterEnd: (launchArguments = process.argv.slice(1)) => {
       // A parent that waits for this process also holds what the next one needs.
       if (process.send) {
