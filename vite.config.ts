@@ -12,7 +12,14 @@ const revision = spawnSync("git", ["rev-parse", "HEAD"], { encoding: "utf8" }).s
 
 const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => [
   `^${prefix}/`,
-  { target, ws: true, changeOrigin: true, rewrite: (path: string) => path.slice(prefix.length) },
+  // To the device it looks as if the page were its own.
+  {
+    target,
+    ws: true,
+    changeOrigin: true,
+    headers: { origin: new URL(target).origin },
+    rewrite: (path: string) => path.slice(prefix.length),
+  },
 ]);
 
 const later = new RegExp(

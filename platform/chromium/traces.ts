@@ -21,8 +21,8 @@ export function markTraces(profile: string): void {
   removeIn(profile, (name) => /storage after a crash|^damaged storage/.test(name));
 }
 
-/** What the browser remembers by itself of pages that were open: titles, and what was typed. */
-const REMEMBERED = /^(Sessions|Session Storage|History|Visited Links|Web Data|Favicons|Shortcuts|Top Sites)/;
+/** What the browser remembers by itself of the pages that were open. */
+const REMEMBERED = /^(Sessions|Session Storage|History|Visited Links|Favicons|Shortcuts|Top Sites)/;
 
 /** While no browser runs. What fails is tried again at the next start or end. */
 export async function clearTraces(profile: string, log: Log): Promise<void> {
