@@ -13,7 +13,14 @@ const revision = spawnSync("git", ["rev-parse", "HEAD"], { encoding: "utf8" }).s
 
 const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => [
   `^${prefix}/`,
-  { target, ws: true, changeOrigin: true, rewrite: (path: string) => path.slice(prefix.length) },
+  // To the device it looks as if the page were its own.
+  {
+    target,
+    ws: true,
+    changeOrigin: true,
+    headers: { origin: new URL(target).origin },
+    rewrite: (path: string) => path.slice(prefix.length),
+  },
 ]);
 
 const laterPackages = /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/;

@@ -134,7 +134,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     settings,
     edition,
     main,
-    account: new AccountSession(serve, log),
+    account: new AccountSession(serve, shell, log),
     devices,
     appDoor,
     tunnels,

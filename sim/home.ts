@@ -106,7 +106,10 @@ export async function startHome(options: HomeOptions = {}) {
 
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
   const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
-  if (pages) ends.defer(pages.close);
+  if (pages) {
+    ends.defer(pages.close);
+    for (const name of [pages.host, "localhost"]) world.pages.add(`http://${name}:${pages.port}`);
+  }
   const control = options.control ? await serveControl({ world, clouds, devices, peers }) : undefined;
   if (control) ends.defer(control.close);
 

@@ -75,7 +75,10 @@ function forward(
 ): Promise<Reply | "cut"> {
   const address = target + path.slice(skip) + (search && `?${search}`);
   return new Promise((resolve) => {
-    const sent = request(address, { method, headers: { ...headers, host: new URL(target).host }, signal: gone });
+    // Whose page asks has been looked at already.
+    const { host, origin } = new URL(target);
+    const asIfDirect = { ...headers, host, ...(headers.origin && { origin }) };
+    const sent = request(address, { method, headers: asIfDirect, signal: gone });
     sent.on("error", () => resolve("cut"));
     sent.on("response", (answer) => {
       const kept = Object.entries(answer.headers).flatMap(([name, value]) =>

@@ -1,3 +1,4 @@
+import { PAGE_ORIGIN } from "#shared/own-schemes.ts";
 import { Holds } from "./holds.ts";
 import { Journal } from "./journal.ts";
 
@@ -7,6 +8,16 @@ export type World = {
   now: () => number;
   journal: Journal;
   holds: Holds;
+  /** The origins of the home's own pages. No others may use it. */
+  pages: Set<string>;
 };
 
-export const newWorld = (now: () => number = Date.now): World => ({ now, journal: new Journal(), holds: new Holds() });
+/** A test may run in a page itself. */
+const pageOfTest = (globalThis as { location?: { origin: string } }).location;
+
+export const newWorld = (now: () => number = Date.now): World => ({
+  now,
+  journal: new Journal(),
+  holds: new Holds(),
+  pages: new Set([PAGE_ORIGIN, ...(pageOfTest ? [pageOfTest.origin] : [])]),
+});

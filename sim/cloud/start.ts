@@ -130,7 +130,12 @@ export async function startCloud(options: CloudOptions) {
     return fault === "lost-answer" ? "cut" : reply;
   };
 
-  const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });
+  const listener = await serve({
+    ...(options.host && { host: options.host }),
+    port: options.port ?? 0,
+    pages: world.pages,
+    answer,
+  });
   return {
     region,
     url: listener.url,
