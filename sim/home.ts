@@ -106,10 +106,7 @@ export async function startHome(options: HomeOptions = {}) {
 
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
   const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
-  if (pages) {
-    ends.defer(pages.close);
-    for (const name of [pages.host, "localhost"]) world.pages.add(`http://${name}:${pages.port}`);
-  }
+  if (pages) ends.defer(pages.close);
   const control = options.control ? await serveControl({ world, clouds, devices, peers }) : undefined;
   if (control) ends.defer(control.close);
 

@@ -7,6 +7,7 @@ import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
+import { ownPages } from "./http/own-pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
@@ -37,7 +38,9 @@ export async function servePages(
         return file(folder, incoming.path, marks);
       },
     });
-  return port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port);
+  const pages = await (port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port));
+  for (const name of [pages.host, "localhost"]) ownPages.add(`http://${name}:${pages.port}`);
+  return pages;
 }
 
 async function file(folder: string, path: string, marks: Record<string, string>): Promise<Reply> {

@@ -130,12 +130,7 @@ export async function startCloud(options: CloudOptions) {
     return fault === "lost-answer" ? "cut" : reply;
   };
 
-  const listener = await serve({
-    ...(options.host && { host: options.host }),
-    port: options.port ?? 0,
-    pages: world.pages,
-    answer,
-  });
+  const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });
   return {
     region,
     url: listener.url,

@@ -22,9 +22,8 @@ type OpenWay = { api: Listener; firmware: Listener; close: () => Promise<void> }
 
 /** Only the LAN has the true ports; the other ways end at free ones on loopback. */
 export async function openWay(device: Device, way: Way): Promise<OpenWay> {
-  const { pages } = device.world;
   const listen = (port: number, service: Service) =>
-    way === "lan" ? listenNear({ ...service, pages, host: device.host, port }) : serve({ ...service, pages });
+    way === "lan" ? listenNear({ ...service, host: device.host, port }) : serve(service);
   const api = await listen(device.port, {
     exposedHeaders,
     takesForms: true,

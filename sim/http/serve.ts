@@ -36,8 +36,6 @@ export type Listener = { host: string; port: number; url: string; server: Server
 export type Service = {
   host?: string;
   port?: number;
-  /** Origins whose pages may ask beside the service's own. */
-  pages?: ReadonlySet<string>;
   /** Response headers that pages may read beside the simple ones. */
   exposedHeaders?: string;
   /** Longer bodies are answered 413 and never reach `answer`. */
@@ -77,7 +75,7 @@ export async function serve(service: Service): Promise<Listener> {
 }
 
 async function respond(service: Service, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  if (!isOwnPage(request, service.pages ?? new Set())) {
+  if (!isOwnPage(request)) {
     response.writeHead(403, { connection: "close" }).end();
     return;
   }
