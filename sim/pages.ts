@@ -7,10 +7,10 @@ import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
-import { ownPages } from "./http/own-pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
+import { ownPages } from "./http/own-pages.ts";
 
 /** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
 const USUAL_PORT = 18_283;
