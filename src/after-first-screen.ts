@@ -5,6 +5,7 @@ export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
 export { shareLeaving } from "./components/workspace/chat/composer/leaving-elsewhere.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
+export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */

@@ -63,7 +63,7 @@ export class AppDoor {
     const origin = originOf(request);
     const url = new URL(request.url ?? "/", "http://door");
     if (url.pathname === "/@open") this.#enter(origin, url.searchParams.get("grant"), response);
-    else if (!this.#isOwn(origin, request)) sendErrorPage(response, 403);
+    else if (!this.#isOwn(origin, request)) refuse(request, response);
     else {
       const way = this.#wayOf(origin, request);
       if (way === "away") sendErrorPage(response, 503, UNREACHABLE);
@@ -124,6 +124,12 @@ export class AppDoor {
       failed: (response) => sendErrorPage(response, 502, UNREACHABLE),
     };
   }
+}
+
+/** Whoever asks blindly shall not even learn that somebody is here. */
+function refuse({ headers, socket }: IncomingMessage, response: ServerResponse): void {
+  if (headers["sec-fetch-mode"] === "navigate") sendErrorPage(response, 403);
+  else socket.destroy();
 }
 
 const originOf = ({ headers }: IncomingMessage): string => {

@@ -55,5 +55,6 @@ export const STORAGE_KEYS = {
   agentImportOrphans: "morvane_agent_import_orphans",
   appInstanceId: "morvane_app_instance_id",
   plannerGrants: "morvane_planner_grants",
+  appPreviews: "morvane_app_previews",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
 } as const;

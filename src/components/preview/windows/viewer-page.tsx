@@ -1,10 +1,11 @@
-import { AppWindow, FileQuestion } from "lucide-react";
+import { FileQuestion } from "lucide-react";
 import { useMemo } from "react";
 import type { ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { createLocalServerClient, primeLocalServerAuthToken } from "#src/services/local-server/index.ts";
 import { DownloadButton, FileHeading, FilePreviewContent } from "../file-preview-content.tsx";
+import { AppViewer } from "./app-viewer.tsx";
 import { MediaViewer } from "./media-viewer.tsx";
 import { PhotosViewer } from "./photos-viewer.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
@@ -22,13 +23,7 @@ export function ViewerPage({ payload }: { payload: ViewerPayload | undefined }) 
   }
   if (payload.mode === "media") return <MediaViewer {...payload} client={client} />;
   if (payload.mode === "photos") return <PhotosViewer title={payload.title} client={client} />;
-  if (payload.mode === "app") {
-    return (
-      <ViewerFrame title={payload.title}>
-        <EmptyState className="h-full" icon={AppWindow} title={t("preview.appToCome", { name: payload.title })} />
-      </ViewerFrame>
-    );
-  }
+  if (payload.mode === "app") return <AppViewer {...payload} />;
   const file = { client, ...payload.file };
   return (
     <ViewerFrame title={file.filename} heading={<FileHeading {...file} />} actions={<DownloadButton {...file} />}>

@@ -16,6 +16,7 @@ import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
+import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
 
 export default {
@@ -37,5 +38,6 @@ export default {
   imChannel,
   meeting,
   agentImport,
+  apps,
   onboarding,
 };
