@@ -7,6 +7,7 @@ export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 export { startFollowing } from "./stores/chat/following.ts";
+export { startMeetings } from "./stores/meetings/index.ts";
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */
 export const prepareForOffline = (): Promise<unknown> =>

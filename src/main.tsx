@@ -88,6 +88,7 @@ void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
 if (role === "main") later.startAppGatewaySync();
+later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
 later.refuseStrayFiles();

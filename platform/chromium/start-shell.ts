@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
+import { computerSound } from "../linux/computer-sound.ts";
 import type { Dialogs } from "../services.ts";
 import type { Sessions } from "../sessions.ts";
 import type { Platform, StartShell } from "../shell.ts";
@@ -153,8 +154,12 @@ export const startShell: StartShell = async (options) => {
   };
 
   const start = chromium.displays();
-  const [displays, secrets, port] = await Promise.all([
+  const [displays, desktop, secrets, port] = await Promise.all([
     start,
+    // Without a display the user's own settings and panels are left alone.
+    process.platform === "linux" && !headless
+      ? import("../linux/services.ts").then(({ linuxServices }) => linuxServices(options.name, log))
+      : {},
     secretsOfKeyStore(options.name, log),
     debugging ? start.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {
@@ -164,6 +169,7 @@ export const startShell: StartShell = async (options) => {
   // Whoever steers the browser finds it at the same address after it was lost and started again.
   launch.debugging = port;
   const { browser } = await chromium.life;
+  const sound = process.platform === "linux" ? computerSound(folder, log) : undefined;
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
@@ -182,6 +188,8 @@ export const startShell: StartShell = async (options) => {
       reveal,
       ...(secrets ? { secrets } : {}),
       ...(headless ? {} : systemServices(chromium)),
+      ...desktop,
+      ...(sound ? { computerSound: sound } : {}),
     },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
     openOnTop: (opener, window, address, start) => chromium.openOnTop(opener, window, address, start),

@@ -19,7 +19,7 @@ test("an app of bad intent gets nothing that isn't its own, in the workspace and
     response.end("secret");
   }).listen(0, "127.0.0.1");
   // The browser connects before it decides, and then says nothing.
-  service.on("connection", (socket) => socket.once("data", (data) => arrived.push(`${data}`.slice(0, 100))));
+  service.on("connection", (socket) => socket.once("data", (data) => arrived.push(String(data).slice(0, 100))));
   await once(service, "listening");
   onTestFinished(() => void service.close());
 

@@ -68,6 +68,7 @@ const NAMES = allOf([
   "ejectExternalSpace",
   "listProducedFiles",
   "getFileContent",
+  "getFileBytes",
   "streamSearchFiles",
   "searchFiles",
   "semanticSearch",

@@ -2,7 +2,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { snKey } from "#shared/device-serial.ts";
 import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 
@@ -63,8 +63,7 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
     entry.fetchedVia = client;
     show(entry, snapshot);
   };
-  const done = client
-    .listNasApps()
+  const done = (async () => client.listNasApps())()
     .then(
       (apps) => settle({ apps, status: "ready" }),
       (error: unknown) => {
@@ -84,19 +83,20 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
 /** The apps of the connected device. `reload` asks again, also while another answer is on its way. */
 export function useNasAppCatalog(): AppCatalog & { reload: () => Promise<void> } {
   const client = useLocalServerClient();
-  const entry = client && entryFor(client.deviceSn);
+  const deviceSn = useConnectionStore(({ result }) => result?.deviceSn);
+  const entry = deviceSn === undefined ? undefined : entryFor(deviceSn);
   const snapshot = useSyncExternalStore(
     (changed) => entry?.changed.add(changed) ?? (() => {}),
     () => entry?.snapshot ?? nothing,
   );
   useEffect(() => {
-    if (!client) return undefined;
-    const look = () => void load(client, entryFor(client.deviceSn), "normal");
+    if (!client || deviceSn === undefined) return undefined;
+    const look = () => void load(client, entryFor(deviceSn), "normal");
     look();
     window.addEventListener("focus", look);
     return () => window.removeEventListener("focus", look);
-  }, [client]);
-  return { ...snapshot, reload: async () => client && load(client, entryFor(client.deviceSn), "afterChange") };
+  }, [client, deviceSn]);
+  return { ...snapshot, reload: async () => client && entry && load(client, entry, "afterChange") };
 }
 
 /** The app that has this name now; others may have had it before. */

@@ -8,6 +8,7 @@ import { syncDetachedChatContentInset } from "#src/components/ui/window/detached
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { MeetingRecorderProvider } from "../meeting/meeting-recorder.tsx";
 import { useRest } from "../use-rest.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
@@ -51,6 +52,7 @@ export function WorkspaceShell() {
         </SettingsHost>
       </DeviceLookup>
       <Handoffs />
+      <MeetingRecorderProvider />
     </div>
   );
 }
