@@ -80,10 +80,15 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
   return done;
 }
 
-/** The apps of the connected device. `reload` asks again, also while another answer is on its way. */
-export function useNasAppCatalog(): AppCatalog & { reload: () => Promise<void> } {
-  const client = useLocalServerClient();
-  const deviceSn = useConnectionStore(({ result }) => result?.deviceSn);
+/**
+ * The apps of the connected device, or of one that may be away for a moment. `reload` asks again, also while another
+ * answer is on its way.
+ */
+export function useNasAppCatalog(ofDevice?: string): AppCatalog & { reload: () => Promise<void> } {
+  const connected = useConnectionStore(({ result }) => result?.deviceSn);
+  const deviceSn = ofDevice ?? connected;
+  const connection = useLocalServerClient();
+  const client = deviceSn === connected ? connection : undefined;
   const entry = deviceSn === undefined ? undefined : entryFor(deviceSn);
   const snapshot = useSyncExternalStore(
     (changed) => entry?.changed.add(changed) ?? (() => {}),

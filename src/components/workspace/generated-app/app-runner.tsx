@@ -29,7 +29,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
   const { t } = useTranslation(["common", "apps"]);
   const navigate = useNavigate();
   const client = useLocalServerClient();
-  const { apps, status, reload } = useNasAppCatalog();
+  const { apps, status, reload } = useNasAppCatalog(deviceSn);
   const app = findLiveApp(apps, name);
   const title = app ? titleOf(app) : name;
   const capabilities = useAppSharingCapabilities(client);
@@ -43,7 +43,11 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
     if (!now || now.deviceSn !== deviceSn) throw new Error("the device isn't connected");
     return prepareAppFrameURL(now, name, "http", frameName);
   };
-  const { phase } = useAppWakeGate(app, reload, async () => touch(name));
+  const { phase } = useAppWakeGate(app, reload, async () => touch(name), isActive);
+  const [wasShown, setWasShown] = useState(false);
+  // The device may put an app to sleep whose page is open. It wakes with the page's next word.
+  const isShown = (phase === "mount" && (app !== undefined || status === "error")) || (phase === "waking" && wasShown);
+  if (isShown !== wasShown) setWasShown(isShown);
 
   const version = app?.current_version_id ?? "";
   const takePreview = async (src: string) => {
@@ -102,7 +106,7 @@ export function GeneratedAppRunner({ name, deviceSn, returnTo, isActive }: KeptA
       <div className="min-h-0 flex-1">
         {apps && !app ? (
           <AppGone onBack={() => void navigate({ to: "/workspace/apps" })} />
-        ) : phase === "mount" && (app || status === "error") ? (
+        ) : isShown ? (
           <GeneratedAppFrame
             title={title}
             prepareSrc={async (frameName) => prepare(frameName)}

@@ -23,10 +23,12 @@ export function useAppWakeGate(
   reload: () => Promise<void>,
   /** Touches the app, by which the device wakes it. */
   wake: (signal: AbortSignal) => Promise<unknown>,
+  /** An app that nobody looks at may sleep. */
+  isActive: boolean,
 ): { phase: WakePhase; elapsedMs: number } {
   const phase = wakePhaseOf(app);
   const [elapsed, setElapsed] = useState({ phase, ms: 0 });
-  const waits = phase === "waking" || phase === "updating" || phase === "pending";
+  const waits = isActive && (phase === "waking" || phase === "updating" || phase === "pending");
   const onCycle = useEffectEvent(async (isOver: () => boolean) => {
     if (phase === "waking") await wake(AbortSignal.timeout(PATIENCE_WITH_WAKING)).catch(() => {});
     if (!isOver()) await reload();
