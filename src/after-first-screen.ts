@@ -6,6 +6,7 @@ export { shareLeaving } from "./components/workspace/chat/composer/leaving-elsew
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
+export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 

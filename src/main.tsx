@@ -91,6 +91,7 @@ if (role === "main") later.startAppGatewaySync();
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
+later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 if (role === "browser") void later.prepareForOffline().catch(() => {});

@@ -5,6 +5,7 @@ import auth from "./auth.json" with { type: "json" };
 import chat from "./chat.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
+import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
@@ -19,6 +20,7 @@ import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
+import transfer from "./transfer.json" with { type: "json" };
 
 export default {
   chatGallery,
@@ -28,6 +30,7 @@ export default {
   chat,
   agent,
   profile,
+  connections,
   content,
   store,
   schedule,
@@ -41,4 +44,5 @@ export default {
   agentImport,
   apps,
   onboarding,
+  transfer,
 };
