@@ -5,6 +5,7 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { useAppsSupported } from "./supported.ts";
 
 const FRESH_MS = 30_000;
 
@@ -45,6 +46,7 @@ export function entryFor(deviceSn: string): Entry {
 
 function show(entry: Entry, snapshot: AppCatalog): void {
   entry.snapshot = snapshot;
+  useAppsSupported.setState({ supported: snapshot.status !== "unsupported" });
   entry.changed.tell();
 }
 

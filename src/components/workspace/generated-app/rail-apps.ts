@@ -15,13 +15,6 @@ export type PinnedEntry = {
   canOpen: boolean;
 };
 
-export const canOpenGeneratedApps = (): boolean => true;
-/** Unknown until the device has been asked. */
-export function useNasAppsSupported(): boolean | undefined {
-  const { status } = useNasAppCatalog();
-  return status === "loading" ? undefined : status !== "unsupported";
-}
-
 type AppPinning = {
   entries: readonly PinnedEntry[];
   unpin: (entry: PinnedEntry) => void;
