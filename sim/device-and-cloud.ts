@@ -22,6 +22,8 @@ export type CloudForDevices = {
   checkBearer: (bearer: string | undefined, sn: string) => BearerCheck;
   /** What `issue-bind-token` of the device answers; the cloud takes it once, within five minutes. */
   issueBindToken: (sn: string) => string;
+  /** The accounts that the device's owner has with outside services. */
+  connectionsOf?: (sn: string) => { id: string; service: string; status: string }[];
 };
 
 export type DeviceOptions = {

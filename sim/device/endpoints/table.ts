@@ -1,4 +1,5 @@
 import type { Endpoint } from "../device.ts";
+import { accountUsageEndpoints } from "./account-usage.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
 import { albumEndpoints } from "./albums.ts";
@@ -30,6 +31,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...chatEndpoints,
   ...agentEndpoints,
   ...connectorEndpoints,
+  ...accountUsageEndpoints,
   ...channelSetupEndpoints,
   ...albumEndpoints,
   ...appEndpoints,

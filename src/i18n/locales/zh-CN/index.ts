@@ -5,6 +5,7 @@ import auth from "./auth.json" with { type: "json" };
 import chat from "./chat.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
+import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
@@ -28,6 +29,7 @@ export default {
   chat,
   agent,
   profile,
+  connections,
   content,
   store,
   schedule,
