@@ -91,12 +91,7 @@ function ServiceList({ catalogue, usage, query, onQuery, onOpen }: ServiceListPr
               <SkeletonText lines={4} />
             ))
           ))}
-        <MoreServices
-          pages={pages}
-          connected={new Set(query ? [] : withAccounts.map(({ id }) => id))}
-          isSearch={query !== ""}
-          onOpen={open}
-        />
+        <MoreServices pages={pages} withAccounts={withAccounts} isSearch={query !== ""} onOpen={open} />
       </div>
     </SubViewLayout>
   );
