@@ -56,6 +56,7 @@ export const STORAGE_KEYS = {
   agentImportInflight: "morvane_agent_import_inflight",
   agentImportOrphans: "morvane_agent_import_orphans",
   appInstanceId: "morvane_app_instance_id",
+  seenTransferStatuses: "morvane_seen_transfer_statuses",
   plannerGrants: "morvane_planner_grants",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
 } as const;

@@ -19,6 +19,7 @@ import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
+import transfer from "./transfer.json" with { type: "json" };
 
 export default {
   chatGallery,
@@ -41,4 +42,5 @@ export default {
   meeting,
   agentImport,
   onboarding,
+  transfer,
 };
