@@ -128,3 +128,45 @@ test("Lark makes an application first, then asks who the user is, within one att
   await page.getByText(/Lark. is connected/).waitFor();
   expect(cloud.connecting?.state).toBe(state);
 });
+
+test("what keeps an account from being connected is said, and another try is offered", async () => {
+  const { page, cloud, row } = await connectionsPage();
+  await page.getByRole("textbox", { name: "Search services" }).fill("lark");
+  await pressed(page, /^Connect .Lark/);
+  await row("Lark").getByText("Waiting for your browser…").waitFor();
+  cloud.answerConnecting(undefined, "oauth_application_registration_brand_mismatch");
+  await page.getByText(/^This account belongs to .Feishu., not to .Lark/).waitFor();
+  await row("Lark").getByText("That didn’t work.").waitFor();
+
+  cloud.fail(`POST ${BASE}/lark/authorize`, { code: "unavailable", reason: "LATER" });
+  await row("Lark").getByRole("button", { name: "Try again" }).click();
+  await row("Lark").getByText("That didn’t work.").waitFor();
+  await page.evaluate(() => void Object.assign(window, { open: () => null }));
+  await row("Lark").getByRole("button", { name: "Try again" }).click();
+  await row("Lark").getByText("Your browser blocked the window.").waitFor();
+  await expect.poll(() => cloud.connecting?.status).toBe("cancelled");
+});
+
+test("without the device accounts are disconnected all the same, and it is told once it is back", async () => {
+  const { page, home } = await connectionsPage();
+  const cleared = () => home.world.journal.entries.filter(({ path }) => path?.endsWith("/accounts/runtime/clear"));
+  const [device] = home.devices;
+  await page.getByRole("switch", { name: /Family/ }).waitFor();
+  if (device) device.lan = false;
+  device?.drop({ how: "cut", socket: "all" });
+  await page.getByText(/is away\. What its agents may use/).waitFor();
+  expect(await page.getByRole("switch").count()).toBe(0);
+
+  // All by keyboard, and back to the row from which it began.
+  const focused = (name: string | RegExp) => page.locator(":focus").and(page.getByRole("button", { name })).waitFor();
+  await page.getByRole("button", { name: "Google Calendar" }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Disconnect" }).press("Enter");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" }).press("Enter");
+  await page.getByText(/Family., disconnected/).waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).press("Enter");
+  await focused("Google Calendar");
+  expect(cleared()).toEqual([]);
+  if (device) device.lan = true;
+  await expect.poll(() => cleared().length, { timeout: 60_000 }).toBe(1);
+});
