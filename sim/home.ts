@@ -32,6 +32,8 @@ export type HomeOptions = {
   port?: number;
   /** What the first device holds and answers, in place of the seeded conversations. */
   scenario?: Scenario;
+  /** So many drawn pictures lie on that device; none beside a scenario. */
+  pictures?: number;
   /** Opens an address through which another process steers the home. */
   control?: boolean;
   /** The folder in which accounts, sign-ins, conversations and files outlive the run. */
@@ -76,7 +78,7 @@ export async function startHome(options: HomeOptions = {}) {
   const peers = await startPeerServer();
   ends.defer(peers.close);
   const devices: SimulatedDevice[] = [];
-  for (const [at, { lan, firstFiles, ...plan }] of plans.entries()) {
+  for (const [at, { lan, firstFiles, pictures = 0, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
     ends.defer(kept.saved);
@@ -86,6 +88,7 @@ export async function startHome(options: HomeOptions = {}) {
       cloud: allOf(clouds),
       scenario: replaced ?? plan.scenario,
       pace: options.pace ?? 1,
+      pictures: replaced ? (options.pictures ?? 0) : pictures,
       onChange: kept.save,
       ...(kept.value && { memory: kept.value }),
       ...(folder.files && { files: await folder.files(plan.sn, replaced || kept.value ? undefined : firstFiles) }),

@@ -41,10 +41,18 @@ type DeviceSeed = {
   lan: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
+  /** So many pictures lie on it that are drawn when somebody looks at them. */
+  pictures?: number;
 };
 
 export const seededDevices: DeviceSeed[] = [
-  { name: "Study", scenario: demoScenario, lan: true, firstFiles: join(import.meta.dirname, "device/seed-files") },
+  {
+    name: "Study",
+    scenario: demoScenario,
+    lan: true,
+    firstFiles: join(import.meta.dirname, "device/seed-files"),
+    pictures: 100_000,
+  },
   {
     name: "Cabin",
     scenario: { name: "a second device, far away", turns: [] },

@@ -8,6 +8,7 @@ import type { JournalEntry } from "../journal.ts";
 import type { World } from "../world.ts";
 import type { ChatState } from "./chat/state.ts";
 import type { DeviceFault } from "./faults.ts";
+import type { DeviceFiles } from "./files/device-files.ts";
 
 /** How a request came: over the local network, through a tunnel, or relayed by the cloud. */
 export type Way = Exclude<JournalEntry["route"], "cloud">;
@@ -29,8 +30,7 @@ export type Device = {
   contractVersion: number;
   /** Whether the gateway also serves the endpoints below "/bridge". */
   bridge: boolean;
-  /** The folder that holds the user's files. */
-  files: string | undefined;
+  files: DeviceFiles;
   faults: Faults<DeviceFault>;
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;

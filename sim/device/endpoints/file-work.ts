@@ -1,11 +1,11 @@
-import { copyFile, cp, mkdir, readFile, rename } from "node:fs/promises";
+import { copyFile, mkdir, readFile } from "node:fs/promises";
 import { dirname, posix } from "node:path";
 import { LocalTaskStatus, LocalTaskType, NasSpaceType } from "#shared/device-files.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
-import { entryOf, freePath, realPath, walk } from "../files/folder.ts";
+import { copyEntry, entryOf, freePath, realPath, renameEntry, walk } from "../files/folder.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 
@@ -22,12 +22,10 @@ const storing = new InTurn();
 
 /** Copies or moves at once; what can't be done is told by the task's status. */
 async function runTask({ files }: Device, task: Task): Promise<Task> {
+  const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
   const work = task.source_paths.map(async (source) => {
-    const old = realPath(files, source);
-    const target = realPath(files, await freePath(files, posix.join(task.target_path, posix.basename(source))));
-    if (old === undefined || target === undefined) throw new Error("outside the device's files");
-    await mkdir(dirname(target), { recursive: true });
-    await (task.type === LocalTaskType.Move ? rename(old, target) : cp(old, target, { recursive: true }));
+    const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
+    if (!(await put(files, source, place))) throw new Error("nothing was there, or it can't be put there");
   });
   const outcomes = await Promise.allSettled(work);
   const hasFailed = outcomes.some(({ status }) => status === "rejected");
