@@ -1,6 +1,7 @@
 // One line for each feature of the host. They start in the order of their names, so none may count on another's start.
 export { application } from "./application/application.ts";
 export { auth } from "./auth/auth.ts";
+export { authorizationPages } from "./connectors/authorization-pages.ts";
 export { connectors } from "./connectors/deep-link.ts";
 export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";

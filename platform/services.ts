@@ -12,8 +12,8 @@ export type Dialogs = {
   save(question: { name: string; parent?: ShellWindow }): Promise<string | undefined>;
   /** Answers the chosen paths; empty when the user cancelled. */
   choose(question: ChooseQuestion): Promise<string[]>;
-  /** Absent where no dialog for folders is offered. */
-  chooseFolder?: (question: { title?: string; parent?: ShellWindow }) => Promise<string | undefined>;
+  /** Answers the path of an existing folder, or undefined when the user cancelled. */
+  chooseFolder(question: FolderQuestion): Promise<string | undefined>;
 };
 
 export type MessageQuestion = {
@@ -27,7 +27,13 @@ export type MessageQuestion = {
   /** Index that stands for closing the box. Default: the last button. */
   cancel?: number;
   parent?: ShellWindow | undefined;
+  /** What the user has to read whole before the answer; scrolls in a box of its own. */
+  text?: string | undefined;
+  /** When this is aborted the question goes away and counts as cancelled. */
+  signal?: AbortSignal | undefined;
 };
+
+export type FolderQuestion = { title: string; parent?: ShellWindow | undefined };
 
 export type ChooseQuestion = {
   what: "file" | "files";

@@ -76,6 +76,7 @@ export class ChromiumShell {
       async () => (await this.#life).browser,
       // Without a display no second start reaches the running browser.
       launch.headless ? undefined : (profile, address) => openInProfile(launch, profile, address),
+      settings.log,
     );
   }
 
@@ -221,8 +222,9 @@ export class ChromiumShell {
   #appeared(target: NewTarget): void {
     const browser = this.#browser;
     if (!browser) return;
-    if (target.type === "service_worker") {
-      if (!this.#helper?.takes(target)) quietly(browser.resume(target));
+    if (target.type !== "page") {
+      if (this.sessions.isOfOne(target)) quietly(browser.refuse(target));
+      else if (!this.#helper?.takes(target)) quietly(browser.resume(target));
       return;
     }
     if (this.sessions.takes(browser, target)) return;

@@ -3,7 +3,7 @@ import type { WindowDriver, WindowModel } from "../common/window-model.ts";
 import type { ChooseQuestion } from "../services.ts";
 import type { WindowLooks, WindowState } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
-import { chooseFiles } from "./choose-files.ts";
+import { chooseFiles } from "./dialogs/choose-files.ts";
 import { Emulation } from "./emulation.ts";
 import { zoomWindow, type SystemWindow } from "./helper-world.ts";
 import type { Helper } from "./helper.ts";

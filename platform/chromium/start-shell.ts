@@ -19,9 +19,11 @@ import { type BrowserLaunch, debuggingPortFile } from "./launch.ts";
 import { openOutside, reveal } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
-import { Questions } from "./questions.ts";
+import { folderDialog } from "./dialogs/folder-dialog.ts";
+import { OwnDialogs } from "./dialogs/own-dialogs.ts";
+import { ask } from "./dialogs/questions.ts";
+import { saveDialog } from "./dialogs/save-dialog.ts";
 import { offeredName } from "./offered-name.ts";
-import { saveDialog } from "./save-dialog.ts";
 import { systemServices } from "./system-services.ts";
 
 const HOST = "app.morvane.localhost";
@@ -43,6 +45,7 @@ const nobodyToAsk: Dialogs = {
   message: async ({ cancel, buttons }) => cancel ?? buttons.length - 1,
   save: async () => undefined,
   choose: async () => [],
+  chooseFolder: async () => undefined,
 };
 
 /** Not every system has a browser that it opens by itself. Then the page comes in a window of this one. */
@@ -52,8 +55,16 @@ const openBeside =
     if (await openOutside(address)) return true;
     if (!/^https?:/i.test(address)) return false;
     const session = await sessions.temporary();
-    const page = await session.open(address);
-    page.onClosed(() => void session.end());
+    const open = async (address: string): Promise<void> => {
+      const page = await session.open(address);
+      page.onClosed(() => {
+        if (session.pages.every((other) => other.closed)) void session.end();
+      });
+      page.onWantsWindow((wanted, byUser) => {
+        if (byUser && /^https?:/i.test(wanted)) void open(wanted).catch(() => {});
+      });
+    };
+    await open(address);
     return true;
   };
 
@@ -76,7 +87,7 @@ export const startShell: StartShell = async (options) => {
   const server = await PageServer.start({
     origin: ORIGIN,
     log,
-    respond: async (request, from) => questions.pageFor(request) ?? model.respond(request, from),
+    respond: async (request, from) => ownDialogs.pageFor(request) ?? model.respond(request, from),
     renewCookie: () => chromium.renewCookie(),
   });
   const profile = join(folder, "browser");
@@ -120,15 +131,17 @@ export const startShell: StartShell = async (options) => {
     },
   };
 
-  const questions = new Questions({ chromium, around, locale, displays: () => model.displays, log });
+  const ownDialogs = new OwnDialogs({ chromium, around, locale, displays: () => model.displays, log });
+  const message: Dialogs["message"] = (question) => ask(ownDialogs, question);
   const dialogs: Dialogs = {
-    message: (question) => questions.ask(question),
+    message,
     save: saveDialog(
       async (name) => (await chromium.life).helper.call(askWhereToSave, server.endless, offeredName(name)),
-      (question) => questions.ask(question),
+      message,
       locale,
     ),
     choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
+    chooseFolder: folderDialog(ownDialogs),
   };
 
   const start = chromium.displays();

@@ -3,15 +3,21 @@ import type { WindowModel } from "../common/window-model.ts";
 import type { Appearance, Display, Platform, Point, Shell, ShellOptions, ShellWindow } from "../shell.ts";
 import { manners, type Service } from "./manners.ts";
 import { PlayedPage } from "./played-page.ts";
+import { playSessions, type PlayedSession } from "./played-sessions.ts";
 import { recordServices, type PlayedAnswers } from "./recorded-services.ts";
 
 type Played = Partial<ShellOptions> & {
   platform?: Platform;
   /** Instead of what the played system usually offers. */
   offers?: readonly Service[];
+  /** What this shell can't do, of the abilities that a shell may be without. */
+  lacks?: readonly Ability[];
   displays?: readonly Display[];
   appearance?: Appearance;
 };
+
+/** Abilities that not every shell has. */
+export type Ability = "kept";
 
 /** One thing that the host asked of the system, in the order of asking. */
 export type Asked = { what: string; window?: ShellWindow; value?: unknown };
@@ -21,6 +27,8 @@ export type RecordedShell = {
   asked: Asked[];
   /** What the user answers to the next dialogs. */
   answers: PlayedAnswers;
+  /** The sessions of foreign pages that were begun, with their pages. */
+  foreign: readonly PlayedSession[];
   /** The page that a window shows. */
   pageOf(window: ShellWindow): PlayedPage;
   /** What the system or the user does. */
@@ -45,10 +53,11 @@ export function recordShell({
   platform = "linux",
   offers = manners[platform].services,
   displays = [desk],
+  lacks = [],
   ...options
 }: Played = {}): RecordedShell {
   const asked: Asked[] = [];
-  const answers: PlayedAnswers = { message: [], save: [], choose: [] };
+  const answers: PlayedAnswers = { message: [], save: [], choose: [], folder: [] };
   const pages = new Map<ShellWindow, PlayedPage>();
   const models = new Map<ShellWindow, WindowModel>();
   const light: Appearance = { dark: false, highContrast: false, reducedTransparency: false };
@@ -56,6 +65,7 @@ export function recordShell({
     void asked.push({ what, ...(value === undefined ? {} : { value }), ...(window ? { window } : {}) });
 
   let pointer: Point = { x: 0, y: 0 };
+  const { begun: foreign, ...sessions } = playSessions(note);
   const services = recordServices(note, answers, offers);
   const driver: ShellDriver = {
     platform,
@@ -64,6 +74,7 @@ export function recordShell({
     looks: new Set(manners[platform].looks),
     cursor: platform === "linux" ? undefined : () => pointer,
     ...services.asDriver,
+    sessions: without(sessions, lacks),
     setTheme: (theme) => {
       note("theme", theme);
       if (theme !== "system") model.appearanceIs({ ...model.appearance, dark: theme === "dark" });
@@ -116,6 +127,7 @@ export function recordShell({
     shell: model,
     asked,
     answers,
+    foreign,
     pageOf: (window) => {
       const page = pages.get(window);
       if (!page) throw new Error("this window shows no page yet");
@@ -133,3 +145,6 @@ export function recordShell({
     },
   };
 }
+
+const without = <Abilities extends object>(abilities: Abilities, lacks: readonly string[]): Abilities =>
+  Object.fromEntries(Object.entries(abilities).filter(([name]) => !lacks.includes(name))) as Abilities;

@@ -1,14 +1,18 @@
 import type { Dialogs, Downloads, Native } from "../services.ts";
-import type { Sessions } from "../sessions.ts";
 import type { Service } from "./manners.ts";
 
 type Note = (what: string, value?: unknown) => void;
 
-export type PlayedAnswers = { message: number[]; save: (string | undefined)[]; choose: string[][] };
+export type PlayedAnswers = {
+  message: number[];
+  save: (string | undefined)[];
+  choose: string[][];
+  folder: (string | undefined)[];
+};
 
 type Pressed = { id: string; button?: number };
 type RecordedServices = {
-  asDriver: { dialogs: Dialogs; downloads: Downloads; native: Native; sessions: Sessions };
+  asDriver: { dialogs: Dialogs; downloads: Downloads; native: Native };
   notificationPressed(pressed: Pressed): void;
 };
 
@@ -71,7 +75,8 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
     dialogs: {
       message: async (question) => {
         note("message", question);
-        return answers.message.shift() ?? question.cancel ?? question.buttons.length - 1;
+        const cancel = question.cancel ?? question.buttons.length - 1;
+        return question.signal?.aborted ? cancel : (answers.message.shift() ?? cancel);
       },
       save: async (question) => {
         note("save", question);
@@ -81,9 +86,12 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         note("choose", question);
         return answers.choose.shift() ?? [];
       },
+      chooseFolder: async (question) => {
+        note("choose folder", question);
+        return answers.folder.shift();
+      },
     },
     downloads: { on: () => nothing },
-    sessions: { temporary: () => Promise.reject(new Error("foreign pages aren't played")) },
   };
   return {
     asDriver,
