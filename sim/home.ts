@@ -6,11 +6,13 @@ import {
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
+import { OUTSIDE_STAND_IN_SETTING } from "#shared/outside-stand-in.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
+import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
 import { serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
@@ -145,6 +147,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [SIMULATED_HOME_SETTING]: "1",
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
+    [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
     [SOCIAL_SETTINGS.wechatAppId]: SIMULATED_WECHAT.appId,

@@ -20,6 +20,7 @@ import type { Delivery } from "./flows.ts";
 import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
+import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
 import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
@@ -40,6 +41,7 @@ const families: Family[] = [
   speech,
   peerDirectory,
   providerPages,
+  outsidePages,
   pictures,
 ];
 
