@@ -1,3 +1,4 @@
+import { Faults } from "./http/faults.ts";
 import { Holds } from "./holds.ts";
 import { Journal } from "./journal.ts";
 
@@ -7,6 +8,13 @@ export type World = {
   now: () => number;
   journal: Journal;
   holds: Holds;
+  /** Requests that lose their connection, whichever part of the home they reach: before they run, or with the answer. */
+  cuts: Faults<"reset" | "lost-answer">;
 };
 
-export const newWorld = (now: () => number = Date.now): World => ({ now, journal: new Journal(), holds: new Holds() });
+export const newWorld = (now: () => number = Date.now): World => ({
+  now,
+  journal: new Journal(),
+  holds: new Holds(),
+  cuts: new Faults(),
+});

@@ -103,7 +103,8 @@ export async function startCloud(options: CloudOptions) {
 
   const answer = async (incoming: Incoming): Promise<Reply | "cut"> => {
     const note: Note = { executed: false, details: {} };
-    const reply = await answerWith(faults.take(incoming.method, incoming.path), incoming, note);
+    const fault = faults.take(incoming.method, incoming.path) ?? world.cuts.take(incoming.method, incoming.path);
+    const reply = await answerWith(fault, incoming, note);
     world.journal.add({
       time: world.now(),
       at: region,

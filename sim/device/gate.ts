@@ -29,7 +29,8 @@ export const gate = (device: Device, way: Way) => async (incoming: Incoming) => 
   const path = bridged ? incoming.path.slice(BRIDGE.length) : incoming.path;
   let outcome: Outcome = { reply: "cut", executed: true, reason: "crashed" };
   try {
-    const fault = device.faults.take(incoming.method, incoming.path);
+    const { method } = incoming;
+    const fault = device.faults.take(method, incoming.path) ?? device.world.cuts.take(method, incoming.path);
     outcome = await underFault(device, { ...incoming, path }, bridged, fault);
     return withHeaders(device, path, outcome.reply);
   } finally {
