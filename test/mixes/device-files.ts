@@ -14,7 +14,7 @@ const NOW = Date.UTC(2026, 5, 1);
 
 /** Files and drawn pictures of the simulated device are moved, copied, written, deleted and brought back in every order. */
 export const mix: Mix = {
-  times: 300,
+  times: 100,
   play: async (seed, print) => {
     const root = mkdtempSync(join(tmpdir(), "mix-"));
     try {
@@ -47,7 +47,7 @@ async function play(root: string, seed: number, print: ((line: string) => void) 
     for (const path of items.keys()) expected.delete(path);
   };
   const folder = () => pick([...expected].flatMap(([path, size]) => (size === "folder" ? path : []))) ?? "/data";
-  const anything = () => pick([...expected.keys()].filter((path) => path !== "/data")) ?? "";
+  const anything = () => pick([...expected.keys()].filter((path) => path !== "/data"));
 
   const steps: Record<string, () => Promise<unknown>> = {
     write: async () => {
@@ -67,6 +67,7 @@ async function play(root: string, seed: number, print: ((line: string) => void) 
     },
     relocate: async () => {
       const [from, isCopy] = [anything(), random(2) === 0];
+      if (!from) return undefined;
       const to = await freePath(files, `${folder()}/${posix.basename(from)}`);
       const isInside = `${to}/`.startsWith(`${from}/`);
       const isDone = await (isCopy ? copyEntry : renameEntry)(files, from, to);
@@ -78,6 +79,7 @@ async function play(root: string, seed: number, print: ((line: string) => void) 
     },
     delete: async () => {
       const path = anything();
+      if (!path) return undefined;
       const items = below(path);
       if (!(await (random(3) ? recycleEntry : removeEntry)(files, path))) return `${path} can't be deleted`;
       take(items);

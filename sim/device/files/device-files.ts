@@ -139,9 +139,11 @@ export class DeviceFiles {
       each.put(come);
     }
     const there = new Set(entries.map((entry) => entry.path));
-    for (const gone of [...folders.paths()].filter((old) => !there.has(old))) {
-      folders.drop([gone]);
-      this.#forget(gone);
+    folders.drop([...folders.paths()].filter((old) => !there.has(old)));
+    // Those of a folder that nobody had looked into are known here, too.
+    for (const known of [...this.#folders.keys()].filter((each) => each !== path && each.startsWith(inside))) {
+      const end = known.indexOf("/", inside.length);
+      if (!there.has(end < 0 ? known : known.slice(0, end))) this.#forget(known);
     }
     folders.put(entries.filter((entry) => entry.is_dir && differs(entry, folders.get(entry.path))));
 
