@@ -69,6 +69,11 @@ const operations = [
       return done;
     },
   ),
+  // Seconds. What comes due by then has happened when this answers.
+  route("POST", "/clock", record({ ahead: finite }), async ({ body }, { world }) => {
+    await world.putForward(body.ahead * 1000);
+    return { status: 200, json: { ok: true, now: new Date(world.now()).toISOString() } };
+  }),
   route(
     "POST",
     "/cloud",
