@@ -10,6 +10,9 @@ import { kindOf } from "./kinds.ts";
 import { Rows } from "./rows.ts";
 
 export const RECYCLE = ".recycle";
+/** Who may use the files as a network folder. */
+export const SHARE = ".share";
+const HIDDEN = new Set([RECYCLE, DRAWN, SHARE, `${SHARE}.new`]);
 /** Two changes within this time may leave a folder with the same time. */
 const CLOCK_STEP_MS = 20;
 
@@ -113,7 +116,7 @@ export class DeviceFiles {
     const inside = path === "/" ? path : `${path}/`;
     const found = await Promise.all(
       names
-        .filter((name) => name !== RECYCLE && name !== DRAWN)
+        .filter((name) => !HIDDEN.has(name))
         .map(async (name) => {
           const there = await this.#stat(inside + name);
           return there && entryFrom(inside + name, there);

@@ -37,11 +37,22 @@ type Source = {
 };
 type Asked = Pick<Incoming, "method" | "headers">;
 
+export const typeOf = (name: string): string => TYPES[extname(name).toLowerCase()] ?? "application/octet-stream";
+
+const tagFor = ({ size, mtimeMs }: Pick<Source, "size" | "mtimeMs">) =>
+  `"${size.toString(16)}-${Math.floor(mtimeMs * 1000).toString(16)}"`;
+
+/** Tells one version of a file from the next. */
+export async function tagOf(real = ""): Promise<string | undefined> {
+  const found = await stat(real).catch(() => undefined);
+  return found?.isFile() ? tagFor(found) : undefined;
+}
+
 /** A file or the asked range of it; undefined when there is none. */
 export async function fileReply(real: string, asked: Asked): Promise<Reply | undefined> {
   const found = await stat(real).catch(() => undefined);
   if (!found?.isFile()) return undefined;
-  const type = TYPES[extname(real).toLowerCase()] ?? "application/octet-stream";
+  const type = typeOf(real);
   const { size, mtimeMs } = found;
   return sourceReply({ type, size, mtimeMs, read: (range) => createReadStream(real, range) }, asked);
 }
@@ -54,7 +65,7 @@ export function pictureReply(picture: Picture, asked: Asked): Reply {
 }
 
 function sourceReply({ type, size, mtimeMs, read }: Source, { method, headers }: Asked): Reply {
-  const etag = `"${size.toString(16)}-${Math.floor(mtimeMs * 1000).toString(16)}"`;
+  const etag = tagFor({ size, mtimeMs });
   const modified = new Date(mtimeMs).toUTCString();
   const common = { "content-type": type, "accept-ranges": "bytes", etag, "last-modified": modified };
   const condition = headers["if-range"];
