@@ -3,7 +3,7 @@ import { typeOf } from "../files/media.ts";
 
 type Row = { entry: FileEntry; tag: string | undefined };
 
-const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+const escaped = (text: string) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 /** The list that answers a PROPFIND: the asked thing itself first, then what lies in it. */
 export function multistatus(asked: string, [first, ...below]: Row[]): string {
