@@ -14,13 +14,14 @@ import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
 import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
-import { serveControl } from "./control/control.ts";
+import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 import { deviceMemory } from "./device/memory.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
 import { forgetful } from "./kept-record.ts";
+import { PHONE_PAGE, phonePages } from "./phone/phone.ts";
 import { servePages } from "./pages.ts";
 import { startPeerServer } from "./peers.ts";
 import { challengedAccounts, demoAccounts, seededAccounts, seededDevices, SIMULATED_WECHAT } from "./seeds.ts";
@@ -60,6 +61,10 @@ export async function startHome(options: HomeOptions = {}) {
   const plans = planDevices(folder.number ?? addresses.block, addresses.hosts);
 
   const clouds: SimulatedCloud[] = [];
+  const devices: SimulatedDevice[] = [];
+  const peers = await startPeerServer();
+  ends.defer(peers.close);
+  const steerable: Steerable = { world, clouds, devices, peers };
   for (const region of REGIONS) {
     const kept = await folder.record(`cloud-${region}`, cloudState);
     ends.defer(kept.saved);
@@ -70,6 +75,7 @@ export async function startHome(options: HomeOptions = {}) {
       host: addresses.clouds,
       accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }, ...challengedAccounts[region]],
       state,
+      besides: phonePages(steerable),
       onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
     });
@@ -77,9 +83,6 @@ export async function startHome(options: HomeOptions = {}) {
     clouds.push(cloud);
   }
 
-  const peers = await startPeerServer();
-  ends.defer(peers.close);
-  const devices: SimulatedDevice[] = [];
   for (const [at, { lan, firstFiles, pictures = 0, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
@@ -108,7 +111,7 @@ export async function startHome(options: HomeOptions = {}) {
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
   const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
   if (pages) ends.defer(pages.close);
-  const control = options.control ? await serveControl({ world, clouds, devices, peers }) : undefined;
+  const control = options.control ? await serveControl(steerable) : undefined;
   if (control) ends.defer(control.close);
 
   const running = ends.move();
@@ -126,6 +129,7 @@ export async function startHome(options: HomeOptions = {}) {
       ...(control && { control: control.url }),
       accounts: REGIONS.map((region) => ({ region, ...demoAccounts[region] })),
       devices: devices.map(({ sn, name }) => ({ sn, name })),
+      phone: gateways.Global + PHONE_PAGE,
     },
     close: () => running.disposeAsync(),
   };

@@ -60,6 +60,8 @@ export type CloudOptions = {
   noSignInOrUp?: boolean;
   /** A code that the cloud would have sent. */
   onDelivery?: (delivery: Delivery) => void;
+  /** Answers pages that belong to the whole home. */
+  besides?: (incoming: Incoming) => Promise<Reply> | undefined;
   /** The state may have changed. */
   onChange?: () => void;
 };
@@ -102,6 +104,8 @@ export async function startCloud(options: CloudOptions) {
   }
 
   const answer = async (incoming: Incoming): Promise<Reply | "cut"> => {
+    const besides = options.besides?.(incoming);
+    if (besides) return besides;
     const note: Note = { executed: false, details: {} };
     const fault = faults.take(incoming.method, incoming.path) ?? world.cuts.take(incoming.method, incoming.path);
     const reply = await answerWith(fault, incoming, note);
