@@ -1,3 +1,4 @@
+import type { Launch } from "#platform/services.ts";
 import type { Page } from "#platform/shell.ts";
 import { connectorCallbackCalls } from "#shared/bridge/connector-calls.ts";
 import type { Feature } from "../host.ts";
@@ -7,12 +8,13 @@ import { type ConnectorCallbackTarget, createConnectorDesktopCallbackDispatcher 
 /**
  * Makes the application the one that opens its own addresses, through which pages in the browser find back to it.
  */
-export const connectors: Feature = ({ serve, shell, main, launches, edition, log }) => {
+export const connectors: Feature = ({ serve, shell, main, launches, edition, log, settings }) => {
   const scheme = connectorScheme(edition);
+  const launch = launchOnFolder(settings["MORVANE_DESKTOP_USER_DATA_DIR"]);
   const handler = shell.native.addressHandler;
   const isOurs = (async () => {
     if (!handler) return false;
-    if ((await handler.isDefault(scheme)) || (await handler.becomeDefault(scheme))) return true;
+    if ((await handler.isDefault(scheme, launch)) || (await handler.becomeDefault(scheme, launch))) return true;
     throw new Error(`another application keeps ${scheme}`);
   })().catch((error: unknown) => {
     log("warning", "[connectors] failed to register desktop callback protocol", error);
@@ -50,3 +52,10 @@ export const connectors: Feature = ({ serve, shell, main, launches, edition, log
     return address !== undefined && callbacks.dispatch(address, target());
   });
 };
+
+/** Whoever runs the application on a folder of its own wants links to find it there. */
+function launchOnFolder(folder: string | undefined): Launch | undefined {
+  if (!folder || process.platform !== "linux") return undefined;
+  const program = [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+  return { program: "/usr/bin/env", arguments: [`MORVANE_DESKTOP_USER_DATA_DIR=${folder}`, ...program] };
+}

@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
+import { computerSound } from "../linux/computer-sound.ts";
 import type { Dialogs } from "../services.ts";
 import type { Sessions } from "../sessions.ts";
 import type { Platform, StartShell } from "../shell.ts";
@@ -14,6 +15,7 @@ import { SystemAppearance } from "./appearance.ts";
 import { ChromiumShell } from "./chromium-shell.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
 import { PageDownloads } from "./downloads.ts";
+import { FrameHosts } from "./frame-hosts.ts";
 import { askWhereToSave } from "./helper-world.ts";
 import { type BrowserLaunch, debuggingPortFile } from "./launch.ts";
 import { openOutside, reveal } from "./outside.ts";
@@ -77,6 +79,8 @@ export const startShell: StartShell = async (options) => {
     locale = "en",
     bridge = "",
     permits = () => false,
+    hosts = {},
+    microphone,
     log = () => {},
   } = options;
   const program = options.browser ?? findBrowser();
@@ -100,7 +104,10 @@ export const startShell: StartShell = async (options) => {
     debugging: debugging ? 0 : undefined,
     locale,
     pages: { host: HOST, port: server.port },
+    hosts,
+    microphone,
   };
+  const frameHosts = new FrameHosts(ORIGIN, hosts);
   let standing: ShellModel | undefined;
   const chromium = new ChromiumShell(
     {
@@ -108,6 +115,7 @@ export const startShell: StartShell = async (options) => {
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
+      frameHosts,
       permits,
       downloads: headless ? join(folder, "downloads") : undefined,
       happened: (method, params) => downloads.happened(method, params),
@@ -126,6 +134,7 @@ export const startShell: StartShell = async (options) => {
     mayNavigate: (address, window) => model.mayNavigate(address, window),
     refuses: (address, way, window) => model.refuses(address, way, window),
     theme: () => appearance.theme,
+    frameHosts,
     appears: (reported) => {
       if (appearance.reported(reported)) model.appearanceIs(appearance.now);
     },
@@ -145,8 +154,12 @@ export const startShell: StartShell = async (options) => {
   };
 
   const start = chromium.displays();
-  const [displays, secrets, port] = await Promise.all([
+  const [displays, desktop, secrets, port] = await Promise.all([
     start,
+    // Without a display the user's own settings and panels are left alone.
+    process.platform === "linux" && !headless
+      ? import("../linux/services.ts").then(({ linuxServices }) => linuxServices(options.name, log))
+      : {},
     secretsOfKeyStore(options.name, log),
     debugging ? start.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {
@@ -156,6 +169,7 @@ export const startShell: StartShell = async (options) => {
   // Whoever steers the browser finds it at the same address after it was lost and started again.
   launch.debugging = port;
   const { browser } = await chromium.life;
+  const sound = process.platform === "linux" ? computerSound(folder, log) : undefined;
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
@@ -174,6 +188,8 @@ export const startShell: StartShell = async (options) => {
       reveal,
       ...(secrets ? { secrets } : {}),
       ...(headless ? {} : systemServices(chromium)),
+      ...desktop,
+      ...(sound ? { computerSound: sound } : {}),
     },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
     setTheme: (theme) => {

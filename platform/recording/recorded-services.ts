@@ -53,7 +53,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         return () => note("may sleep", what);
       },
     },
-    tray: { show: (tray) => note("tray", tray), hide: () => note("hide tray") },
+    tray: { visible: true, show: (tray) => note("tray", tray), hide: () => note("hide tray") },
     shortcuts: {
       register: async (accelerator, onPressed) => {
         note("register shortcut", { accelerator, onPressed });
@@ -66,6 +66,12 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
       becomeDefault: async (scheme) => {
         note("become address handler", scheme);
         return true;
+      },
+    },
+    computerSound: {
+      begin: async () => {
+        note("computer sound");
+        return { input: "Computer sound", end: async () => note("computer sound ends") };
       },
     },
   };

@@ -4,7 +4,7 @@ import type { PhonePart } from "./parts.ts";
 const ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 
 function bytesOf(secret: string): Buffer | undefined {
-  const bits = [...secret.toUpperCase().replaceAll(/[\s=]/g, "")].map((letter) => ALPHABET.indexOf(letter));
+  const bits = Array.from(secret.toUpperCase().replaceAll(/[\s=]/g, ""), (letter) => ALPHABET.indexOf(letter));
   if (!bits.length || bits.includes(-1)) return undefined;
   const all = bits.map((value) => value.toString(2).padStart(5, "0")).join("");
   return Buffer.from((all.match(/.{8}/g) ?? []).map((byte) => Number.parseInt(byte, 2)));

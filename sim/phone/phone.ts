@@ -83,7 +83,7 @@ addEventListener("drop", (event) => { event.preventDefault(); void look(event.da
 async function readPicture(query: URLSearchParams, data: Buffer): Promise<Reply> {
   const [width, height] = [Number(query.get("width")), Number(query.get("height"))];
   if (width * height > MOST_PIXELS || data.length !== width * height * 4) return { status: 400, json: {} };
-  const { default: decodeQR } = await import("qr/decode.js");
+  const { decodeQR } = await import("qr/decode.js");
   try {
     return { status: 200, json: { text: decodeQR({ width, height, data }, { timeLimit: 5000 }) } };
   } catch {

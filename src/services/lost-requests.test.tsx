@@ -18,7 +18,11 @@ test("whatever request of a sign-in is lost, who isn't signed in is told so", as
       world,
       play: () => loginWithAuthProxy("demo@example.com", "tolv-demo-1"),
       wrong: (failure: unknown) =>
-        (failure === undefined) === tokenStorage.hasSession() ? undefined : `it says ${String(failure ?? "done")}`,
+        (failure === undefined) === tokenStorage.hasSession()
+          ? undefined
+          : failure === undefined
+            ? "it says that it worked"
+            : "it says that it failed",
     };
   };
   expect(await eachCut(begin)).toEqual([]);

@@ -1,4 +1,4 @@
-import decodeQR from "qr/decode.js";
+import { decodeQR } from "qr/decode.js";
 import { readPng } from "./read-png.ts";
 
 /** What a phone reads when it looks at the screenshot. Fails when there is no code that it can read. */

@@ -62,7 +62,7 @@ test("of two that write the same version one is refused, and what a writer notes
   const both = await Promise.all(
     ["A", "B"].map((text) => status("PUT", "/day.md", text, { "if-match": tag, ...note })),
   );
-  expect(both.toSorted()).toEqual([204, 412]);
+  expect(both.toSorted((a, b) => a - b)).toEqual([204, 412]);
 
   const again = asProgram(await deviceForTest({ files }), password);
   const read = await again.send("HEAD", "/day.md");

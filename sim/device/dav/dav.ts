@@ -6,7 +6,7 @@ import type { Incoming, Reply } from "../../http/serve.ts";
 import { type Device, keptFor } from "../device.ts";
 import type { FileEntry } from "../files/entry.ts";
 import { copyEntry, listFolder, removeEntry, renameEntry } from "../files/folder.ts";
-import { fileReply, pictureReply, tagOf } from "../files/media.ts";
+import { fileReply, pictureReply, tagOf, tagOfPicture } from "../files/media.ts";
 import { bearerOf, grantOf } from "../tokens.ts";
 import { shareOf } from "./share.ts";
 import { multistatus } from "./multistatus.ts";
@@ -104,9 +104,7 @@ function isMet(condition: string | undefined, tag: string | undefined, isWanted:
 
 async function tagAt({ files }: Device, { path }: FileEntry): Promise<string | undefined> {
   const picture = await files.picture(path);
-  return picture
-    ? pictureReply(picture, { method: "HEAD", headers: {} }).headers?.["etag"]
-    : tagOf(files.realPath(path));
+  return picture ? tagOfPicture(picture) : tagOf(files.realPath(path));
 }
 
 /** What its writer wanted to find again, unless the file was changed since. */

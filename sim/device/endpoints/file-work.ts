@@ -1,6 +1,6 @@
 import { copyFile, mkdir, readFile } from "node:fs/promises";
 import { dirname, posix } from "node:path";
-import { LocalTaskStatus, LocalTaskType, NasSpaceType } from "#shared/device-files.ts";
+import { LocalTaskStatus, LocalTaskType, NasSpaceType, SAME_NAME_MODES } from "#shared/device-files.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
@@ -21,15 +21,17 @@ const tasksOf = keptFor(() => new Map<number, Task>());
 const storing = new InTurn();
 
 /** Copies or moves at once; what can't be done is told by the task's status. */
-async function runTask({ files }: Device, task: Task): Promise<Task> {
+function runTask({ files }: Device, task: Task): Promise<Task> {
   const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
-  const work = task.source_paths.map(async (source) => {
-    const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
-    if (!(await put(files, source, place))) throw new Error("nothing was there, or it can't be put there");
+  return storing.run("", async () => {
+    let hasFailed = false;
+    // One after the other, or two sources of one name would find the same place free.
+    for (const source of task.source_paths) {
+      const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
+      if (!(await put(files, source, place))) hasFailed = true;
+    }
+    return Object.assign(task, { status: hasFailed ? LocalTaskStatus.Fail : LocalTaskStatus.Finish });
   });
-  const outcomes = await Promise.allSettled(work);
-  const hasFailed = outcomes.some(({ status }) => status === "rejected");
-  return Object.assign(task, { status: hasFailed ? LocalTaskStatus.Fail : LocalTaskStatus.Finish });
 }
 
 const changeTask = (action: "pause" | "resume" | "cancel", status: number) =>
@@ -68,12 +70,17 @@ export const fileWorkEndpoints: Endpoint[] = [
     const file = form?.file;
     if (folder === undefined || !file) return refusal(400, "malformed body");
     return storing.run("", async () => {
-      const stored = await freePath(files, posix.join(folder, file.name));
+      const wanted = posix.join(folder, file.name);
+      const there = await entryOf(files, wanted);
+      const mode = Number(form.fields.get("mod"));
+      if (there && mode === SAME_NAME_MODES.skip) return ok(there);
+      const isReplaced = there?.is_dir === false && mode === SAME_NAME_MODES.overwrite;
+      const stored = isReplaced ? wanted : await freePath(files, wanted);
       const real = realPath(files, stored);
       if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
       await mkdir(dirname(real), { recursive: true });
       await copyFile(file.at, real);
-      return ok(await entryOf(files, stored));
+      return ok(await files.update(stored));
     });
   }),
 

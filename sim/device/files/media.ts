@@ -4,7 +4,7 @@ import { extname } from "node:path";
 import { Readable } from "node:stream";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import { streamed } from "../streamed.ts";
-import { draw } from "./drawn/draw.ts";
+import { draw, measuresOf } from "./drawn/draw.ts";
 import type { Picture } from "./drawn/plan.ts";
 
 /** Never "application/json": that is how clients tell a refusal from a file. */
@@ -56,6 +56,9 @@ export async function fileReply(real: string, asked: Asked): Promise<Reply | und
   const { size, mtimeMs } = found;
   return sourceReply({ type, size, mtimeMs, read: (range) => createReadStream(real, range) }, asked);
 }
+
+export const tagOfPicture = (picture: Picture): string =>
+  tagFor({ size: measuresOf(picture).size, mtimeMs: picture.changedAt * 1000 });
 
 /** A picture that has no file, as if it had one. */
 export function pictureReply(picture: Picture, asked: Asked): Reply {

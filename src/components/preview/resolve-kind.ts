@@ -1,5 +1,5 @@
 import { FileType } from "#shared/device-files.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 export type PreviewKind = "text" | "markdown" | "page" | "image" | "video" | "audio";
 

@@ -1,4 +1,5 @@
-import { FileType } from "#shared/device-files.ts";
+import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import { pathName } from "./paths.ts";
 
 /** What a file is, told by its name. */
 const EXTENSIONS: [FileType, string][] = [
@@ -28,4 +29,25 @@ export function inferFileType(filename: string, fallback: number = FileType.Othe
   const known = isKnown(fallback) ? fallback : FileType.Other;
   if (AMBIGUOUS_EXTS.has(extension) && known !== FileType.Other) return known;
   return EXT_TO_FILE_TYPE.get(extension) ?? known;
+}
+
+export type FileCategory = "image" | "video" | "audio" | "document" | "archive" | "other";
+const CATEGORIES: Partial<Record<number, FileCategory>> = {
+  [FileType.Image]: "image",
+  [FileType.Video]: "video",
+  [FileType.Audio]: "audio",
+  [FileType.Document]: "document",
+  [FileType.Archive]: "archive",
+};
+/** The kind as filters and transfers name it. */
+export const fileTypeToCategory = (kind: number): FileCategory => CATEGORIES[kind] ?? "other";
+
+/** A row of the device's index, which holds files only and one time of each. */
+export type FileIndexRow = Pick<NasFileItem, "path" | "size" | "file_type" | "created_at"> &
+  Partial<Pick<NasFileItem, "uni_key" | "thumbnail_url" | "preview_text" | "tags">> & { name: string };
+
+export function toNasFileItemFromIndexItem({ name, ...row }: FileIndexRow): NasFileItem {
+  const at = row.created_at;
+  const times = { updated_at: at, ctime: at, mtime: at, btime: at };
+  return { ...row, ...times, filename: name || pathName(row.path), is_dir: false };
 }

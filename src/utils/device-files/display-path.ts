@@ -1,3 +1,6 @@
+import { AGENT_ROOTS, cleanRootLabel, DEFAULT_AGENTS_LABEL, DEFAULT_MY_FILES_LABEL, USER_ROOTS } from "./labels.ts";
+import { stripRoot } from "./paths.ts";
+
 /** How a device path reads in the chat: the space that it lies in, then the folders below it. */
 export type DisplayPathSegment = { raw: string; display: string };
 export type DisplayPathOptions = {
@@ -9,22 +12,11 @@ export type DisplayPathOptions = {
   myFilesLabel?: string;
 };
 
-const DEFAULT_AGENTS_LABEL = "Agents";
-const DEFAULT_MY_FILES_LABEL = "My files";
 /** The folder that the device puts around the files of one conversation. */
 const AGENT_OUTPUT_SESSION_BUCKET = /^[\w-]{12}$/;
 
-const USER_ROOTS = ["/volume1/subvol/data", "/volume1/data", "/data/user"];
-const AGENT_ROOTS = ["/volume1/subvol/agents/data", "/volume1/agents/data", "/data/agents/data", "/data/agents"];
-
 const withoutEndSlashes = (path = ""): string => path.replace(/(?<!\/)\/+$/, "");
-const cleanLabel = (label: string | undefined, fallback: string): string =>
-  label?.replace(/^\/+|(?<!\/)\/+$/g, "") || fallback;
 const segmentsOf = (path: string): string[] => path.split("/").filter(Boolean);
-
-function stripRoot(path: string, root: string): string | undefined {
-  return path === root ? "" : path.startsWith(`${root}/`) ? path.slice(root.length + 1) : undefined;
-}
 
 export function buildNasDisplayPathSegments(absolutePath: string, options: DisplayPathOptions): DisplayPathSegment[] {
   const agentRoot = withoutEndSlashes(options.agentRoot);
@@ -34,13 +26,13 @@ export function buildNasDisplayPathSegments(absolutePath: string, options: Displ
   ]
     .filter(({ root }) => root)
     .toSorted((one, other) => other.root.length - one.root.length);
-  const found = roots.find(({ root }) => stripRoot(absolutePath, root) !== undefined);
+  const found = roots.find(({ root }) => stripRoot(absolutePath, root) !== null);
   if (!found) return segmentsOf(absolutePath).map((raw) => ({ raw, display: raw }));
 
   const { root, isAgents } = found;
   const label = isAgents
-    ? cleanLabel(options.agentsLabel, DEFAULT_AGENTS_LABEL)
-    : cleanLabel(options.myFilesLabel, DEFAULT_MY_FILES_LABEL);
+    ? cleanRootLabel(options.agentsLabel, DEFAULT_AGENTS_LABEL)
+    : cleanRootLabel(options.myFilesLabel, DEFAULT_MY_FILES_LABEL);
   const below = segmentsOf(stripRoot(absolutePath, root) ?? "").map((raw, at) => {
     const agent = isAgents && at === 0 ? options.agents?.find(({ id }) => id === raw) : undefined;
     return { raw, display: agent?.name || raw };
