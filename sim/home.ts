@@ -17,6 +17,8 @@ import { cloudState, emptyState } from "./cloud/state.ts";
 import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 import { deviceMemory } from "./device/memory.ts";
+import { DeviceFiles } from "./device/files/device-files.ts";
+import { layFiles } from "./device/files/folder.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
@@ -83,10 +85,13 @@ export async function startHome(options: HomeOptions = {}) {
     clouds.push(cloud);
   }
 
-  for (const [at, { lan, firstFiles, pictures = 0, ...plan }] of plans.entries()) {
+  for (const [at, { lan, firstFiles, madeFiles, pictures = 0, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
     ends.defer(kept.saved);
+    const isNew = !replaced && !kept.value;
+    const files = await folder.files?.(plan.sn, isNew ? firstFiles : undefined);
+    if (files !== undefined && isNew) await layFiles(new DeviceFiles(files), madeFiles);
     const device = await startDevice({
       ...plan,
       world,
@@ -96,7 +101,7 @@ export async function startHome(options: HomeOptions = {}) {
       pictures: replaced ? (options.pictures ?? 0) : pictures,
       onChange: kept.save,
       ...(kept.value && { memory: kept.value }),
-      ...(folder.files && { files: await folder.files(plan.sn, replaced || kept.value ? undefined : firstFiles) }),
+      ...(files !== undefined && { files }),
     });
     ends.defer(device.close);
     device.lan = lan;

@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
+import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
+import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
 const shared = { password: "tolv-demo-1", fixedCode: "246810" };
@@ -39,10 +41,13 @@ type DeviceSeed = {
   name: string;
   scenario: Scenario;
   lan: boolean;
+  clientAccess?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** So many pictures lie on it that are drawn when somebody looks at them. */
   pictures?: number;
+  /** Further ones, which are made there. */
+  madeFiles?: Record<string, FirstFile>;
 };
 
 export const seededDevices: DeviceSeed[] = [
@@ -52,10 +57,12 @@ export const seededDevices: DeviceSeed[] = [
     lan: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
+    madeFiles: documents,
   },
   {
     name: "Cabin",
     scenario: { name: "a second device, far away", turns: [] },
     lan: false,
+    clientAccess: false,
   },
 ];

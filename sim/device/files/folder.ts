@@ -1,16 +1,21 @@
-import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, rename, rm, truncate, writeFile } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import type { DeviceFiles } from "./device-files.ts";
 import type { FileEntry } from "./entry.ts";
 import { type Order, part } from "./rows.ts";
 
+/** What lies in a file at first: its text, how it is made, or how long a log is that takes no room. */
+export type FirstFile = string | (() => Uint8Array) | { logBytes: number };
+
 /** Fills a new device; what already lies there stays as it is. */
-export async function layFiles(device: DeviceFiles, files: Record<string, string> = {}): Promise<void> {
+export async function layFiles(device: DeviceFiles, files: Record<string, FirstFile> = {}): Promise<void> {
   for (const [path, content] of Object.entries(files)) {
     const real = device.realPath(path);
-    if (real === undefined) continue;
+    if (real === undefined || (await device.entry(path))) continue;
     await mkdir(dirname(real), { recursive: true });
-    await writeFile(real, content, { flag: "wx" }).catch(() => {});
+    const isLog = typeof content === "object";
+    await writeFile(real, isLog ? "" : typeof content === "string" ? content : content());
+    if (isLog) await truncate(real, content.logBytes);
   }
 }
 

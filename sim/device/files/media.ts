@@ -6,6 +6,7 @@ import type { Incoming, Reply } from "../../http/serve.ts";
 import { streamed } from "../streamed.ts";
 import { draw, measuresOf } from "./drawn/draw.ts";
 import type { Picture } from "./drawn/plan.ts";
+import { drawnLines, isDrawnLog } from "./drawn-log.ts";
 
 /** Never "application/json": that is how clients tell a refusal from a file. */
 const TYPES: Record<string, string> = {
@@ -54,7 +55,9 @@ export async function fileReply(real: string, asked: Asked): Promise<Reply | und
   if (!found?.isFile()) return undefined;
   const type = typeOf(real);
   const { size, mtimeMs } = found;
-  return sourceReply({ type, size, mtimeMs, read: (range) => createReadStream(real, range) }, asked);
+  const read = (range: Range) =>
+    isDrawnLog(real, found) ? drawnLines(range.start, range.end) : createReadStream(real, range);
+  return sourceReply({ type, size, mtimeMs, read }, asked);
 }
 
 export const tagOfPicture = (picture: Picture): string =>

@@ -81,13 +81,14 @@ export function scrollTopToFraction(
   viewport?: TrackViewport,
 ): number {
   const ordered = spans.toSorted((a, b) => a.top - b.top);
-  if (!segments.length || !ordered.length) return 0;
+  if (!segments.length) return 0;
   const isWhole = viewport && !viewport.hasMore && viewport.maxScrollTop > 0;
   if (isWhole && scrollTop >= viewport.maxScrollTop - 1) return 1;
   // The last months can reach the end of the track only when the lower edge of the view counts there.
   const shift = isWhole ? viewport.height * Math.min(Math.max(scrollTop / viewport.maxScrollTop, 0), 1) : 0;
   const probe = scrollTop + shift;
-  const active = ordered.findLast(({ top }) => top <= probe + 1) ?? (ordered[0] as MonthSpan);
+  const active = ordered.findLast(({ top }) => top <= probe + 1) ?? ordered[0];
+  if (!active) return 0;
   const segment = segments.find(({ key }) => key === active.key);
   // What isn't counted stands where time would have it.
   if (!segment) return segments.find(({ key }) => key < active.key)?.cumStart ?? 1;

@@ -29,7 +29,7 @@ export function PhotoMediaMotion({ source, gif, onDuration }: PhotoMediaMotionPr
       video.removeAttribute("src");
       video.load();
     };
-  }, [source, gif]);
+  }, [source]);
   if (failed === source) return null;
   if (gif) return <img alt="" aria-hidden src={source} className={LAYER} onError={() => setFailed(source)} />;
   return (
