@@ -69,6 +69,7 @@ function Handoffs() {
       <>
         <rest.ConversationSearchShortcut />
         <rest.ShownConversationInView />
+        <rest.FileQuestions />
       </>
     )
   );
