@@ -42,7 +42,7 @@ export function ContextContentColumn(props: ContentColumnProps) {
       {common("retry")}
     </Button>
   );
-  if (systemView) return <ContextSystemView view={systemView} />;
+  if (systemView) return <ContextSystemView view={systemView} client={live} />;
   if (!client) return <ContextConnectionPlaceholder />;
   if (!hasRoots) {
     if (!isSettled) return <ColumnLoader label={common("loading")} />;
