@@ -1,7 +1,9 @@
 // One line for each feature of the host. They start in the order of their names, so none may count on another's start.
 export { application } from "./application/application.ts";
 export { auth } from "./auth/auth.ts";
+export { authorizationPages } from "./connectors/authorization-pages.ts";
 export { connectors } from "./connectors/deep-link.ts";
+export { connectorWebSessions } from "./connectors/web-sign-in/feature.ts";
 export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { deviceFiles } from "./device-download/feature.ts";
@@ -15,3 +17,4 @@ export { tunnels } from "./tunnels/feature.ts";
 export { updates } from "./updates/updates.ts";
 export { network } from "./network/network.ts";
 export { webService } from "./web-service/feature.ts";
+export { meetingRecording } from "./meeting-recording/feature.ts";

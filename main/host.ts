@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Log, Shell, ShellOptions } from "#platform/shell.ts";
 import { cloudsForPages } from "#shared/cloud-addresses.ts";
+import { AccountSession } from "./account-session/account-session.ts";
 import { RefreshLock } from "./auth/refresh-lock.ts";
 import { serveBridge, type Serve } from "./bridge/serve.ts";
 import { buildSettings } from "./build-settings.ts";
@@ -34,6 +35,8 @@ export type Host = {
   settings: Readonly<Record<string, string | undefined>>;
   edition: string;
   main: MainWindow;
+  /** Whose session it is. What belongs to an account begins under its scope, and ends with it. */
+  account: AccountSession;
   devices: Devices;
   tunnels: Tunnels;
   /** The bundle of pages that the windows show, and its updates. */
@@ -114,8 +117,10 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
   quit.addStep("window transition", () => main.transition.cancel());
   quit.addStep("refresh lock", () => refreshLock.dispose());
   shell.on("appearance", () => main.applyWindowThemeBackground());
-  // On macOS an application goes on without windows.
-  if (shell.platform !== "darwin") shell.on("all-closed", () => void quit.ask());
+  shell.on("all-closed", () => {
+    // On macOS an application goes on without windows, elsewhere as long as its icon leads back to it.
+    if (shell.platform !== "darwin" && !shell.native.tray?.visible) void quit.ask();
+  });
 
   const host: Host = {
     shell,
@@ -125,6 +130,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     settings,
     edition,
     main,
+    account: new AccountSession(serve, log),
     devices,
     tunnels,
     bundles,

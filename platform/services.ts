@@ -12,8 +12,8 @@ export type Dialogs = {
   save(question: { name: string; parent?: ShellWindow }): Promise<string | undefined>;
   /** Answers the chosen paths; empty when the user cancelled. */
   choose(question: ChooseQuestion): Promise<string[]>;
-  /** Absent where no dialog for folders is offered. */
-  chooseFolder?: (question: { title?: string; parent?: ShellWindow }) => Promise<string | undefined>;
+  /** Answers the path of an existing folder, or undefined when the user cancelled. */
+  chooseFolder(question: FolderQuestion): Promise<string | undefined>;
 };
 
 export type MessageQuestion = {
@@ -27,7 +27,13 @@ export type MessageQuestion = {
   /** Index that stands for closing the box. Default: the last button. */
   cancel?: number;
   parent?: ShellWindow | undefined;
+  /** What the user has to read whole before the answer; scrolls in a box of its own. */
+  text?: string | undefined;
+  /** When this is aborted the question goes away and counts as cancelled. */
+  signal?: AbortSignal | undefined;
 };
+
+export type FolderQuestion = { title: string; parent?: ShellWindow | undefined };
 
 export type ChooseQuestion = {
   what: "file" | "files";
@@ -61,6 +67,7 @@ export type Native = {
   readonly applicationMenu?: ApplicationMenu;
   readonly updater?: Updater;
   readonly addressHandler?: AddressHandler;
+  readonly computerSound?: ComputerSound;
   /** Hands an address to the application that the system has for it. Answers whether the system took it. */
   openOutside(address: string): Promise<boolean>;
   /** Shows a file in the system's file manager. */
@@ -108,6 +115,8 @@ export type MenuItem =
   | { kind: "menu"; label: string; items: readonly MenuItem[] };
 
 export type Tray = {
+  /** False while there is no panel that shows it. It appears as soon as one comes. */
+  readonly visible: boolean;
   show(tray: { icon: Uint8Array; tooltip: string; items: readonly MenuItem[]; onClick?: () => void }): void;
   hide(): void;
 };
@@ -143,3 +152,12 @@ export type AddressHandler = {
   becomeDefault(scheme: string, launch?: Launch): Promise<boolean>;
 };
 export type Launch = { program: string; arguments: readonly string[] };
+
+/** What the computer plays, for pages to record. */
+export type ComputerSound = {
+  /**
+   * Answers the name of an input that a page opens like a microphone. Without one, the page asks to share the screen
+   * with its sound. `changed` says that the input began anew, so the page has to open it again.
+   */
+  begin(changed: () => void): Promise<{ input?: string; end(): Promise<void> }>;
+};

@@ -12,7 +12,6 @@ export type Sessions = {
 };
 
 export type Session = {
-  /** Windows that its pages open belong to the session too. */
   readonly pages: readonly ForeignPage[];
   open(address: string, size?: Size): Promise<ForeignPage>;
   /** Asked for every document that a page of this session wants to load; false refuses it. */
@@ -29,6 +28,13 @@ export type ForeignPage = {
   setCookies(cookies: readonly Cookie[]): Promise<void>;
   onAddress(listener: (address: string) => void): Off;
   onClosed(listener: () => void): Off;
+  /**
+   * Hears one event of the browser's debugging protocol in this page, once a command has switched it on. Requests are
+   * those of its workers, too.
+   */
+  on(event: string, listener: (parameters: Record<string, unknown>) => void): Off;
+  /** The page wanted to open a window with this address. None opens by itself; `byUser` tells a click from a script. */
+  onWantsWindow(listener: (address: string, byUser: boolean) => void): Off;
   screenshot(): Promise<Uint8Array>;
   /** One command of the browser's debugging protocol, for this page alone. */
   command(method: string, parameters?: Record<string, unknown>): Promise<unknown>;

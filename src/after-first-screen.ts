@@ -6,6 +6,7 @@ export { shareLeaving } from "./components/workspace/chat/composer/leaving-elsew
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
 export { startFollowing } from "./stores/chat/following.ts";
+export { startMeetings } from "./stores/meetings/index.ts";
 
 /** A browser that has lost its network can't load these any more, and its user signs out all the same. */
 export const prepareForOffline = (): Promise<unknown> =>

@@ -87,6 +87,7 @@ startChat();
 void loadNotices();
 const later = await import("./after-first-screen.ts");
 later.startFollowing();
+later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
 later.refuseStrayFiles();

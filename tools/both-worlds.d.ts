@@ -20,12 +20,14 @@ declare class URLSearchParams {
   set(name: string, value: string): void;
   append(name: string, value: string): void;
   delete(name: string): void;
+  keys(): IterableIterator<string>;
   toString(): string;
   [Symbol.iterator](): IterableIterator<[string, string]>;
 }
 declare class URL {
   constructor(address: string, base?: string | URL);
   static canParse(address: string, base?: string): boolean;
+  static parse(address: string, base?: string | URL): URL | null;
   hash: string;
   host: string;
   hostname: string;
@@ -60,6 +62,7 @@ declare const crypto: {
   randomUUID(): string;
   getRandomValues<T extends Uint8Array>(target: T): T;
 };
+declare const console: { warn(message: string, detail?: unknown): void };
 declare function setTimeout(run: () => void, ms?: number): unknown;
 declare function clearTimeout(timer: unknown): void;
 declare function queueMicrotask(run: () => void): void;

@@ -33,6 +33,7 @@ export class Quit {
   readonly #lock: RefreshLock;
   readonly #log: Log;
   readonly #steps: { name: StepName; stop: Stop }[] = [];
+  readonly #endings: Stop[] = [];
 
   constructor(shell: Shell, lock: RefreshLock, log: Log) {
     this.#shell = shell;
@@ -48,8 +49,14 @@ export class Quit {
     this.#steps.push({ name, stop });
   }
 
+  /** For what only its page can bring to a good end. It is over even if the application then doesn't quit. */
+  endBefore(end: Stop): void {
+    this.#endings.push(end);
+  }
+
   /** Answers false when something refused; then everything stays as it was. */
   async ask(): Promise<boolean> {
+    await Promise.all(this.#endings.map((end) => this.#run("what runs in a page", end)));
     for (;;) {
       // A page that ends while it refreshes the session's tokens can lose the sign-in.
       await this.#lock.busy;
@@ -60,13 +67,15 @@ export class Quit {
 
   async #stopServices(): Promise<void> {
     const inOrder = this.#steps.toSorted((a, b) => ORDER.indexOf(a.name) - ORDER.indexOf(b.name));
-    for (const { name, stop } of inOrder) {
-      try {
-        const late = () => new Error(`not done after ${LONGEST_STEP} ms`);
-        await withinTime(LONGEST_STEP, Promise.resolve(stop()), late);
-      } catch (error) {
-        this.#log("error", `[quit] stopping "${name}" failed`, error);
-      }
+    for (const { name, stop } of inOrder) await this.#run(name, stop);
+  }
+
+  async #run(name: string, stop: Stop): Promise<void> {
+    try {
+      const late = () => new Error(`not done after ${LONGEST_STEP} ms`);
+      await withinTime(LONGEST_STEP, Promise.resolve(stop()), late);
+    } catch (error) {
+      this.#log("error", `[quit] stopping "${name}" failed`, error);
     }
   }
 }

@@ -47,9 +47,14 @@ export class OutsideAddresses {
     return this.#hand(url.href, "ipc");
   }
 
+  /** For an address that has passed the rules of its own feature. True when the system accepted it. */
+  handOver(address: string): Promise<boolean> {
+    return this.#open(address);
+  }
+
   async #hand(address: string, source: LinkSource): Promise<boolean> {
     try {
-      if (await this.#open(address)) return true;
+      if (await this.handOver(address)) return true;
       this.#log("error", `[shell:openExternal] failed to open ${source} URL`);
     } catch (error) {
       this.#log("error", `[shell:openExternal] failed to open ${source} URL`, error);

@@ -7,7 +7,7 @@ import { Protocol, type Parameters, type ProtocolEvent } from "./protocol.ts";
 export type NewTarget = {
   id: string;
   session: string;
-  type: "page" | "service_worker";
+  type: "page" | "service_worker" | "shared_worker";
   address: string;
   opener: string | undefined;
   context: string | undefined;
@@ -42,6 +42,8 @@ export class Browser {
   readonly #process: BrowserProcess;
   readonly #protocol: Protocol;
   readonly #hears: BrowserHears;
+  /** They go on for a moment, but load nothing. */
+  readonly #refused = new Set<string>();
   readonly #sessions = new Map<string, (method: string, params: Parameters) => void>();
 
   private constructor(process: BrowserProcess, hears: BrowserHears) {
@@ -98,7 +100,7 @@ export class Browser {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: "page" }, { type: "service_worker" }],
+        filter: [{ type: "page" }, { type: "service_worker" }, { type: "shared_worker" }],
       }),
     ]);
   }
@@ -109,6 +111,7 @@ export class Browser {
 
   /** A page that was never let go keeps the script of its opener hanging, so it goes on before it closes. */
   async refuse(target: NewTarget): Promise<void> {
+    this.#refused.add(target.id);
     await this.resume(target);
     await this.send("Target.closeTarget", { targetId: target.id });
   }
@@ -141,6 +144,7 @@ export class Browser {
     else if (method === "Target.attachedToTarget") this.#attached(params as Attached);
     else if (method === "Target.detachedFromTarget") {
       this.#sessions.delete(params["sessionId"] as string);
+      this.#refused.delete(params["targetId"] as string);
       this.#hears.gone(params["targetId"] as string);
     } else this.#hears.happened(method, params);
   }
@@ -157,9 +161,10 @@ export class Browser {
   }
 
   #decide({ requestId, frameId, request }: PausedRequest): void {
-    const decision = this.#hears.mayLoad(request.url, frameId)
-      ? this.send("Fetch.continueRequest", { requestId })
-      : this.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    const decision =
+      !this.#refused.has(frameId) && this.#hears.mayLoad(request.url, frameId)
+        ? this.send("Fetch.continueRequest", { requestId })
+        : this.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     // The page may have gone on in the meantime.
     decision.catch(() => {});
   }

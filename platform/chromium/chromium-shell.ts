@@ -6,6 +6,7 @@ import type { Display, Log, Off, Permission, ShellWindow } from "../shell.ts";
 import { Browser, type NewTarget } from "./browser.ts";
 import { ChromiumWindow, type WindowSurroundings } from "./chromium-window.ts";
 import { ForeignSessions } from "./foreign-sessions.ts";
+import type { FrameHosts } from "./frame-hosts.ts";
 import { Helper, writeHelper } from "./helper.ts";
 import { listDisplays, listWindows, openWindow, type HelperEvent, type SystemDisplay } from "./helper-world.ts";
 import { openInProfile, type BrowserLaunch } from "./launch.ts";
@@ -33,6 +34,7 @@ export type ShellSettings = {
   folder: string;
   origin: string;
   cookie: { name: string; value: string };
+  frameHosts: FrameHosts;
   permits: (permission: Permission) => boolean;
   /** Where pages save files without a display; with one the user's own setting holds. */
   downloads: string | undefined;
@@ -76,6 +78,7 @@ export class ChromiumShell {
       async () => (await this.#life).browser,
       // Without a display no second start reaches the running browser.
       launch.headless ? undefined : (profile, address) => openInProfile(launch, profile, address),
+      settings.log,
     );
   }
 
@@ -123,13 +126,15 @@ export class ChromiumShell {
   }
 
   async #begin(): Promise<Life> {
-    const { launch, folder, origin, permits, downloads } = this.#settings;
+    const { launch, folder, origin, permits, downloads, frameHosts } = this.#settings;
     const helperFolder = join(folder, "helper");
     const [browser] = await Promise.all([
       Browser.start(launch, {
         appeared: (target) => this.#appeared(target),
         gone: (target) => this.#gone(target),
-        mayLoad: (address, frame) => this.#windowOf(frame)?.mayLoad(address) ?? this.sessions.mayLoad(address, frame),
+        mayLoad: (address, frame) =>
+          this.#windowOf(frame)?.mayLoad(address) ??
+          (frameHosts.mayLoad(address) && this.sessions.mayLoad(address, frame)),
         happened: this.#settings.happened,
       }),
       writeHelper(helperFolder, launch.name),
@@ -221,8 +226,9 @@ export class ChromiumShell {
   #appeared(target: NewTarget): void {
     const browser = this.#browser;
     if (!browser) return;
-    if (target.type === "service_worker") {
-      if (!this.#helper?.takes(target)) quietly(browser.resume(target));
+    if (target.type !== "page") {
+      if (this.sessions.isOfOne(target)) quietly(browser.refuse(target));
+      else if (!this.#helper?.takes(target)) quietly(browser.resume(target));
       return;
     }
     if (this.sessions.takes(browser, target)) return;

@@ -3,7 +3,7 @@ import type { WindowDriver, WindowModel } from "../common/window-model.ts";
 import type { ChooseQuestion } from "../services.ts";
 import type { WindowLooks, WindowState } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
-import { chooseFiles } from "./choose-files.ts";
+import { chooseFiles } from "./dialogs/choose-files.ts";
 import { Emulation } from "./emulation.ts";
 import { zoomWindow, type SystemWindow } from "./helper-world.ts";
 import type { Helper } from "./helper.ts";
@@ -11,6 +11,8 @@ import { Navigation } from "./navigation.ts";
 import { PageChannel, type Surroundings } from "./page-channel.ts";
 import { evaluate, type PageCommand } from "./page-command.ts";
 import { wantsToStay } from "./page-script.ts";
+import type { FrameHosts } from "./frame-hosts.ts";
+import { PageFrames } from "./page-frames.ts";
 import { Placement } from "./placement.ts";
 import type { Parameters } from "./protocol.ts";
 import { answerStandstill } from "./standstill.ts";
@@ -23,6 +25,7 @@ export type WindowSurroundings = Surroundings & {
   scriptFor(start: unknown): string;
   mayNavigate(address: string, window: WindowModel): boolean;
   theme(): "dark" | "light" | "system";
+  frameHosts: FrameHosts;
 };
 
 type Dialog = { type: string; hasBrowserHandler: boolean };
@@ -32,6 +35,7 @@ type Standing = { browser: Browser; helper: Helper; target: NewTarget; placement
 /** Drives one window and its page. After the browser was lost the same window stands again in the next one. */
 export class ChromiumWindow implements WindowDriver {
   readonly model: WindowModel;
+  readonly frames: PageFrames;
   readonly #around: WindowSurroundings;
   readonly #start: unknown;
   readonly #send: PageCommand = (method, params) => {
@@ -50,6 +54,11 @@ export class ChromiumWindow implements WindowDriver {
     this.model = model;
     this.#around = around;
     this.#start = start;
+    this.frames = new PageFrames({
+      hosts: around.frameHosts,
+      log: around.log,
+      wantsWindow: (wanted) => around.refuses(wanted, "new-window", model),
+    });
     this.#navigation = new Navigation(model, address, this.#send, (wish) => around.mayNavigate(wish, model));
   }
 
@@ -71,6 +80,7 @@ export class ChromiumWindow implements WindowDriver {
     this.#channel = new PageChannel(this.model, this.#around, target.id, this.#send);
     this.#navigation.begins(this.#channel);
     browser.listen(target.session, (method, params) => this.#happened(method, params));
+    this.frames.pageStands(browser, target.session);
     this.#hidden = !this.model.state.visible;
     const { looks, state } = this.model;
     // Sent in one go: the page waits for none of them longer than for the last.
@@ -104,12 +114,14 @@ export class ChromiumWindow implements WindowDriver {
     this.#target = undefined;
     this.#channel = undefined;
     this.#navigation.lost();
+    this.frames.pageGone();
     this.model.pageLost("killed");
   }
 
   /** The system's window was closed. */
   vanished(): void {
     this.#navigation.arrive(false);
+    this.frames.pageGone();
     this.model.gone();
     // For those who still wait for it to stand.
     this.#standing.promise.catch(() => {});
@@ -208,6 +220,7 @@ export class ChromiumWindow implements WindowDriver {
       default:
         this.#navigation.happened(method, params);
         this.#channel?.happened(method, params);
+        this.frames.happened(method, params);
     }
   }
 

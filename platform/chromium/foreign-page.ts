@@ -1,19 +1,32 @@
 import type { Cookie, ForeignPage } from "../sessions.ts";
-import type { Off } from "../shell.ts";
+import { Emitter } from "../common/emitter.ts";
+import type { Log, Off } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import type { Parameters } from "./protocol.ts";
 
 type BrowserCookie = Cookie & { session: boolean; expires: number };
+
+/**
+ * What workers of several pages request can't be heard in any of them, so there are none. Pages find out and do without;
+ * those in frames that didn't are ended when they appear.
+ */
+const WITHOUT_WORKERS_OF_SEVERAL_PAGES =
+  "delete globalThis.SharedWorker; delete Navigator.prototype.serviceWorker; delete globalThis.ServiceWorkerContainer;";
+
+type WantsWindow = { url: string; userGesture: boolean };
+type Events = { address: string; closed: void; "wants-window": WantsWindow };
 
 export class ForeignPageOfBrowser implements ForeignPage {
   address: string;
   closed = false;
   readonly #browser: Browser;
   readonly #target: NewTarget;
-  readonly #addressListeners = new Set<(address: string) => void>();
-  readonly #closedListeners = new Set<() => void>();
+  readonly #events: Emitter<Events>;
+  readonly #protocolEvents: Emitter<Record<string, Parameters>>;
 
-  constructor(browser: Browser, target: NewTarget) {
+  constructor(browser: Browser, target: NewTarget, log: Log) {
+    this.#events = new Emitter(log);
+    this.#protocolEvents = new Emitter(log);
     this.#browser = browser;
     this.#target = target;
     this.address = target.address;
@@ -21,7 +34,11 @@ export class ForeignPageOfBrowser implements ForeignPage {
   }
 
   async begin(): Promise<void> {
-    await Promise.all([this.command("Page.enable"), this.#browser.resume(this.#target)]);
+    await Promise.all([
+      this.command("Page.enable"),
+      this.command("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_WORKERS_OF_SEVERAL_PAGES }),
+      this.#browser.resume(this.#target),
+    ]);
   }
 
   async cookies(): Promise<Cookie[]> {
@@ -37,13 +54,19 @@ export class ForeignPageOfBrowser implements ForeignPage {
   }
 
   onAddress(listener: (address: string) => void): Off {
-    this.#addressListeners.add(listener);
-    return () => void this.#addressListeners.delete(listener);
+    return this.#events.on("address", listener);
   }
 
   onClosed(listener: () => void): Off {
-    this.#closedListeners.add(listener);
-    return () => void this.#closedListeners.delete(listener);
+    return this.#events.on("closed", listener);
+  }
+
+  on(event: string, listener: (parameters: Parameters) => void): Off {
+    return this.#protocolEvents.on(event, listener);
+  }
+
+  onWantsWindow(listener: (address: string, byUser: boolean) => void): Off {
+    return this.#events.on("wants-window", ({ url, userGesture }) => listener(url, userGesture));
   }
 
   async screenshot(): Promise<Uint8Array> {
@@ -62,7 +85,7 @@ export class ForeignPageOfBrowser implements ForeignPage {
   gone(): void {
     if (this.closed) return;
     this.closed = true;
-    for (const listener of this.#closedListeners) listener();
+    this.#events.emit("closed", undefined);
   }
 
   #happened(method: string, params: Parameters): void {
@@ -70,11 +93,12 @@ export class ForeignPageOfBrowser implements ForeignPage {
     if (method === "Page.frameNavigated" && frame?.id === this.#target.id) this.#moved(frame.url);
     else if (method === "Page.navigatedWithinDocument" && params["frameId"] === this.#target.id) {
       this.#moved(params["url"] as string);
-    }
+    } else if (method === "Page.windowOpen") this.#events.emit("wants-window", params as WantsWindow);
+    this.#protocolEvents.emit(method, params);
   }
 
   #moved(address: string): void {
     this.address = address;
-    for (const listener of this.#addressListeners) listener(address);
+    this.#events.emit("address", address);
   }
 }

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import type { ForeignPage, Session, Sessions } from "../sessions.ts";
-import type { Size } from "../shell.ts";
+import type { Log, Size } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
 import { ForeignPageOfBrowser } from "./foreign-page.ts";
 
@@ -13,14 +13,17 @@ const PATIENCE = 15_000;
 export class ForeignSessions implements Sessions {
   readonly kept?: (name: string) => Promise<Session>;
   readonly #browser: () => Promise<Browser>;
+  readonly #log: Log;
   readonly #sessions = new Set<SessionOfBrowser>();
 
   /** `openInProfile` opens a page in a second profile of the running browser, where that is possible. */
   constructor(
     browser: () => Promise<Browser>,
     openInProfile: ((profile: string, address: string) => Promise<void>) | undefined,
+    log: Log,
   ) {
     this.#browser = browser;
+    this.#log = log;
     if (openInProfile) {
       this.kept = async (name) => {
         // The name becomes a folder.
@@ -30,6 +33,7 @@ export class ForeignSessions implements Sessions {
             undefined,
             (address) => openInProfile(profile, address),
             async () => {},
+            log,
           ),
         );
       };
@@ -43,10 +47,15 @@ export class ForeignSessions implements Sessions {
     });
     const open: OpenPage = (url, size) =>
       browser.send("Target.createTarget", { url, browserContextId, newWindow: true, ...size });
-    const session = new SessionOfBrowser(browserContextId, open, async () => {
-      await browser.send("Target.disposeBrowserContext", { browserContextId });
-      this.#sessions.delete(session);
-    });
+    const session = new SessionOfBrowser(
+      browserContextId,
+      open,
+      async () => {
+        await browser.send("Target.disposeBrowserContext", { browserContextId });
+        this.#sessions.delete(session);
+      },
+      this.#log,
+    );
     return this.#add(session);
   }
 
@@ -54,6 +63,11 @@ export class ForeignSessions implements Sessions {
   takes(browser: Browser, target: NewTarget): boolean {
     for (const session of this.#sessions) if (session.takes(browser, target)) return true;
     return false;
+  }
+
+  /** Whether the target belongs to a session. */
+  isOfOne({ context }: NewTarget): boolean {
+    return [...this.#sessions].some((session) => session.context !== undefined && session.context === context);
   }
 
   mayLoad(address: string, frame: string): boolean {
@@ -78,15 +92,17 @@ export class ForeignSessions implements Sessions {
 }
 
 class SessionOfBrowser implements Session {
-  #context: string | undefined;
+  context: string | undefined;
   readonly #open: OpenPage;
   readonly #forget: () => Promise<unknown>;
+  readonly #log: Log;
   readonly #pages = new Map<string, ForeignPageOfBrowser>();
   readonly #awaited = new Map<string, (page: ForeignPage) => void>();
   #allows: (address: string) => boolean = () => true;
 
-  constructor(context: string | undefined, open: OpenPage, forget: () => Promise<unknown>) {
-    this.#context = context;
+  constructor(context: string | undefined, open: OpenPage, forget: () => Promise<unknown>, log: Log) {
+    this.#log = log;
+    this.context = context;
     this.#open = open;
     this.#forget = forget;
   }
@@ -129,12 +145,17 @@ class SessionOfBrowser implements Session {
   takes(browser: Browser, target: NewTarget): boolean {
     const awaited = this.#awaited.get(target.address);
     // A kept session learns with its first page how the browser calls it.
-    if (this.#context === undefined && awaited) this.#context = target.context;
-    if (this.#context === undefined || this.#context !== target.context) return false;
-    const page = new ForeignPageOfBrowser(browser, target);
+    if (this.context === undefined && awaited) this.context = target.context;
+    if (this.context === undefined || this.context !== target.context) return false;
+    if (!awaited) {
+      // What a page wants to open it has told already.
+      browser.refuse(target).catch(() => {});
+      return true;
+    }
+    const page = new ForeignPageOfBrowser(browser, target, this.#log);
     this.#pages.set(target.id, page);
     page.begin().then(
-      () => awaited?.(page),
+      () => awaited(page),
       () => {},
     );
     return true;

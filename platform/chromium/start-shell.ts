@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
+import { computerSound } from "../linux/computer-sound.ts";
 import type { Dialogs } from "../services.ts";
 import type { Sessions } from "../sessions.ts";
 import type { Platform, StartShell } from "../shell.ts";
@@ -14,14 +15,17 @@ import { SystemAppearance } from "./appearance.ts";
 import { ChromiumShell } from "./chromium-shell.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
 import { PageDownloads } from "./downloads.ts";
+import { FrameHosts } from "./frame-hosts.ts";
 import { askWhereToSave } from "./helper-world.ts";
 import { type BrowserLaunch, debuggingPortFile } from "./launch.ts";
 import { openOutside, reveal } from "./outside.ts";
 import { ANSWERS_PATH, PageServer } from "./page-server.ts";
 import { pageScript } from "./page-script.ts";
-import { Questions } from "./questions.ts";
+import { folderDialog } from "./dialogs/folder-dialog.ts";
+import { OwnDialogs } from "./dialogs/own-dialogs.ts";
+import { ask } from "./dialogs/questions.ts";
+import { saveDialog } from "./dialogs/save-dialog.ts";
 import { offeredName } from "./offered-name.ts";
-import { saveDialog } from "./save-dialog.ts";
 import { systemServices } from "./system-services.ts";
 
 const HOST = "app.morvane.localhost";
@@ -43,6 +47,7 @@ const nobodyToAsk: Dialogs = {
   message: async ({ cancel, buttons }) => cancel ?? buttons.length - 1,
   save: async () => undefined,
   choose: async () => [],
+  chooseFolder: async () => undefined,
 };
 
 /** Not every system has a browser that it opens by itself. Then the page comes in a window of this one. */
@@ -52,8 +57,16 @@ const openBeside =
     if (await openOutside(address)) return true;
     if (!/^https?:/i.test(address)) return false;
     const session = await sessions.temporary();
-    const page = await session.open(address);
-    page.onClosed(() => void session.end());
+    const open = async (address: string): Promise<void> => {
+      const page = await session.open(address);
+      page.onClosed(() => {
+        if (session.pages.every((other) => other.closed)) void session.end();
+      });
+      page.onWantsWindow((wanted, byUser) => {
+        if (byUser && /^https?:/i.test(wanted)) void open(wanted).catch(() => {});
+      });
+    };
+    await open(address);
     return true;
   };
 
@@ -66,6 +79,8 @@ export const startShell: StartShell = async (options) => {
     locale = "en",
     bridge = "",
     permits = () => false,
+    hosts = {},
+    microphone,
     log = () => {},
   } = options;
   const program = options.browser ?? findBrowser();
@@ -76,7 +91,7 @@ export const startShell: StartShell = async (options) => {
   const server = await PageServer.start({
     origin: ORIGIN,
     log,
-    respond: async (request, from) => questions.pageFor(request) ?? model.respond(request, from),
+    respond: async (request, from) => ownDialogs.pageFor(request) ?? model.respond(request, from),
     renewCookie: () => chromium.renewCookie(),
   });
   const profile = join(folder, "browser");
@@ -89,7 +104,10 @@ export const startShell: StartShell = async (options) => {
     debugging: debugging ? 0 : undefined,
     locale,
     pages: { host: HOST, port: server.port },
+    hosts,
+    microphone,
   };
+  const frameHosts = new FrameHosts(ORIGIN, hosts);
   let standing: ShellModel | undefined;
   const chromium = new ChromiumShell(
     {
@@ -97,6 +115,7 @@ export const startShell: StartShell = async (options) => {
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
+      frameHosts,
       permits,
       downloads: headless ? join(folder, "downloads") : undefined,
       happened: (method, params) => downloads.happened(method, params),
@@ -115,25 +134,32 @@ export const startShell: StartShell = async (options) => {
     mayNavigate: (address, window) => model.mayNavigate(address, window),
     refuses: (address, way, window) => model.refuses(address, way, window),
     theme: () => appearance.theme,
+    frameHosts,
     appears: (reported) => {
       if (appearance.reported(reported)) model.appearanceIs(appearance.now);
     },
   };
 
-  const questions = new Questions({ chromium, around, locale, displays: () => model.displays, log });
+  const ownDialogs = new OwnDialogs({ chromium, around, locale, displays: () => model.displays, log });
+  const message: Dialogs["message"] = (question) => ask(ownDialogs, question);
   const dialogs: Dialogs = {
-    message: (question) => questions.ask(question),
+    message,
     save: saveDialog(
       async (name) => (await chromium.life).helper.call(askWhereToSave, server.endless, offeredName(name)),
-      (question) => questions.ask(question),
+      message,
       locale,
     ),
     choose: async (question) => (await chromium.windowFor(question.parent)?.chooseFiles(question)) ?? [],
+    chooseFolder: folderDialog(ownDialogs),
   };
 
   const start = chromium.displays();
-  const [displays, secrets, port] = await Promise.all([
+  const [displays, desktop, secrets, port] = await Promise.all([
     start,
+    // Without a display the user's own settings and panels are left alone.
+    process.platform === "linux" && !headless
+      ? import("../linux/services.ts").then(({ linuxServices }) => linuxServices(options.name, log))
+      : {},
     secretsOfKeyStore(options.name, log),
     debugging ? start.then(() => debuggingPort(profile)) : undefined,
   ]).catch((error: unknown) => {
@@ -143,6 +169,7 @@ export const startShell: StartShell = async (options) => {
   // Whoever steers the browser finds it at the same address after it was lost and started again.
   launch.debugging = port;
   const { browser } = await chromium.life;
+  const sound = process.platform === "linux" ? computerSound(folder, log) : undefined;
   const driver: ShellDriver = {
     platform: process.platform as Platform,
     origin: ORIGIN,
@@ -161,6 +188,8 @@ export const startShell: StartShell = async (options) => {
       reveal,
       ...(secrets ? { secrets } : {}),
       ...(headless ? {} : systemServices(chromium)),
+      ...desktop,
+      ...(sound ? { computerSound: sound } : {}),
     },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
     setTheme: (theme) => {

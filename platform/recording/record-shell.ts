@@ -2,16 +2,23 @@ import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
 import type { Appearance, Display, Platform, Point, Shell, ShellOptions, ShellWindow } from "../shell.ts";
 import { manners, type Service } from "./manners.ts";
+import { PlayedFrames } from "./played-frames.ts";
 import { PlayedPage } from "./played-page.ts";
+import { playSessions, type PlayedSession } from "./played-sessions.ts";
 import { recordServices, type PlayedAnswers } from "./recorded-services.ts";
 
 type Played = Partial<ShellOptions> & {
   platform?: Platform;
   /** Instead of what the played system usually offers. */
   offers?: readonly Service[];
+  /** What this shell can't do, of the abilities that a shell may be without. */
+  lacks?: readonly Ability[];
   displays?: readonly Display[];
   appearance?: Appearance;
 };
+
+/** Abilities that not every shell has. */
+export type Ability = "kept";
 
 /** One thing that the host asked of the system, in the order of asking. */
 export type Asked = { what: string; window?: ShellWindow; value?: unknown };
@@ -21,8 +28,12 @@ export type RecordedShell = {
   asked: Asked[];
   /** What the user answers to the next dialogs. */
   answers: PlayedAnswers;
+  /** The sessions of foreign pages that were begun, with their pages. */
+  foreign: readonly PlayedSession[];
   /** The page that a window shows. */
   pageOf(window: ShellWindow): PlayedPage;
+  /** The frames of a window's page. */
+  framesOf(window: ShellWindow): PlayedFrames;
   /** What the system or the user does. */
   system: Pick<ShellModel, "displaysAre" | "appearanceIs" | "report"> & {
     windowBecomes(window: ShellWindow, change: Parameters<WindowModel["reported"]>[0]): void;
@@ -45,17 +56,20 @@ export function recordShell({
   platform = "linux",
   offers = manners[platform].services,
   displays = [desk],
+  lacks = [],
   ...options
 }: Played = {}): RecordedShell {
   const asked: Asked[] = [];
-  const answers: PlayedAnswers = { message: [], save: [], choose: [] };
+  const answers: PlayedAnswers = { message: [], save: [], choose: [], folder: [] };
   const pages = new Map<ShellWindow, PlayedPage>();
   const models = new Map<ShellWindow, WindowModel>();
+  const framesOf = new Map<ShellWindow, PlayedFrames>();
   const light: Appearance = { dark: false, highContrast: false, reducedTransparency: false };
   const note = (what: string, value?: unknown, window?: ShellWindow) =>
     void asked.push({ what, ...(value === undefined ? {} : { value }), ...(window ? { window } : {}) });
 
   let pointer: Point = { x: 0, y: 0 };
+  const { begun: foreign, ...sessions } = playSessions(note);
   const services = recordServices(note, answers, offers);
   const driver: ShellDriver = {
     platform,
@@ -64,6 +78,7 @@ export function recordShell({
     looks: new Set(manners[platform].looks),
     cursor: platform === "linux" ? undefined : () => pointer,
     ...services.asDriver,
+    sessions: without(sessions, lacks),
     setTheme: (theme) => {
       note("theme", theme);
       if (theme !== "system") model.appearanceIs({ ...model.appearance, dark: theme === "dark" });
@@ -85,7 +100,10 @@ export function recordShell({
         return true;
       };
       if (address !== undefined) void show(address);
+      const frames = new PlayedFrames(note, window);
+      framesOf.set(window, frames);
       return {
+        frames,
         load: show,
         reload: () => void show(window.page?.address ?? model.origin),
         place: (state) => note("place", state, window),
@@ -116,10 +134,16 @@ export function recordShell({
     shell: model,
     asked,
     answers,
+    foreign,
     pageOf: (window) => {
       const page = pages.get(window);
       if (!page) throw new Error("this window shows no page yet");
       return page;
+    },
+    framesOf: (window) => {
+      const frames = framesOf.get(window);
+      if (!frames) throw new Error("the window is none of this shell");
+      return frames;
     },
     system: {
       displaysAre: (now) => model.displaysAre(now),
@@ -133,3 +157,6 @@ export function recordShell({
     },
   };
 }
+
+const without = <Abilities extends object>(abilities: Abilities, lacks: readonly string[]): Abilities =>
+  Object.fromEntries(Object.entries(abilities).filter(([name]) => !lacks.includes(name))) as Abilities;

@@ -1,14 +1,18 @@
 import type { Dialogs, Downloads, Native } from "../services.ts";
-import type { Sessions } from "../sessions.ts";
 import type { Service } from "./manners.ts";
 
 type Note = (what: string, value?: unknown) => void;
 
-export type PlayedAnswers = { message: number[]; save: (string | undefined)[]; choose: string[][] };
+export type PlayedAnswers = {
+  message: number[];
+  save: (string | undefined)[];
+  choose: string[][];
+  folder: (string | undefined)[];
+};
 
 type Pressed = { id: string; button?: number };
 type RecordedServices = {
-  asDriver: { dialogs: Dialogs; downloads: Downloads; native: Native; sessions: Sessions };
+  asDriver: { dialogs: Dialogs; downloads: Downloads; native: Native };
   notificationPressed(pressed: Pressed): void;
 };
 
@@ -49,7 +53,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         return () => note("may sleep", what);
       },
     },
-    tray: { show: (tray) => note("tray", tray), hide: () => note("hide tray") },
+    tray: { visible: true, show: (tray) => note("tray", tray), hide: () => note("hide tray") },
     shortcuts: {
       register: async (accelerator, onPressed) => {
         note("register shortcut", { accelerator, onPressed });
@@ -64,6 +68,12 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         return true;
       },
     },
+    computerSound: {
+      begin: async () => {
+        note("computer sound");
+        return { input: "Computer sound", end: async () => note("computer sound ends") };
+      },
+    },
   };
   const { openOutside, reveal } = all;
   const asDriver: RecordedServices["asDriver"] = {
@@ -71,7 +81,8 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
     dialogs: {
       message: async (question) => {
         note("message", question);
-        return answers.message.shift() ?? question.cancel ?? question.buttons.length - 1;
+        const cancel = question.cancel ?? question.buttons.length - 1;
+        return question.signal?.aborted ? cancel : (answers.message.shift() ?? cancel);
       },
       save: async (question) => {
         note("save", question);
@@ -81,9 +92,12 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
         note("choose", question);
         return answers.choose.shift() ?? [];
       },
+      chooseFolder: async (question) => {
+        note("choose folder", question);
+        return answers.folder.shift();
+      },
     },
     downloads: { on: () => nothing },
-    sessions: { temporary: () => Promise.reject(new Error("foreign pages aren't played")) },
   };
   return {
     asDriver,

@@ -1,6 +1,8 @@
 // One line for each table; every member of the page object `desktop` comes from here.
+export { accountSessionCalls } from "./account-session-calls.ts";
 export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
+export { authorizationCalls, connectorCallbackCalls, connectorWebSessionCalls } from "./connector-calls.ts";
 export { credentialCalls } from "./credential-calls.ts";
 export { detachedChatCalls } from "./detached-chat-calls.ts";
 export { deviceCalls, downloadCalls, lanDiscoveryCalls, localFetchCalls, tunnelLibraryCalls } from "./device-calls.ts";
@@ -10,6 +12,7 @@ export { agentNavigationCalls, applicationMenuCalls, trayCalls } from "./menu-ca
 export { networkCalls } from "./network-calls.ts";
 export { previewCalls } from "./preview-calls.ts";
 export { producedFileCalls } from "./produced-file-calls.ts";
+export { meetingSoundCalls, recordingCalls } from "./recording-calls.ts";
 export { shortcutCalls } from "./shortcut-calls.ts";
 export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";

@@ -1,9 +1,11 @@
-import { createRoute } from "@tanstack/react-router";
-import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
+import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
 import { workspaceRoute } from "./workspace.tsx";
 
 export const meetingsRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/meetings",
-  component: PageToCome,
+  component: lazyRouteComponent(
+    () => import("#src/components/workspace/meeting/list/meetings-page.tsx"),
+    "MeetingsPage",
+  ),
 });

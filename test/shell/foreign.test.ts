@@ -37,9 +37,15 @@ test("foreign pages live apart from the application's own", async () => {
 
   session.setFilter((target) => !target.endsWith("/forbidden"));
   await run("void (location.href = '/forbidden')");
+  const wanted: unknown[] = [];
+  page.onWantsWindow((address, byUser) => wanted.push([address, byUser]));
   await run("void open('/popup')");
-  await expect.poll(() => session.pages.length).toBe(2);
-  await expect.poll(() => seen).toContain("/popup visit=1");
+  await run("void open('/unlinked', '', 'noopener')");
+  await expect.poll(() => wanted).toEqual(["/popup", "/unlinked"].map((path) => [address + path, true]));
+  await expect.poll(() => run("document.title")).toBe("Outside");
+  await session.open(`${address}/second`);
+  await expect.poll(() => seen).toContain("/second visit=1");
+  expect([session.pages.length, seen.filter((request) => /popup|unlinked/.test(request))]).toEqual([2, []]);
   expect(seen.filter((request) => request.startsWith("/forbidden"))).toEqual([]);
 
   const closed = new Promise<void>((resolve) => page.onClosed(resolve));
@@ -49,6 +55,40 @@ test("foreign pages live apart from the application's own", async () => {
   await expect.poll(() => seen).toContain("/two no cookie");
   expect(next.address).toBe(`${address}/two`);
   expect(window.closed).toBe(false);
+  outside.close();
+  outside.closeAllConnections();
+});
+
+test("of a foreign page every request can be heard, also those of its workers", async () => {
+  const scripts: Record<string, string> = {
+    "/worker.js": "fetch('/of-worker'); new Worker(URL.createObjectURL(new Blob([`fetch('${origin}/of-nested')`])))",
+    "/shared.js": "fetch('/unheard')",
+    "/service.js": "fetch('/unheard')",
+  };
+  const page = `<script>fetch('/own'); new Worker('/worker.js');
+    const begin = () => new SharedWorker('/shared.js');
+    try { begin() } catch {}
+    navigator.serviceWorker?.register('/service.js');</script>`;
+  const arrived: string[] = [];
+  const outside = createServer(({ url = "" }, response) => {
+    arrived.push(url);
+    const script = scripts[url];
+    response.setHeader("content-type", script ? "text/javascript" : "text/html");
+    response.end(script ?? (url === "/" ? page : ""));
+  }).listen(0, "127.0.0.1");
+  await once(outside, "listening");
+  await using desk = await startDesk();
+  const session = await desk.shell.sessions.temporary();
+  const foreign = await session.open("about:blank");
+  const heard: string[] = [];
+  foreign.on("Fetch.requestPaused", ({ requestId, request }) => {
+    heard.push(new URL((request as { url: string }).url).pathname);
+    void foreign.command("Fetch.continueRequest", { requestId });
+  });
+  await foreign.command("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+  await foreign.command("Page.navigate", { url: `http://127.0.0.1:${(outside.address() as AddressInfo).port}/` });
+  await expect.poll(() => arrived).toEqual(expect.arrayContaining(["/own", "/of-worker", "/of-nested"]));
+  expect(heard.toSorted()).toEqual(arrived.toSorted());
   outside.close();
   outside.closeAllConnections();
 });

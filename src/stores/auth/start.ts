@@ -11,6 +11,7 @@ import {
 import { otherWindows } from "./other-windows.ts";
 import { clearAccountHere } from "./sign-out.ts";
 import { useAuthStore } from "./store.ts";
+import { keepHostInformed } from "./tell-host.ts";
 
 signOutSteps.fill("showSignedOut", () =>
   useAuthStore.setState({ isLoggedIn: false, sessionExpired: false, userInfo: null }),
@@ -25,6 +26,8 @@ signOutSteps.fill("closeDetachedChats", () => {
 /** Finds the stored sign-in and keeps this window's view of the account true. The result ends that. */
 export function initAuthStore(): () => void {
   const life = new Scope();
+  // Before all others who hear of a change, for they may begin something with the next account.
+  const tellHost = keepHostInformed(life);
   const { login, markSessionExpired, refreshUserInfo } = useAuthStore.getState();
   const refresh = () => {
     const { isLoggedIn, sessionExpired } = useAuthStore.getState();
@@ -61,6 +64,7 @@ export function initAuthStore(): () => void {
   listen(life, document, "visibilitychange", refresh);
 
   tokenStorage.recogniseAccount();
+  tellHost();
   if (tokenStorage.hasSession()) login();
   return () => life.end();
 }

@@ -3,7 +3,7 @@
  * has filled does nothing.
  */
 export const SIGN_OUT_STEPS = {
-  memory: ["sealPortableMemory"],
+  memory: ["finishRecording", "sealPortableMemory"],
   connection: [
     "revokePlannerGrants",
     "raiseSessionGeneration",

@@ -64,6 +64,11 @@ export const tokenStorage = {
     if (userId !== undefined && named !== undefined && userId !== named) beginEpoch({ userId });
   },
 
+  /** The same account goes on in a later epoch than that. */
+  countOnFrom(epoch: number): void {
+    beginEpoch(currentIdentity(), epochAfter(String(epoch)));
+  },
+
   /** An empty one is forgotten. */
   setAiRefreshToken: (token: string): void => void credentials.put({ aiRefreshToken: token }),
 
@@ -90,8 +95,7 @@ export const tokenStorage = {
   setPendingOwnerSub: (sub: string, epoch: SessionEpoch): void => keepIdentity({ pendingOwner: sub }, epoch),
 };
 
-function beginEpoch(identity: Parameters<typeof replaceIdentity>[0]): void {
-  const next = epochAfter(getSessionEpoch());
+function beginEpoch(identity: Parameters<typeof replaceIdentity>[0], next = epochAfter(getSessionEpoch())): void {
   replaceIdentity(identity, next);
   enterSessionEpoch(next);
 }

@@ -7,6 +7,7 @@ import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-
 import { syncDetachedChatContentInset } from "#src/components/ui/window/detached-chat-inset.ts";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { MeetingRecorderProvider } from "../meeting/meeting-recorder.tsx";
 import { useRest } from "../use-rest.ts";
 import { DeviceLookupDone, useAutomaticConnection } from "./gate/automatic-connection.ts";
 import { WorkspaceDeviceAccess } from "./gate/device-access.tsx";
@@ -49,6 +50,7 @@ export function WorkspaceShell() {
         </SettingsHost>
       </DeviceLookup>
       <Handoffs />
+      <MeetingRecorderProvider />
     </div>
   );
 }

@@ -1,23 +1,19 @@
-type RecorderPhase = "idle" | "starting" | "recording" | "paused" | "finishing" | "error";
+import { laterComponent } from "#src/hooks/later-module.ts";
+import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 
-type MeetingRecorder = {
-  phase: RecorderPhase;
-  /** The user has left the full page of a recording that goes on. */
-  recordingPageDismissed: boolean;
-  setRecordingPageDismissed: (dismissed: boolean) => void;
-  /** Hides the small floating control of the recording. */
-  setPillSuppressed: (suppressed: boolean) => void;
-};
+export { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 
-const noRecorder: MeetingRecorder = {
-  phase: "idle",
-  recordingPageDismissed: false,
-  setRecordingPageDismissed: () => {},
-  setPillSuppressed: () => {},
-};
+/** The whole page of the recording that runs. */
+export const MeetingRecordingPage = laterComponent(
+  async () => (await import("./recording/recording-page.tsx")).MeetingRecordingPage,
+);
 
-/** Meetings can't be recorded yet. */
-export const useMeetingRecorder = (): MeetingRecorder => noRecorder;
+const RecordingSurroundings = laterComponent(
+  async () => (await import("./recording/recording-surroundings.tsx")).RecordingSurroundings,
+);
 
-/** Nothing is ever recorded, so there is nothing to show. */
-export const MeetingRecordingPage = (_props: { onBack: () => void }) => null;
+/** Shows a recording wherever the user is. It stands above the device's gate: a meeting goes on without the device. */
+export function MeetingRecorderProvider() {
+  const isWanted = useMeetingRecorder(({ phase }) => phase !== "idle");
+  return isWanted && <RecordingSurroundings />;
+}

@@ -1,7 +1,12 @@
 import { useLocation } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { useSettingsNav } from "#src/components/profile/settings/use-settings-nav.ts";
-import { MeetingRecordingPage, useMeetingRecorder } from "#src/components/workspace/meeting/meeting-recorder.tsx";
+import {
+  isRecordingActive,
+  MeetingRecordingPage,
+  recorderActions,
+  useMeetingRecorder,
+} from "#src/components/workspace/meeting/meeting-recorder.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";
 import { WorkspaceConnectionGate } from "./connection-gate.tsx";
@@ -10,11 +15,9 @@ const DeviceSetupPage = laterComponent(
   async () => (await import("#src/components/onboarding/device-setup-page.tsx")).DeviceSetupPage,
 );
 
-const ACTIVE: ReadonlySet<string> = new Set(["starting", "recording", "paused", "finishing"]);
-
 /** The workspace behind its gate. A recording goes on without the device, and so does its page. */
 export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
-  const { phase, recordingPageDismissed } = useMeetingRecorder();
+  const isOnPage = useMeetingRecorder((recorder) => isRecordingActive(recorder) && !recorder.recordingPageDismissed);
   const { closeSettings } = useSettingsNav();
   const { isMeetings, isConnecting } = useLocation({
     select: ({ pathname, search }: { pathname: string; search: Record<string, unknown> }) => ({
@@ -32,7 +35,7 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
     );
     return <WorkspaceConnectionGate recovery={page}>{page}</WorkspaceConnectionGate>;
   }
-  const isRecording = isMeetings && ACTIVE.has(phase) && !recordingPageDismissed;
+  const isRecording = isMeetings && isOnPage;
   return (
     <WorkspaceConnectionGate recovery={isRecording ? <WorkspaceRecordingRecovery /> : undefined}>
       {children}
@@ -41,7 +44,7 @@ export function WorkspaceDeviceAccess({ children }: { children: ReactNode }) {
 }
 
 function WorkspaceRecordingRecovery() {
-  const { setPillSuppressed, setRecordingPageDismissed } = useMeetingRecorder();
+  const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
   useEffect(() => {
     setPillSuppressed(true);
     return () => setPillSuppressed(false);

@@ -23,7 +23,6 @@ export const PRIMARY_NAV: readonly NavEntry[] = [
     href: "/workspace/meetings",
     labelKey: "nav.meetings",
     icon: Mic,
-    underConstruction: true,
   },
   {
     key: "schedules",

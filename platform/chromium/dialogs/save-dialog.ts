@@ -1,16 +1,17 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
-import type { Dialogs } from "../services.ts";
+import type { Dialogs } from "../../services.ts";
+import { textsFor, type InLanguages } from "./texts.ts";
 
 type Texts = { message: (name: string) => string; detail: string; replace: string; keep: string };
 
-const english: Texts = {
-  message: (name) => `“${name}” exists already`,
-  detail: "If you replace it, what it holds now is gone.",
-  replace: "Replace",
-  keep: "Choose another name",
-};
-const chinese: Record<string, Texts> = {
+const texts: InLanguages<Texts> = {
+  en: {
+    message: (name) => `“${name}” exists already`,
+    detail: "If you replace it, what it holds now is gone.",
+    replace: "Replace",
+    keep: "Choose another name",
+  },
   Hans: {
     message: (name) => `“${name}”已存在`,
     detail: "替换后，原有内容将无法恢复。",
@@ -36,18 +37,13 @@ export const saveDialog =
     locale: string,
   ): Dialogs["save"] =>
   async ({ name, parent }) => {
-    const texts = textsFor(locale);
+    const { message: exists, detail, replace, keep } = textsFor(locale, texts);
     for (let offered = name; ;) {
       const path = await choosePlace(offered);
       if (path === undefined || process.platform !== "linux" || !existsSync(path)) return path;
       offered = basename(path);
-      const question = { title: offered, message: texts.message(offered), detail: texts.detail, parent };
-      const buttons = [texts.replace, texts.keep];
+      const question = { title: offered, message: exists(offered), detail, parent };
+      const buttons = [replace, keep];
       if ((await message({ ...question, kind: "question", buttons, preferred: 1 })) === 0) return path;
     }
   };
-
-function textsFor(locale: string): Texts {
-  const { language, script = "" } = new Intl.Locale(locale).maximize();
-  return (language === "zh" ? chinese[script] : undefined) ?? english;
-}

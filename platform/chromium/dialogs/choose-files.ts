@@ -1,5 +1,5 @@
-import type { ChooseQuestion, FileKind } from "../services.ts";
-import type { PageCommand } from "./page-command.ts";
+import type { ChooseQuestion, FileKind } from "../../services.ts";
+import type { PageCommand } from "../page-command.ts";
 
 type Handle = { result: { objectId?: string } };
 type Members = { result: { name: string; value?: { objectId?: string } }[] };

@@ -1,0 +1,92 @@
+import type { Log, Off } from "#platform/shell.ts";
+import {
+  accountSessionCalls,
+  type AccountSession as Told,
+  type ActiveSession,
+} from "#shared/bridge/account-session-calls.ts";
+import type { Serve } from "../bridge/serve.ts";
+
+export type DesktopNotificationSession = Told | { state: "unknown" };
+
+/** The signed-in account under which a piece of work has begun. */
+export type DesktopAccountScope = {
+  readonly ownerId: string;
+  readonly sessionEpoch: number;
+  isCurrent(): boolean;
+  /** Calls once, as soon as the session is over; at once when it is already. */
+  subscribe(onInvalidated: () => void): Off;
+};
+
+/** Whose session it is, as the main window tells. Before its first word nothing of an account may begin. */
+export class AccountSession {
+  readonly #log: Log;
+  readonly #listeners = new Set<() => void>();
+  #session: DesktopNotificationSession = { state: "unknown" };
+
+  constructor(serve: Serve, log: Log) {
+    this.#log = log;
+    serve(accountSessionCalls, { is: (session) => this.#become(session) });
+  }
+
+  get session(): DesktopNotificationSession {
+    return this.#session;
+  }
+
+  /** The session of the account that is signed in; undefined while that is nobody, or not known yet. */
+  readonly currentDesktopNotificationSession = (): ActiveSession | undefined =>
+    this.#session.state === "active" ? this.#session : undefined;
+
+  readonly captureDesktopAccountScope = (): DesktopAccountScope | undefined => {
+    const session = this.currentDesktopNotificationSession();
+    if (!session) return undefined;
+    const isCurrent = () => isSame(this.#session, session);
+    return {
+      ownerId: session.ownerId,
+      sessionEpoch: session.sessionEpoch,
+      isCurrent,
+      subscribe: (onInvalidated) => {
+        const off = this.onChanged(() => {
+          if (isCurrent()) return;
+          off();
+          onInvalidated();
+        });
+        if (isCurrent()) return off;
+        off();
+        onInvalidated();
+        return off;
+      },
+    };
+  };
+
+  /** Hears every change, when it has happened. */
+  onChanged(listener: () => void): Off {
+    const own = () => listener();
+    this.#listeners.add(own);
+    return () => void this.#listeners.delete(own);
+  }
+
+  #become(session: Told): number {
+    const known = "sessionEpoch" in this.#session ? this.#session.sessionEpoch : 0;
+    // The word of a page that has lost its storage, or of one that doesn't know yet what another window did.
+    if (session.sessionEpoch < known) return known;
+    if (isSame(this.#session, session)) return known;
+    this.#session = session;
+    for (const listener of new Set(this.#listeners)) {
+      // One that was ended by another before its turn doesn't hear any more.
+      if (!this.#listeners.has(listener)) continue;
+      try {
+        listener();
+      } catch (error) {
+        this.#log("error", "[account-session] something of the session before didn't end well", error);
+      }
+    }
+    return session.sessionEpoch;
+  }
+}
+
+function isSame(a: DesktopNotificationSession, b: DesktopNotificationSession): boolean {
+  if (a.state === "unknown" || b.state === "unknown") return a.state === b.state;
+  return a.sessionEpoch === b.sessionEpoch && ownerOf(a) === ownerOf(b);
+}
+
+const ownerOf = (session: Told) => (session.state === "active" ? session.ownerId : undefined);

@@ -1,0 +1,82 @@
+import { join } from "node:path";
+import type { Off, ShellWindow } from "#platform/shell.ts";
+import { recordingCalls } from "#shared/bridge/recording-calls.ts";
+import type { MeetingRecordingPresence } from "#shared/meeting-recording.ts";
+import type { Feature } from "../host.ts";
+import { isSameScope, RecordingContexts } from "./contexts.ts";
+import { recordingOperations } from "./operations.ts";
+import { serveSound } from "./serve-sound.ts";
+import { Capture, isCapturing } from "./sessions/capture.ts";
+import { RecordingSessions } from "./sessions/sessions.ts";
+import { serveSystemAudio } from "./system-audio.ts";
+
+/** Keeps the recordings of meetings on this computer until their device has them. */
+export const meetingRecording: Feature = ({ shell, serve, folder, log, main, tray, quit, account }) => {
+  const sessions = new RecordingSessions(join(folder, "meeting-recordings"), log);
+  const captured = () => [...sessions.known].filter((session) => session.capturedBy && isCapturing(session));
+  const contexts = new RecordingContexts((scope) => captured().some(({ owner }) => isSameScope(owner, scope)));
+
+  let awake: Off | undefined;
+  const waiting = new Set<() => void>();
+  const changed = () => {
+    if (captured().length) {
+      awake ??= shell.native.keepAwake?.hold("system");
+      return;
+    }
+    awake?.();
+    awake = undefined;
+    for (const over of waiting) over();
+    waiting.clear();
+  };
+  const capture = new Capture(sessions, log, changed);
+  serveSystemAudio(serve, shell.native.computerSound, log);
+  serveSound(shell, sessions, ({ owner }) => owner.accountId === account.currentDesktopNotificationSession()?.ownerId);
+
+  const { onPresenceCommand } = serve(recordingCalls, {
+    ...recordingOperations({ shell, sessions, contexts, capture, changed, log }),
+    reportPresence: (presence, { window, page }) => {
+      if (window !== main.current) return;
+      if (shown?.page !== page) page.life.add(() => shown?.page === page && showPresence(undefined));
+      showPresence({ window, page, presence });
+    },
+    reportLevels: () => {},
+  });
+
+  type Shown = { window: ShellWindow; page: ShellWindow["page"]; presence: MeetingRecordingPresence };
+  let shown: Shown | undefined;
+  const showPresence = (next: Shown | undefined) => {
+    shown = next;
+    if (!next) return tray.updateRecording(undefined);
+    const { presence, window } = next;
+    tray.updateRecording({
+      presence,
+      actions: {
+        togglePause: () => onPresenceCommand("toggle-pause", window),
+        finish: () => onPresenceCommand("finish", window),
+      },
+    });
+  };
+
+  const isRecording = (window: ShellWindow) => captured().some(({ capturedBy }) => capturedBy === window.page);
+  /** A window that is closed in the middle of a meeting goes out of sight, and the recording goes on. */
+  const keeps = new WeakSet<ShellWindow>();
+  main.onState((_, window) => {
+    if (keeps.has(window)) return;
+    keeps.add(window);
+    window.on("close", (close) => {
+      if (!isRecording(window)) return;
+      close.refuse();
+      if (shell.native.tray?.visible) window.hide();
+      else window.setMode("minimized");
+    });
+  });
+
+  // The page has the last second of it.
+  quit.endBefore(async () => {
+    const window = main.current;
+    if (!window || !isRecording(window)) return;
+    const over = new Promise<void>((resolve) => waiting.add(resolve));
+    onPresenceCommand("finish", window);
+    await over;
+  });
+};

@@ -1,0 +1,168 @@
+import { copyFile, stat, utimes, writeFile } from "node:fs/promises";
+import { extname, basename } from "node:path";
+import type { Caller, Log, Shell } from "#platform/shell.ts";
+import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
+import { normalizeMeetingId } from "#shared/meeting-id.ts";
+import { LONGEST_RECORDING_TITLE, RECORDING_TYPE, type RecordingManifest, recordingType } from "#shared/recordings.ts";
+import type { Handlers } from "../bridge/serve.ts";
+import { isSameScope, type RecordingContexts } from "./contexts.ts";
+import { probeAudioDurationMs } from "./duration/probe.ts";
+import { type Capture, isCapturing } from "./sessions/capture.ts";
+import { IMPORTED, recordingFilename } from "./sessions/file-names.ts";
+import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
+
+type Around = {
+  shell: Pick<Shell, "dialogs">;
+  sessions: RecordingSessions;
+  contexts: RecordingContexts;
+  capture: Capture;
+  /** Something is being captured, or isn't any more. */
+  changed: () => void;
+  log: Log;
+};
+type Calls = Handlers<(typeof recordingCalls)["members"]>;
+export type RecordingOperations = Omit<Calls, "reportPresence" | "reportLevels">;
+
+const publicSnapshot = ({ manifest }: RecordingSession): RecordingManifest => ({ ...manifest });
+const cutTitle = (title: string) => title.slice(0, LONGEST_RECORDING_TITLE).toWellFormed();
+
+/** What the recording page asks of the recordings on this computer. */
+export function recordingOperations({ shell, sessions, contexts, capture, changed, log }: Around): RecordingOperations {
+  const starting = new Set<string>();
+
+  const sessionFor = async (id: unknown, { window }: Caller, invalid: string): Promise<RecordingSession> => {
+    const context = contexts.of(window);
+    if (typeof id !== "string") throw new Error(invalid);
+    const session = await sessions.load(id);
+    if (!isSameScope(session.owner, context)) throw new Error("recording scope mismatch");
+    return session;
+  };
+
+  return {
+    syncContext: (given, caller) => {
+      contexts.set(given, caller);
+      return true;
+    },
+
+    start: async ({ mimeType, title = "" }, { window, page }) => {
+      const context = contexts.of(window);
+      const scope = JSON.stringify([context.accountId, context.deviceSn]);
+      if (starting.has(scope)) throw new Error("a recording is already starting");
+      // One that was left by an earlier run is nobody's any more.
+      const isActive = (one: RecordingSession) => one.capturedBy && isCapturing(one) && isSameScope(one.owner, context);
+      if ([...sessions.known].some(isActive)) throw new Error("a recording is already active");
+      starting.add(scope);
+      try {
+        const type = recordingType(mimeType) ?? RECORDING_TYPE;
+        const made = {
+          mimeType: type,
+          title: cutTitle(title.trim()),
+          ending: extname(recordingFilename(type)),
+          capturedBy: page,
+          fill: async (audio: string) => {
+            await writeFile(audio, "", { flag: "wx", mode: 0o600 });
+            return {};
+          },
+        };
+        const isWanted = () => contexts.isCurrent(window, context) && !page.life.ended;
+        const session = await sessions.create(context, made, isWanted);
+        page.life.add(() => void capture.interrupt(session));
+        changed();
+        return publicSnapshot(session);
+      } finally {
+        starting.delete(scope);
+      }
+    },
+
+    selectAudio: async ({ window }) => {
+      const context = contexts.of(window);
+      const endings = Object.keys(IMPORTED).map((ending) => ending.slice(1));
+      const chosen = await shell.dialogs.choose({ what: "file", kinds: [{ name: "Audio", endings }], parent: window });
+      const [path] = chosen;
+      if (path === undefined || chosen.length !== 1) return null;
+      if (!contexts.isCurrent(window, context)) throw new Error("recording context changed");
+      const ending = extname(path).toLowerCase();
+      const mimeType = IMPORTED[ending];
+      if (!mimeType) throw new Error("unsupported audio format");
+      const picked = await stat(path);
+      if (!picked.isFile() || !picked.size) throw new Error("invalid audio file");
+      const sourceMtime = picked.mtimeMs / 1000;
+      const fill = (audio: string) => copySound(path, audio, picked.mtime, log);
+      const title = cutTitle(basename(path, extname(path)));
+      const made = { mimeType, title, ending, sourceMtime, fill };
+      return publicSnapshot(await sessions.create(context, made, () => contexts.isCurrent(window, context)));
+    },
+
+    append: async (id, chunk, caller) => {
+      const session = await sessionFor(id, caller, "invalid recording session");
+      const piece = readPiece(chunk);
+      if (!piece) throw new Error("invalid recording chunk");
+      await capture.append(session, piece);
+      return publicSnapshot(session);
+    },
+
+    setPaused: async (id, paused, caller) => {
+      const session = await sessionFor(id, caller, "invalid recording state");
+      if (typeof paused !== "boolean") throw new Error("invalid recording state");
+      await capture.setPaused(session, paused);
+      return publicSnapshot(session);
+    },
+
+    finish: async (id, durationMs, caller) => {
+      const session = await sessionFor(id, caller, "invalid recording session");
+      await capture.finish(session, durationMs ?? Number.NaN);
+      return publicSnapshot(session);
+    },
+
+    bindMeeting: async (id, given, caller) => {
+      const meetingId = normalizeMeetingId(given);
+      if (!meetingId) throw new Error("invalid recording meeting binding");
+      const session = await sessionFor(id, caller, "invalid recording meeting binding");
+      await sessions.withLock(session, async () => {
+        const { manifest } = session;
+        const isReady = (manifest.status === "ready" || manifest.status === "failed") && !session.activeUpload;
+        if (!isReady) throw new Error("recording is not ready");
+        if (manifest.meetingId === meetingId) return;
+        if (manifest.meetingId !== undefined) throw new Error("recording meeting already bound");
+        manifest.meetingId = meetingId;
+        await sessions.persist(session);
+      });
+      return publicSnapshot(session);
+    },
+
+    discard: async (id, caller) => {
+      const session = await sessionFor(id, caller, "invalid recording session");
+      await sessions.withLock(session, async () => {
+        if (isCapturing(session) || session.activeUpload) throw new Error("recording is busy");
+        await sessions.remove(session);
+      });
+      changed();
+      return true;
+    },
+
+    listRecoverable: async ({ window }) => {
+      const context = contexts.of(window);
+      const mine = (await sessions.loadAll()).filter(
+        (session) => isSameScope(session.owner, context) && !isCapturing(session),
+      );
+      const heard: RecordingSession[] = [];
+      for (const session of mine) {
+        if (session.manifest.bytes > 0 || session.activeUpload) heard.push(session);
+        // It was ended before anything was heard.
+        else await sessions.withLock(session, () => sessions.remove(session)).catch(() => {});
+      }
+      return heard.toSorted((a, b) => b.owner.startedAt - a.owner.startedAt).map(publicSnapshot);
+    },
+  };
+}
+
+async function copySound(from: string, to: string, changedAt: Date, log: Log) {
+  await copyFile(from, to);
+  const copy = await stat(to);
+  if (!copy.isFile() || !copy.size) throw new Error("invalid copied audio file");
+  await utimes(to, copy.atime, changedAt).catch((error: NodeJS.ErrnoException) =>
+    log("warning", "[meeting-recording] cannot retain source mtime on upload copy:", error.code),
+  );
+  const sourceDurationMs = await probeAudioDurationMs(to).catch(() => undefined);
+  return { bytes: copy.size, ...(sourceDurationMs !== undefined && { sourceDurationMs }) };
+}

@@ -1,0 +1,168 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { hostForTest } from "#test/support/host.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+
+const ada = { accountId: "ada", deviceSn: "SN1" };
+const piece = (letter: string, length = 4) => new Uint8Array(Buffer.alloc(length, letter));
+
+async function recorder(folder = temporaryFolder()) {
+  const host = hostForTest({ folder, platform: "win32" });
+  const window = host.host.main.open();
+  const { recordings } = await host.desktopOf(window);
+  await recordings?.syncContext?.(ada);
+  const on = (id: string, name: string) => join(folder, "meeting-recordings", id, name);
+  return {
+    ...host,
+    folder,
+    window,
+    recordings: recordings as Required<NonNullable<typeof recordings>>,
+    sound: (id: string) => readFileSync(on(id, "audio"), "utf8"),
+    on,
+    awake: () => host.asked.filter(({ what }) => /awake|sleep/.test(what)).map(({ what }) => what),
+  };
+}
+const failure = (work: Promise<unknown> | undefined) =>
+  work?.then(
+    () => "worked",
+    (error: Error) => error.message,
+  );
+
+test("a recording holds what the page handed over, without its pauses", async () => {
+  const { recordings, sound, awake, on } = await recorder();
+  const [made, second] = await Promise.allSettled([
+    recordings.start({ title: "  Roof: three offers " }),
+    recordings.start({}),
+  ]);
+  const { sessionId, title, uploadFilename } = (
+    made as PromiseFulfilledResult<Awaited<ReturnType<typeof recordings.start>>>
+  ).value;
+  expect([title, uploadFilename, second.status]).toEqual(["Roof: three offers", "Roof three offers.webm", "rejected"]);
+  expect(await failure(recordings.start({}))).toContain("a recording is already active");
+  expect(await failure(recordings.syncContext({ ...ada, deviceSn: "SN2" }))).toContain("while active");
+
+  await recordings.append(sessionId, piece("a"));
+  const paused = await recordings.setPaused(sessionId, true);
+  expect(await recordings.setPaused(sessionId, true)).toMatchObject({ pausedAt: paused.pausedAt, status: "paused" });
+  await recordings.setPaused(sessionId, false);
+  await recordings.append(sessionId, piece("b", 40_000));
+  expect([
+    await failure(recordings.append(sessionId, piece("", 0))),
+    await failure(recordings.discard(sessionId)),
+  ]).toEqual([expect.stringContaining("invalid recording chunk"), expect.stringContaining("recording is busy")]);
+
+  const ended = await recordings.finish(sessionId, 5);
+  expect(ended).toMatchObject({ status: "ready", bytes: 40_004, durationMs: expect.any(Number) });
+  expect(ended.durationMs).toBeLessThanOrEqual(5);
+  // The last piece may come late.
+  await recordings.append(sessionId, piece("c"));
+  expect(sound(sessionId)).toBe(`aaaa${"b".repeat(40_000)}cccc`);
+  expect(JSON.parse(readFileSync(on(sessionId, "manifest.json"), "utf8"))).toEqual({ ...ended, bytes: 40_008 });
+  expect(awake()).toEqual(["keep awake", "may sleep"]);
+
+  await recordings.bindMeeting(sessionId, "m1");
+  expect(await failure(recordings.bindMeeting(sessionId, "m2"))).toContain("already bound");
+  expect((await recordings.listRecoverable()).map(({ meetingId }) => meetingId)).toEqual(["m1"]);
+  await recordings.syncContext({ ...ada, accountId: "bob" });
+  expect([await recordings.listRecoverable(), await failure(recordings.discard(sessionId))]).toEqual([
+    [],
+    expect.stringContaining("recording scope mismatch"),
+  ]);
+  await recordings.syncContext(ada);
+  await recordings.discard(sessionId);
+  expect(await recordings.listRecoverable()).toEqual([]);
+});
+
+test("a full disk leaves neither a hole nor half a piece", async () => {
+  const { recordings, sound, on } = await recorder();
+  const { sessionId } = await recordings.start({});
+  const audio = on(sessionId, "audio");
+  renameSync(audio, `${audio}.away`);
+  symlinkSync("/dev/full", audio);
+  expect(await failure(recordings.append(sessionId, piece("a")))).toContain("ENOSPC");
+  rmSync(audio);
+  // Half of it had found room.
+  writeFileSync(audio, "aa");
+  await recordings.append(sessionId, piece("a"));
+  await recordings.append(sessionId, piece("b"));
+  await recordings.finish(sessionId, 1000);
+  expect(sound(sessionId)).toBe("aaaabbbb");
+});
+
+test("what nobody has ended is there at the next start, and keeps nobody from recording", async () => {
+  const first = await recorder();
+  const { sessionId } = await first.recordings.start({});
+  await first.recordings.append(sessionId, piece("a"));
+
+  // Another host on the same folder, as after a power cut.
+  const next = await recorder(first.folder);
+  const [left] = await next.recordings.listRecoverable();
+  expect(left).toMatchObject({ sessionId, status: "ready", bytes: 4, interruptedAt: expect.any(Number) });
+
+  const { sessionId: second } = await next.recordings.start({});
+  await next.recordings.append(second, piece("b"));
+  next.system.pageLost(next.window);
+  await expect.poll(() => next.awake()).toEqual(["keep awake", "may sleep"]);
+  const { recordings: again } = await next.open();
+  const recordings = again as typeof first.recordings;
+  await recordings.syncContext(ada);
+  expect((await recordings.listRecoverable()).map((one) => [one.sessionId, one.status])).toEqual([
+    [second, "ready"],
+    [sessionId, "ready"],
+  ]);
+  const { sessionId: unheard } = await recordings.start({});
+  await recordings.finish(unheard, 0);
+  expect((await recordings.listRecoverable()).length).toBe(2);
+  expect(readdirSync(join(first.folder, "meeting-recordings"))).not.toContain(unheard);
+});
+
+test("damaged records lose as little as possible", async () => {
+  const first = await recorder();
+  const make = async (title: string) => {
+    const { sessionId } = await first.recordings.start({ title });
+    await first.recordings.append(sessionId, piece("a"));
+    await first.recordings.finish(sessionId, 1000);
+    return sessionId;
+  };
+  const [whole, noManifest, otherTitle, noOwner] = [await make("a"), await make("b"), await make("c"), await make("d")];
+  const change = (id: string, name: string, fields: object) => {
+    const path = first.on(id, name);
+    writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), ...fields }));
+  };
+  change(whole, "manifest.json", { checksumRetries: 101, taskId: "t1" });
+  change(whole, "owner.json", { clientKey: undefined });
+  rmSync(first.on(noManifest, "manifest.json"));
+  change(otherTitle, "manifest.json", { title: "another" });
+  writeFileSync(first.on(noOwner, "owner.json"), "{");
+  mkdirSync(join(first.folder, "meeting-recordings", "old"));
+
+  const { recordings } = await recorder(first.folder);
+  const found = new Map((await recordings.listRecoverable()).map((one) => [one.sessionId, one]));
+  const recovered = { status: "ready", bytes: 4, error: "recording metadata recovered" };
+  expect([...found.keys()].toSorted()).toEqual([whole, noManifest, otherTitle].toSorted());
+  expect([found.get(whole), found.get(noManifest), found.get(otherTitle)]).toMatchObject([
+    { taskId: "t1", durationMs: expect.any(Number) },
+    { ...recovered, title: "b" },
+    { ...recovered, title: "c" },
+  ]);
+  expect(found.get(whole)).not.toHaveProperty("checksumRetries");
+  expect(readFileSync(first.on(whole, "owner.json"), "utf8")).toContain(found.get(whole)!.clientKey);
+});
+
+test("a chosen file becomes a recording, unless it can't be one", async () => {
+  const { recordings, answers, folder, sound } = await recorder();
+  const choose = async (name: string, content: string) => {
+    writeFileSync(join(folder, name), content);
+    answers.choose.push([join(folder, name)]);
+    return recordings.selectAudio().catch((error: Error) => error.message);
+  };
+  const made = await choose("Talk.MP3", "sound");
+  expect(made).toMatchObject({ title: "Talk", mimeType: "audio/mpeg", status: "ready", uploadFilename: "Talk.mp3" });
+  expect(sound((made as { sessionId: string }).sessionId)).toBe("sound");
+  expect([await choose("a.aac", "sound"), await choose("b.wav", ""), await recordings.selectAudio()]).toEqual([
+    expect.stringContaining("unsupported audio format"),
+    expect.stringContaining("invalid audio file"),
+    null,
+  ]);
+});

@@ -1,0 +1,64 @@
+import type { PagePort } from "#shared/page-port.ts";
+import type { MessageQuestion } from "../../services.ts";
+import { dialogPage, plain } from "./look.ts";
+
+const style = `
+  body { padding: 24px; }
+  main { display: flex; gap: 16px; }
+  main > div { flex: 1; min-width: 0; }
+  svg { width: 24px; height: 24px; stroke: var(--brand); }
+  .warning svg { stroke: var(--warning); }
+  .error svg { stroke: var(--error); }
+  h1 { margin: 0; font-size: 16px; line-height: 24px; font-weight: 600; overflow-wrap: anywhere; }
+  p { margin: 6px 0 0; color: var(--soft); white-space: pre-line; overflow-wrap: anywhere; }
+  pre { max-height: 320px; margin: 12px 0 0; padding: 12px; box-sizing: border-box; overflow: auto; border-radius: 8px; background: var(--fill); user-select: text; cursor: text;
+    white-space: pre-wrap; overflow-wrap: anywhere; font: 400 13px/20px ui-monospace, "SF Mono", "Cascadia Code", Consolas, "Liberation Mono", monospace; }
+  footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 24px; }
+`;
+const signs: Record<MessageQuestion["kind"], string> = {
+  info: `<circle cx="12" cy="12" r="9"/><path d="M12 11v5M12 8h.01"/>`,
+  question: `<circle cx="12" cy="12" r="9"/><path d="M9.5 9.5a2.5 2.5 0 1 1 3.5 2.3c-.7.3-1 .8-1 1.7M12 16.5h.01"/>`,
+  warning: `<path d="M12 4 2.8 19.5h18.4zM12 10v4M12 16.8h.01"/>`,
+  error: `<circle cx="12" cy="12" r="9"/><path d="m9 9 6 6M15 9l-6 6"/>`,
+};
+
+export function messagePage(question: MessageQuestion, locale: string): string {
+  const { kind, title, message, detail, text, buttons, preferred = 0 } = question;
+  const button = (label: string, at: number) =>
+    `<button${at === preferred ? ' class="preferred" autofocus' : ""}>${plain(label)}</button>`;
+  const words = [
+    `<h1 id="message">${plain(message)}</h1>`,
+    detail && `<p>${plain(detail)}</p>`,
+    // A first line break would be taken for the markup's own.
+    text && `<pre tabindex="0" aria-labelledby="message">\n${plain(text)}</pre>`,
+  ].filter(Boolean);
+  return dialogPage(
+    locale,
+    title,
+    style,
+    `<main class="${kind}"><svg viewBox="0 0 24 24" aria-hidden="true">${signs[kind]}</svg>
+<div role="alertdialog" aria-labelledby="message">${words.join("")}</div></main>
+<footer>${buttons.map(button).join("")}</footer>`,
+  );
+}
+
+// The part of a page's world that is used below.
+type Element = { addEventListener(name: string, listener: () => void): void };
+declare const document: { body: { scrollHeight: number }; querySelectorAll(of: string): Iterable<Element> };
+declare const innerHeight: number;
+declare const addEventListener: (name: string, listener: (event: { key: string }) => void) => void;
+
+/** Runs in the page of a question. */
+export function askInPage(port: PagePort): void {
+  const tellHeight = () => port.tell("missing-height", document.body.scrollHeight - innerHeight);
+  addEventListener("DOMContentLoaded", () => {
+    [...document.querySelectorAll("button")].forEach((button, at) =>
+      button.addEventListener("click", () => port.tell("chosen", at)),
+    );
+    tellHeight();
+  });
+  addEventListener("resize", tellHeight);
+  addEventListener("keydown", ({ key }) => {
+    if (key === "Escape") port.tell("cancelled");
+  });
+}

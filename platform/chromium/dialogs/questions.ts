@@ -1,0 +1,39 @@
+import { finite } from "#shared/readers.ts";
+import type { MessageQuestion } from "../../services.ts";
+import { askInPage, messagePage } from "./message-page.ts";
+import type { OwnDialogs } from "./own-dialogs.ts";
+
+const WIDTH = 440;
+const WIDTH_WITH_TEXT = 600;
+const FIRST_HEIGHT = 180;
+
+/** Answers the index of the chosen button. The box goes when what it asks about has ended. */
+export function ask(dialogs: OwnDialogs, question: MessageQuestion): Promise<number> {
+  const { title, parent, signal, text, cancel = question.buttons.length - 1 } = question;
+  const answer = Promise.withResolvers<number>();
+  if (signal?.aborted) return Promise.resolve(cancel);
+  const window = dialogs.open({
+    title,
+    size: { width: text ? WIDTH_WITH_TEXT : WIDTH, height: FIRST_HEIGHT },
+    parent,
+    html: messagePage(question, dialogs.locale),
+    script: askInPage,
+    answer: (channel, value, window) => {
+      if (channel !== "missing-height") {
+        answer.resolve(channel === "chosen" ? (finite(value) ?? cancel) : cancel);
+        window.destroy();
+        return;
+      }
+      const more = finite(value) ?? 0;
+      if (more !== 0) window.setBounds({ height: window.state.normalBounds.height + more });
+      window.show();
+    },
+    closed: () => {
+      signal?.removeEventListener("abort", end);
+      answer.resolve(cancel);
+    },
+  });
+  const end = () => window.destroy();
+  signal?.addEventListener("abort", end);
+  return answer.promise;
+}

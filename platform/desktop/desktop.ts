@@ -1,0 +1,104 @@
+import type { Shortcuts } from "../services.ts";
+import type { Bounds, Off, Point } from "../shell.ts";
+
+/**
+ * The other programs of this computer, as far as the system lets itself be looked at: what the user types and reads, and
+ * what an agent may press and write. A part that this computer can't give is absent.
+ *
+ * It works in a process of its own, never in the host, because native code can take its process along.
+ */
+export type Desktop = {
+  readonly keys?: Keys;
+  readonly windows?: OtherWindows;
+  readonly texts?: WindowTexts;
+  readonly pictures?: WindowPictures;
+  readonly clipboard?: Clipboard;
+  readonly input?: Input;
+  /** Milliseconds since the user last touched keyboard or mouse. */
+  readonly lastInput?: () => Promise<number | undefined>;
+  readonly shortcuts?: Shortcuts;
+  end(): void;
+};
+
+/** Key codes are those of the first PC keyboards, on every system: 30 is the key of "A", wherever the letter is. */
+export type KeyEvent = { kind: "down" | "up"; code: number };
+
+export type Keys = {
+  /** `failed` is called once, when nothing more will be heard. */
+  start(hear: (event: KeyEvent | { kind: "wheel" }) => void, failed: () => void): Off;
+};
+
+export type OtherWindow = {
+  id: number;
+  title: string;
+  /** 0 where the system doesn't tell. */
+  pid: number;
+  /** The path of the program, else its name. */
+  program: string;
+  bounds: Bounds;
+};
+
+export type OtherWindows = {
+  /** Undefined while no window is in front. */
+  front(): Promise<OtherWindow | undefined>;
+  /** Hears the window in front whenever it or its title changes. */
+  onFront(listener: (window: OtherWindow | undefined) => void): Off;
+  /** From the front to the back. */
+  all(): Promise<OtherWindow[]>;
+  bringForward(window: OtherWindow): Promise<boolean>;
+};
+
+export type WindowText = {
+  text: string;
+  /** False when the window shows more than it tells; a picture of it may have the rest. */
+  complete: boolean;
+  /** The user is in a password field. */
+  secure: boolean;
+};
+
+/** Something in a window that can be pressed or written into. */
+export type WindowElement = {
+  role: string;
+  name: string;
+  value?: string;
+  secure: boolean;
+  bounds: Bounds;
+  /** Where the system finds it again, for as long as its window lives. */
+  place: readonly string[];
+};
+
+export type WindowTexts = {
+  /** `most` is the number of elements that are looked at. */
+  read(window: OtherWindow, most: number): Promise<WindowText>;
+  elements(window: OtherWindow, most: number): Promise<WindowElement[]>;
+  press(element: WindowElement): Promise<boolean>;
+};
+
+export type Picture = { width: number; height: number; rgb: Uint8Array };
+
+export type WindowPictures = {
+  /** Without a window, the whole screen. Undefined when the window is gone or hidden. */
+  take(window?: OtherWindow): Promise<Picture | undefined>;
+};
+
+export type Clipboard = {
+  /** Changes with each copy; undefined where the system doesn't count. */
+  revision(): number | undefined;
+  onChanged(listener: () => void): Off;
+  text(): Promise<string | undefined>;
+  png(): Promise<Uint8Array | undefined>;
+  write(text: string): Promise<boolean>;
+};
+
+export type MouseButton = "left" | "middle" | "right";
+
+export type Input = {
+  click(at: Point, button: MouseButton, count: number): Promise<void>;
+  drag(from: Point, to: Point): Promise<void>;
+  /** Steps of the wheel; down and right are positive. */
+  wheel(at: Point, steps: Point): Promise<void>;
+  /** Holds the keys in their order, then lets go of them: `["Control", "Shift", "T"]`. */
+  press(keys: readonly string[]): Promise<void>;
+  /** Any letters, whatever keyboard the user has. */
+  type(text: string): Promise<void>;
+};

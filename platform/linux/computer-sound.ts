@@ -1,0 +1,154 @@
+import { execFile, spawn } from "node:child_process";
+import { readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { InTurn } from "#shared/in-turn.ts";
+import { hasProgram } from "../find-program.ts";
+import type { ComputerSound } from "../services.ts";
+import type { Log, Off } from "../shell.ts";
+
+const run = promisify(execFile);
+/** A sound server that stands still mustn't keep a recording from starting. */
+const PATIENCE = 5000;
+/** Its words are read here. */
+const inEnglish = () => ({ ...process.env, LC_ALL: "C" });
+
+const pactl = async (...given: string[]): Promise<string> =>
+  (await run("pactl", given, { timeout: PATIENCE, env: inEnglish(), maxBuffer: 10_000_000 })).stdout.trim();
+
+/**
+ * What the speaker plays, as an input beside the microphones. The browser leaves out the inputs that the sound server
+ * itself has for this, but not a copy of one.
+ */
+export function computerSound(folder: string, log: Log): ComputerSound | undefined {
+  if (!hasProgram("pactl")) return undefined;
+  const mark = join(folder, "computer-sound");
+  const name = `Computer_sound_${process.pid}`;
+  const forgotten = unloadLeftOver(mark).catch((error: unknown) =>
+    log("warning", "[sound] an input of an earlier run stays", error),
+  );
+  const inTurn = new InTurn();
+  let users = 0;
+  let input: SpeakerCopy | undefined;
+
+  return {
+    begin: (changed) =>
+      inTurn.run("", async () => {
+        await forgotten;
+        if (!input) {
+          await writeFile(mark, name);
+          input = await SpeakerCopy.load(name, log);
+        }
+        users++;
+        const off = input.onNew(changed);
+        let ended = false;
+        return {
+          input: name,
+          end: () =>
+            inTurn.run("", async () => {
+              if (ended) return;
+              ended = true;
+              off();
+              if (--users) return;
+              const last = input;
+              input = undefined;
+              await last?.unload();
+              await rm(mark, { force: true });
+            }),
+        };
+      }),
+  };
+}
+
+/** The sound server keeps what a killed application has loaded. */
+async function unloadLeftOver(mark: string): Promise<void> {
+  const name = await readFile(mark, "utf8").catch(() => "");
+  if (!name) return;
+  for (const line of (await pactl("list", "short", "modules")).split("\n")) {
+    const [module = "", , given = ""] = line.split("\t");
+    if (given.split(" ").includes(`source_name=${name}`)) await pactl("unload-module", module);
+  }
+  await rm(mark, { force: true });
+}
+
+class SpeakerCopy {
+  readonly #name: string;
+  readonly #log: Log;
+  readonly #listeners = new Set<() => void>();
+  readonly #inTurn = new InTurn();
+  #module: string;
+  #speaker: string;
+  #ended = false;
+  #stopWatching: Off = () => {};
+
+  private constructor(name: string, log: Log, module: string, speaker: string) {
+    this.#name = name;
+    this.#log = log;
+    this.#module = module;
+    this.#speaker = speaker;
+  }
+
+  static async load(name: string, log: Log): Promise<SpeakerCopy> {
+    const speaker = await pactl("get-default-sink");
+    const copy = new SpeakerCopy(name, log, await loadCopy(name, speaker), speaker);
+    copy.#watch();
+    return copy;
+  }
+
+  /** Hears that the input was lost and is there again. */
+  onNew(listener: () => void): Off {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async unload(): Promise<void> {
+    this.#ended = true;
+    this.#stopWatching();
+    await this.#inTurn.run("", () => pactl("unload-module", this.#module)).catch(() => {});
+  }
+
+  #watch(): void {
+    const events = spawn("pactl", ["subscribe"], { stdio: ["ignore", "pipe", "ignore"], env: inEnglish() });
+    this.#stopWatching = () => void events.kill();
+    events.on("error", (error) => this.#log("warning", "[sound] changes of the speaker aren't noticed", error));
+    // "server" tells of another speaker, "sink" of one that was pulled out.
+    events.stdout.setEncoding("utf8").on("data", (news: string) => {
+      if (/ on (server|sink|module) /.test(news)) void this.#inTurn.run("", () => this.#follow());
+    });
+  }
+
+  async #follow(): Promise<void> {
+    if (this.#ended) return;
+    try {
+      const [speaker, modules] = await Promise.all([pactl("get-default-sink"), pactl("list", "short", "modules")]);
+      const stands = modules.split("\n").some((line) => line.startsWith(`${this.#module}\t`));
+      if (!stands) {
+        this.#module = await loadCopy(this.#name, speaker);
+        this.#speaker = speaker;
+        for (const listener of this.#listeners) listener();
+      } else if (speaker !== this.#speaker) {
+        await pactl("move-source-output", await this.#reading(), `${speaker}.monitor`);
+        this.#speaker = speaker;
+      }
+    } catch (error) {
+      this.#log("warning", "[sound] the computer's sound doesn't follow the speaker", error);
+    }
+  }
+
+  /** The number under which the copy reads from the speaker. */
+  async #reading(): Promise<string> {
+    const readers = (await pactl("list", "source-outputs")).split(/^Source Output #/m);
+    const mine = readers.find((reader) => reader.includes(`Owner Module: ${this.#module}\n`));
+    if (!mine) throw new Error("the copy doesn't read from any speaker");
+    return mine.slice(0, mine.indexOf("\n"));
+  }
+}
+
+const loadCopy = (name: string, speaker: string): Promise<string> =>
+  pactl(
+    "load-module",
+    "module-remap-source",
+    `master=${speaker}.monitor`,
+    `source_name=${name}`,
+    `source_properties=device.description=${name}`,
+  );

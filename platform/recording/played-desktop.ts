@@ -1,0 +1,138 @@
+import type { Desktop, KeyEvent, OtherWindow, Picture, WindowElement, WindowText } from "../desktop/desktop.ts";
+
+type Part = Exclude<keyof Desktop, "end">;
+
+/** What stands in a window of the played desktop. */
+export type PlayedWindow = OtherWindow & {
+  shows?: Partial<WindowText>;
+  elements?: readonly WindowElement[];
+  picture?: Picture;
+};
+
+export type PlayedDesktop = {
+  desktop: Desktop;
+  /** What was done to other programs, in its order. */
+  done: { what: string; value?: unknown }[];
+  /** What the user does. */
+  user: {
+    /** Keys are pressed and let go, one after the other. */
+    types(...codes: number[]): void;
+    turnsWheel(): void;
+    /** Looks at a window, which exists from then on; nothing is in front while a window closes. */
+    looksAt(window: PlayedWindow | undefined): void;
+    closes(window: OtherWindow): void;
+    copies(copied: { text?: string; png?: Uint8Array }): void;
+    /** Was last active so many milliseconds ago. */
+    rests(ms: number): void;
+  };
+  /** The system takes the keyboard away. */
+  keysFail(): void;
+};
+
+/** Other programs without any system below them, for tests of what looks at them or steers them. */
+export function playDesktop({ without = [] }: { without?: readonly Part[] } = {}): PlayedDesktop {
+  const done: PlayedDesktop["done"] = [];
+  const act = (what: string) => async (value?: unknown) => void done.push({ what, value });
+  const hearing = new Set<{ hear: (event: KeyEvent | { kind: "wheel" }) => void; failed: () => void }>();
+  const frontListeners = new Set<(window: OtherWindow | undefined) => void>();
+  const copyListeners = new Set<() => void>();
+  const accelerators = new Map<string, () => void>();
+  const listen = <T>(to: Set<T>, listener: T) => {
+    to.add(listener);
+    return () => void to.delete(listener);
+  };
+  let windows: PlayedWindow[] = [];
+  let front: PlayedWindow | undefined;
+  let copied: { text?: string; png?: Uint8Array } = {};
+  let copies = 0;
+  let rests = 0;
+
+  const played = (window: OtherWindow) => windows.find(({ id }) => id === window.id);
+  const lookAt = (window: PlayedWindow | undefined) => {
+    if (window) windows = [window, ...windows.filter(({ id }) => id !== window.id)];
+    front = window;
+    for (const listener of frontListeners) listener(window);
+  };
+  const copy = (next: typeof copied) => {
+    copied = next;
+    copies++;
+    for (const listener of copyListeners) listener();
+  };
+  const hear = (event: KeyEvent | { kind: "wheel" }) => {
+    rests = 0;
+    for (const listener of hearing) listener.hear(event);
+  };
+
+  const parts: Required<Omit<Desktop, "end">> = {
+    keys: { start: (listener, failed) => listen(hearing, { hear: listener, failed }) },
+    windows: {
+      front: async () => front,
+      onFront: (listener) => listen(frontListeners, listener),
+      all: async () => windows,
+      bringForward: async (window) => {
+        const found = played(window);
+        if (found) lookAt(found);
+        return found !== undefined;
+      },
+    },
+    texts: {
+      read: async (window) => ({ text: "", complete: true, secure: false, ...played(window)?.shows }),
+      elements: async (window, most) => (played(window)?.elements ?? []).slice(0, most),
+      press: async (element) => {
+        done.push({ what: "press", value: element.name });
+        return windows.some(({ elements }) => elements?.includes(element));
+      },
+    },
+    pictures: { take: async (window) => (window ? played(window) : front)?.picture },
+    clipboard: {
+      revision: () => copies,
+      onChanged: (listener) => listen(copyListeners, listener),
+      text: async () => copied.text,
+      png: async () => copied.png,
+      write: async (text) => {
+        copy({ text });
+        return true;
+      },
+    },
+    input: {
+      click: async (at, button, count) => void done.push({ what: "click", value: { at, button, count } }),
+      drag: async (from, to) => void done.push({ what: "drag", value: { from, to } }),
+      wheel: async (at, steps) => void done.push({ what: "wheel", value: { at, steps } }),
+      press: act("keys"),
+      type: act("type"),
+    },
+    lastInput: async () => rests,
+    shortcuts: {
+      register: async (accelerator, onPressed) => {
+        if (accelerators.has(accelerator)) return undefined;
+        accelerators.set(accelerator, onPressed);
+        return () => void accelerators.delete(accelerator);
+      },
+    },
+  };
+  const desktop: Desktop = {
+    ...Object.fromEntries(Object.entries(parts).filter(([part]) => !without.includes(part as Part))),
+    end: () => hearing.clear(),
+  };
+  return {
+    desktop,
+    done,
+    user: {
+      types: (...codes) => {
+        for (const code of codes) for (const kind of ["down", "up"] as const) hear({ kind, code });
+      },
+      turnsWheel: () => hear({ kind: "wheel" }),
+      looksAt: lookAt,
+      closes: (window) => {
+        windows = windows.filter(({ id }) => id !== window.id);
+        if (front?.id === window.id) lookAt(undefined);
+      },
+      copies: copy,
+      rests: (ms) => void (rests = ms),
+    },
+    keysFail: () => {
+      for (const { failed } of hearing) failed();
+      hearing.clear();
+    },
+  };
+}

@@ -1,0 +1,17 @@
+import { constant, count, either, filledText, record, type ReadBy } from "../readers.ts";
+import { blockingRequest, group, mainWindow } from "./kinds.ts";
+
+const signedIn = record({ state: constant("active"), ownerId: filledText(768), sessionEpoch: count });
+const signedOut = record({ state: constant("signed-out"), sessionEpoch: count });
+
+/** Whose session it is. The epoch grows with every sign-in, sign-out and change of account. */
+export type ActiveSession = ReadBy<typeof signedIn>;
+export type AccountSession = ActiveSession | ReadBy<typeof signedOut>;
+
+export const accountSessionCalls = group("accountSession", {
+  /**
+   * The page waits, so that nothing of its next account reaches the host before. Answers the highest epoch that the host
+   * knows; a lower one than that isn't taken.
+   */
+  is: blockingRequest({ accepts: either(signedIn, signedOut), answers: count, refused: 0, from: mainWindow }),
+});

@@ -1,0 +1,53 @@
+import { anything, bytes, finite, flag, list, nullable, oneOf, optional, record, text } from "../readers.ts";
+import { LONGEST_PIECE, recordingManifest } from "../recordings.ts";
+import { recordingLevels, recordingPresence } from "../meeting-recording.ts";
+import { group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
+
+const snapshot = recordingManifest;
+/** What the small window and the tray ask of the page that records. */
+export const presenceCommand = oneOf("toggle-pause", "finish", "discard");
+
+/** Recordings of meetings, which the host keeps until their device has them. */
+export const recordingCalls = group("recordings", {
+  /** For whom this window records; null for nobody. Everything else is refused before. */
+  syncContext: request({ accepts: anything, answers: flag, from: mainWindow }),
+  start: request({
+    accepts: record({ mimeType: optional(text(100)), title: optional(text()) }),
+    answers: snapshot,
+    from: mainWindow,
+  }),
+  /** The user chooses a file; null when none. */
+  selectAudio: request({ answers: nullable(snapshot), from: mainWindow }),
+  /** After a failure the same piece comes again, and nothing else before it. */
+  append: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),
+  setPaused: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),
+  /** `durationMs` is what the page has counted. */
+  finish: request({ accepts: [anything, optional(finite)], answers: snapshot, from: mainWindow }),
+  bindMeeting: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),
+  discard: request({ accepts: anything, answers: flag, from: mainWindow }),
+  /** What isn't on the device yet, the newest first, without what is being recorded. */
+  listRecoverable: request({ answers: list(snapshot), from: mainWindow }),
+
+  reportPresence: oneWay({ accepts: recordingPresence, from: mainWindow }),
+  reportLevels: oneWay({ accepts: recordingLevels, from: mainWindow }),
+  onPresenceCommand: subscription({ gives: presenceCommand, to: mainWindow }),
+  /** The small window is in sight, so the page needs no control of its own. */
+  onWidgetVisibilityChange: subscription({ gives: flag, to: mainWindow }),
+  /** Recordings were changed by somebody else than this page. */
+  onChanged: subscription({ gives: anything, to: mainWindow }),
+});
+
+export const readPiece = (value: unknown): Uint8Array | undefined => {
+  const piece = bytes(LONGEST_PIECE)(value);
+  return piece?.length ? piece : undefined;
+};
+
+/** What the computer plays, for a recording of a meeting. */
+export const meetingSoundCalls = group("meetingSystemAudio", {
+  supported: request({ answers: flag, refused: false, from: mainWindow }),
+  /** Answers the label of the input that has it. It ends with the page. */
+  begin: request({ answers: nullable(text(200)), refused: null, from: mainWindow }),
+  end: request({ answers: flag, refused: false, from: mainWindow }),
+  /** The input was lost and is there again, so it has to be opened anew. */
+  onChanged: subscription({ gives: anything, to: mainWindow }),
+});

@@ -1,0 +1,101 @@
+import { canonicalSn } from "./device-serial.ts";
+import { normalizeMeetingId } from "./meeting-id.ts";
+import {
+  count,
+  finite,
+  flag,
+  mapped,
+  matching,
+  oneOf,
+  optional,
+  record,
+  text,
+  within,
+  type ReadBy,
+} from "./readers.ts";
+
+/** Recordings of meetings as this computer keeps them until their device has them. */
+
+/** Below it and its session's id, the sound of a recording is served to the pages. */
+export const RECORDING_SOUND_PATH = "/@recordings";
+
+export const RECORDING_TYPE = "audio/webm";
+export const recordingType = oneOf(
+  "audio/webm",
+  "audio/mp4",
+  "audio/mpeg",
+  "audio/wav",
+  "audio/ogg",
+  "audio/flac",
+  "audio/webm;codecs=opus",
+  "audio/ogg;codecs=opus",
+);
+export const LONGEST_RECORDING_TITLE = 120;
+/** The most that a page hands over at once. */
+export const LONGEST_PIECE = 16 * 1024 * 1024;
+
+export const sessionId = matching(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
+/** Names of accounts, agents and tasks, which others have given. */
+export const opaqueId = matching(/^[^\s/\\\p{Cc}]{1,200}$/u);
+export const deviceSn = mapped(text(200), canonicalSn);
+const notNegative = (value: unknown) => ((finite(value) ?? -1) >= 0 ? (value as number) : undefined);
+const devicePath = (longest: number) => matching(new RegExp(`^/[^\\0]{0,${longest - 1}}$`));
+
+export const RECORDING_STATUSES = ["recording", "paused", "ready", "uploading", "failed"] as const;
+
+/** What changes about a recording. A field of its way to the device that can't be read is left out, and only that one. */
+export const recordingManifest = record({
+  sessionId,
+  status: oneOf(...RECORDING_STATUSES),
+  startedAt: finite,
+  /** Without pauses; 0 for imported sound. */
+  durationMs: notNegative,
+  pausedTotalMs: notNegative,
+  pausedAt: optional(finite),
+  bytes: count,
+  mimeType: recordingType,
+  title: text(LONGEST_RECORDING_TITLE),
+  clientKey: optional(sessionId),
+  uploadFilename: optional(matching(/^[^/\\\0]{1,250}$/)),
+  meetingId: optional(normalizeMeetingId),
+  error: optional(text(300)),
+  /** What an imported file says of itself. */
+  sourceDurationMs: optional(within(1, Number.MAX_SAFE_INTEGER)),
+  /** When it was noticed that nobody had ended the recording. */
+  interruptedAt: optional(finite),
+  uploadMode: optional(oneOf("sidecar")),
+  recordsDir: optional(devicePath(1024)),
+  taskId: optional(opaqueId),
+  checksumRetries: optional(within(0, 100)),
+  pausedByUser: optional(flag),
+  cancelledByUser: optional(flag),
+  serverPath: optional(devicePath(2048)),
+  uploadDiscarded: optional(flag),
+  attachErrorCode: optional(matching(/^[A-Z\d_]{1,64}$/)),
+});
+export type RecordingManifest = ReadBy<typeof recordingManifest>;
+
+/** Whose recording it is. */
+export const recordingOwner = record({
+  /** In seconds; only for imported sound. */
+  sourceMtime: optional(finite),
+  sessionId,
+  accountId: opaqueId,
+  deviceSn,
+  agentId: optional(opaqueId),
+  startedAt: finite,
+  mimeType: recordingType,
+  title: text(LONGEST_RECORDING_TITLE),
+  clientKey: optional(sessionId),
+});
+export type RecordingOwner = ReadBy<typeof recordingOwner>;
+
+/** For whom a window records. */
+export const recordingContext = record({
+  accountId: opaqueId,
+  deviceSn,
+  sessionEpoch: optional(count),
+  agentId: optional(opaqueId),
+  baseUrl: optional(text(2048)),
+});
+export type RecordingContext = ReadBy<typeof recordingContext>;

@@ -1,0 +1,76 @@
+import { AudioLines, Ellipsis } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { RECORDING_SOUND_PATH, type RecordingManifest } from "#shared/recordings.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { revealUnknownDuration } from "#src/components/preview/kinds/reveal-duration.ts";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import { discardLocalRecording } from "#src/stores/meetings/recorder/recordings.ts";
+import { clockTime, lengthOf } from "./meeting-times.ts";
+import { MeetingRow } from "./meeting-row.tsx";
+
+/** A recording that is still on this computer. It can be heard, and deleted. */
+export function LocalRecordingRow({ recording }: { recording: RecordingManifest }) {
+  const { t } = useTranslation("meeting");
+  const confirm = useConfirm();
+  const [isOpen, setOpen] = useState(false);
+  const { sessionId, title, startedAt, sourceDurationMs } = recording;
+  const isImported = recording.durationMs === 0;
+  const length = sourceDurationMs ?? recording.durationMs;
+  const name = title || t(isImported ? "importedRecording" : "newRecording");
+  const remove = async () => {
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("deleteRecordingTitle"),
+      description: t("deleteRecordingDescription"),
+      confirmLabel: t("deleteRecording"),
+      cancelLabel: t("keepRecording"),
+      tone: "destructive",
+    });
+    if (isSure) await discardLocalRecording(sessionId);
+  };
+  return (
+    <li>
+      <MeetingRow
+        icon={<AudioLines />}
+        title={name}
+        subtitle={[clockTime(startedAt), length ? lengthOf(length) : ""].filter(Boolean).join(" · ")}
+        state={t("status.pendingUpload")}
+        pressed={isOpen}
+        onPress={() => setOpen(!isOpen)}
+        menu={
+          <Dropdown
+            placement="bottomRight"
+            items={[{ key: "delete", label: t("deleteRecording"), danger: true }]}
+            onSelect={() => void remove()}
+          >
+            <Button variant="ghost" size="icon-sm" aria-label={t("more")}>
+              <Ellipsis />
+            </Button>
+          </Dropdown>
+        }
+      />
+      {isOpen && <Player address={`${RECORDING_SOUND_PATH}/${sessionId}`} label={name} />}
+    </li>
+  );
+}
+
+function Player({ address, label }: { address: string; label: string }) {
+  const audio = useRef<HTMLAudioElement>(null);
+  // A recording doesn't say how long it is before its end was looked at.
+  useEffect(() => {
+    const media = audio.current;
+    if (!media) return undefined;
+    let end: (() => void) | undefined;
+    const look = () => (end ??= revealUnknownDuration(media, () => {}));
+    media.addEventListener("loadedmetadata", look, { once: true });
+    return () => end?.();
+  }, []);
+  return (
+    // A meeting has no captions before its device has written them.
+    // oxlint-disable-next-line jsx-a11y/media-has-caption
+    <audio ref={audio} controls src={address} aria-label={label} className="my-2 h-10 w-full" />
+  );
+}

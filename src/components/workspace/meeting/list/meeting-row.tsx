@@ -1,0 +1,39 @@
+import type { ReactNode } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+
+type MeetingRowProps = {
+  icon: ReactNode;
+  title: string;
+  subtitle: string;
+  /** Where the meeting stands; nothing when it is simply there. */
+  state?: ReactNode;
+  /** In the place of the state, under the pointer and for the keyboard. */
+  menu?: ReactNode;
+  onPress: () => void;
+  pressed?: boolean;
+};
+
+/** One meeting of the list. */
+export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, pressed }: MeetingRowProps) => (
+  <div
+    className={cn(
+      "group/row relative -mx-3 flex h-15 items-center gap-3.5 rounded-[10px] px-3 transition-colors hover:bg-fill has-[>button:focus-visible]:bg-fill",
+      pressed && "bg-fill",
+    )}
+  >
+    <span className="grid size-9.5 shrink-0 place-items-center rounded-[10px] bg-fill text-rest group-hover/row:bg-surface">
+      {icon}
+    </span>
+    <button
+      type="button"
+      aria-expanded={pressed}
+      className="min-w-0 flex-1 cursor-pointer text-left outline-none after:absolute after:inset-0 after:rounded-[10px] focus-visible:after:outline-3 focus-visible:after:outline-ring"
+      onClick={onPress}
+    >
+      <span className="block truncate text-small font-medium">{title}</span>
+      <span className="block truncate text-caption/[18px] text-tertiary tabular-nums">{subtitle}</span>
+    </button>
+    {state && <span className="shrink-0 text-footnote text-secondary tabular-nums">{state}</span>}
+    {menu && <span className="relative shrink-0">{menu}</span>}
+  </div>
+);

@@ -1,0 +1,81 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useLayoutEffect, useState } from "react";
+import { NonmodalFloater } from "#src/components/ui/nonmodal-floater.tsx";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import { liveSound } from "#src/stores/meetings/recorder/live-sound.ts";
+import { isRecordingActive, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
+import { meetingRecordingPillPosition, PILL_WIDTH, visibleRect } from "./pill-position.ts";
+import { RecordingCapsule } from "./recording-capsule.tsx";
+import { useDiscardRecording } from "./use-discard-recording.ts";
+
+const LOOK_MS = 500;
+const levels = () => liveSound.levels;
+
+function placeInPage() {
+  const surface =
+    document.querySelector("main [data-module-surface] > *") ?? document.querySelector("main") ?? document.body;
+  const headers = [...document.querySelectorAll("[data-desktop-module-header]")].flatMap((header) => {
+    const rect = visibleRect(header);
+    const parts = [...header.querySelectorAll("button, input, h1, a")];
+    return rect ? [{ rect, controls: parts.flatMap((part) => visibleRect(part) ?? []) }] : [];
+  });
+  return meetingRecordingPillPosition(surface.getBoundingClientRect(), PILL_WIDTH, headers);
+}
+
+/** The recording, wherever the user is in the workspace. */
+export function MeetingRecordingPill({
+  isElsewhere,
+}: {
+  /** The small window above all programs shows it. */ isElsewhere: boolean;
+}) {
+  const { t } = useTranslation("meeting");
+  const recorder = useMeetingRecorder();
+  const { phase, elapsedMs, pillSuppressed, togglePause, finish, setRecordingPageDismissed } = recorder;
+  const navigate = useNavigate();
+  const discard = useDiscardRecording();
+  const shown = isRecordingActive(recorder) && !pillSuppressed && !isElsewhere;
+  const [place, setPlace] = useState({ left: 0, top: 0 });
+  // A title that comes late moves what stands in a page's bar.
+  useLayoutEffect(() => {
+    if (!shown) return undefined;
+    const look = () =>
+      setPlace((before) => {
+        const now = placeInPage();
+        return now.left === before.left && now.top === before.top ? before : now;
+      });
+    look();
+    const timer = setInterval(look, LOOK_MS);
+    window.addEventListener("resize", look);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener("resize", look);
+    };
+  }, [shown]);
+  if (!shown || phase === "idle" || phase === "error" || phase === "uploading") return null;
+  const showPage = () => {
+    setRecordingPageDismissed(false);
+    void navigate({ to: "/workspace/meetings" });
+  };
+  return (
+    <NonmodalFloater
+      open
+      placement="top-left"
+      offsetX={place.left}
+      offsetY={place.top}
+      role="group"
+      ariaLabel={t("recording")}
+      contentClassName="-translate-x-1/2"
+    >
+      <RecordingCapsule
+        phase={phase}
+        elapsedMs={elapsedMs}
+        levels={levels}
+        className="border border-line shadow-float"
+        onShow={showPage}
+        onTogglePause={() => void togglePause()}
+        onFinish={() => void finish()}
+        onDiscard={discard}
+      />
+    </NonmodalFloater>
+  );
+}

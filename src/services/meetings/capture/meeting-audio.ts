@@ -1,0 +1,222 @@
+import { withinTime } from "#shared/within-time.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { pause } from "#src/utils/pause.ts";
+
+/** What is said must stay what was said: no filter takes a quiet voice for noise. */
+const plain = { echoCancellation: false, noiseSuppression: false, autoGainControl: true };
+const MEETING_MICROPHONE_CONSTRAINTS: MediaStreamConstraints = { audio: plain };
+/** Both at once would be louder than the file can hold. */
+const GAINS = { microphone: 1, system: 0.8 };
+const REACQUIRE_TIMEOUT_MS = 10_000;
+const LONGEST_SILENCE_MS = 3000;
+const LEAST_FLOW_S = 0.15;
+const MIXER_RESUME_DELAYS_MS = [200, 1000, 5000];
+
+export type LaneName = keyof typeof GAINS;
+type Attached = { stream: MediaStream; track: MediaStreamTrack; nodes: AudioNode[] };
+
+export class MeetingAudioCaptureError extends Error {
+  readonly code: "source-ended" | "cancelled" | "unavailable" | "missing-system-audio";
+
+  constructor(code: MeetingAudioCaptureError["code"]) {
+    super(code);
+    this.name = "MeetingAudioCaptureError";
+    this.code = code;
+  }
+}
+
+export type Media = Pick<MediaDevices, "enumerateDevices" | "getUserMedia">;
+
+/** Microphone and sound of the computer in one stream, which goes on while either of them comes and goes. */
+export class MeetingAudioCapture {
+  readonly stream: MediaStream;
+  readonly #context: AudioContext;
+  readonly #mix: MediaStreamAudioDestinationNode;
+  readonly #media: Media;
+  readonly #lanes: Partial<Record<LaneName, Attached>> = {};
+  readonly #ends = new Set<() => void>();
+  /** The label of the input that has what the computer plays. It is no microphone. */
+  #systemInput: string | undefined;
+  #stopped = false;
+
+  private constructor(context: AudioContext, media: Media) {
+    this.#context = context;
+    this.#media = media;
+    this.#mix = new MediaStreamAudioDestinationNode(context, { channelCount: 1, channelCountMode: "explicit" });
+    this.stream = this.#mix.stream;
+    this.#keepMixerRunning();
+  }
+
+  static async start(media: Media = navigator.mediaDevices): Promise<MeetingAudioCapture> {
+    const context = new AudioContext({ latencyHint: "playback" });
+    await withinTime(REACQUIRE_TIMEOUT_MS, runs(context), () => new MeetingAudioCaptureError("source-ended"));
+    return new MeetingAudioCapture(context, media);
+  }
+
+  get inputs(): Partial<Record<LaneName, MediaStreamTrack>> {
+    const { microphone, system } = this.#lanes;
+    return { ...(microphone && { microphone: microphone.track }), ...(system && { system: system.track }) };
+  }
+
+  /** The microphones that there are now, in a form that changes when they do. */
+  async microphones(): Promise<string[]> {
+    const devices = await this.#media.enumerateDevices();
+    return devices
+      .filter(({ kind, label }) => kind === "audioinput" && !this.#isSystemInput(label))
+      .map(({ deviceId, groupId, label }) => `${deviceId} ${groupId} ${label}`);
+  }
+
+  async attachDefaultMicrophone(): Promise<MediaStreamTrack> {
+    const stream = await this.#open(MEETING_MICROPHONE_CONSTRAINTS);
+    const [track] = stream.getAudioTracks();
+    // Without any microphone the system offers its own sound in place of one.
+    if (track?.readyState === "live" && !this.#isSystemInput(track.label)) return this.#attach("microphone", stream);
+    release(stream);
+    throw new MeetingAudioCaptureError("source-ended");
+  }
+
+  async attachSystemAudio(): Promise<MediaStreamTrack> {
+    const begin = desktop()?.meetingSystemAudio?.begin;
+    const label = await begin?.();
+    if (this.#stopped) throw new MeetingAudioCaptureError("cancelled");
+    if (!label) throw new MeetingAudioCaptureError("unavailable");
+    this.#systemInput = label;
+    const deviceId = await this.#deviceOf(label);
+    if (deviceId === undefined) throw new MeetingAudioCaptureError("missing-system-audio");
+    return this.#attach(
+      "system",
+      await this.#open({ audio: { ...plain, autoGainControl: false, deviceId: { exact: deviceId } } }),
+    );
+  }
+
+  /** An input that is gone mustn't go on under another name: systems give its place to whatever is left. */
+  detach(lane: LaneName): void {
+    const attached = this.#lanes[lane];
+    delete this.#lanes[lane];
+    if (attached) letGo(attached);
+  }
+
+  /** Runs when the capture stops, at once if it has. */
+  onStop(end: () => void): void {
+    if (this.#stopped) end();
+    else this.#ends.add(end);
+  }
+
+  stop(): void {
+    if (this.#stopped) return;
+    this.#stopped = true;
+    for (const end of this.#ends) {
+      try {
+        end();
+      } catch (error) {
+        console.warn("[meeting] something of the capture didn't end well:", error);
+      }
+    }
+    this.detach("microphone");
+    this.detach("system");
+    release(this.stream);
+    this.#context.close().catch(() => {});
+    void desktop()?.meetingSystemAudio?.end?.();
+  }
+
+  /** A node that hears the mix. */
+  analyser(options: AnalyserOptions): AnalyserNode {
+    const analyser = new AnalyserNode(this.#context, options);
+    this.#context.createMediaStreamSource(this.stream).connect(analyser);
+    return analyser;
+  }
+
+  #isSystemInput(label: string): boolean {
+    return this.#systemInput !== undefined && label.includes(this.#systemInput);
+  }
+
+  /** The browser learns of a new input a moment after the system. */
+  async #deviceOf(label: string): Promise<string | undefined> {
+    for (const wait of [0, 100, 200, 400, 800, 1600]) {
+      await pause(wait);
+      const devices = await this.#media.enumerateDevices();
+      const found = devices.find((device) => device.kind === "audioinput" && device.label === label);
+      if (found) return found.deviceId;
+    }
+    return undefined;
+  }
+
+  async #open(constraints: MediaStreamConstraints): Promise<MediaStream> {
+    if (this.#stopped) throw new MeetingAudioCaptureError("cancelled");
+    const opening = this.#media.getUserMedia(constraints);
+    let late = false;
+    opening.then(
+      (stream) => (late || this.#stopped) && release(stream),
+      () => {},
+    );
+    const stream = await withinTime(REACQUIRE_TIMEOUT_MS, opening, () => {
+      late = true;
+      return new MeetingAudioCaptureError("source-ended");
+    });
+    if (this.#stopped) throw new MeetingAudioCaptureError("cancelled");
+    return stream;
+  }
+
+  /** The new input is heard before the old one goes, so the mix has no gap. */
+  async #attach(lane: LaneName, stream: MediaStream): Promise<MediaStreamTrack> {
+    const [track] = stream.getAudioTracks();
+    if (!track) throw new MeetingAudioCaptureError("source-ended");
+    const source = this.#context.createMediaStreamSource(stream);
+    const gain = new GainNode(this.#context, { gain: GAINS[lane] });
+    source.connect(gain).connect(this.#mix);
+    await heard(track);
+    if (this.#stopped) {
+      release(stream);
+      throw new MeetingAudioCaptureError("cancelled");
+    }
+    const before = this.#lanes[lane];
+    this.#lanes[lane] = { stream, track, nodes: [source, gain] };
+    if (before) letGo(before);
+    return track;
+  }
+
+  /** Systems suspend sound when the computer sleeps, or while its only speaker is away. */
+  #keepMixerRunning(): void {
+    const context = this.#context;
+    let attempts = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = () => {
+      clearTimeout(timer);
+      if (this.#stopped) return;
+      if (context.state === "running") {
+        attempts = 0;
+        return;
+      }
+      context.resume().catch(() => {});
+      timer = setTimeout(look, MIXER_RESUME_DELAYS_MS[Math.min(attempts++, MIXER_RESUME_DELAYS_MS.length - 1)]);
+    };
+    context.addEventListener("statechange", look);
+    this.onStop(() => {
+      clearTimeout(timer);
+      context.removeEventListener("statechange", look);
+    });
+  }
+}
+
+/** The first sound of a browser may take seconds to begin, after it has said that it runs and taken a few pieces. */
+async function runs(context: AudioContext): Promise<void> {
+  await context.resume();
+  const begun = context.currentTime + LEAST_FLOW_S;
+  while (context.currentTime < begun && context.state !== "closed") await pause(10);
+}
+
+/** An input that was opened may take a second until it gives its first sound. Not every browser tells. */
+async function heard(track: MediaStreamTrack): Promise<void> {
+  const isSilent = () => (track as { stats?: { totalFrames: number } }).stats?.totalFrames === 0;
+  const giveUp = performance.now() + LONGEST_SILENCE_MS;
+  while (isSilent() && track.readyState === "live" && performance.now() < giveUp) await pause(10);
+}
+
+function letGo({ stream, nodes }: Attached): void {
+  for (const node of nodes) node.disconnect();
+  release(stream);
+}
+
+function release(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}

@@ -1,0 +1,9 @@
+import { t } from "#src/i18n/meeting.ts";
+
+/** For the user, why no recording begins. */
+export function microphoneStartError(failure: unknown, fallback: string): string {
+  const { name = "", message = "" } = failure instanceof Error ? failure : {};
+  if (name === "NotFoundError") return t("meeting:microphoneDeviceNotFound");
+  if (name === "NotAllowedError" || name === "SecurityError") return t("meeting:microphonePermissionDenied");
+  return name === "Error" && message.trim() ? message : fallback;
+}

@@ -1,0 +1,137 @@
+import type { RecordingManifest } from "#shared/recordings.ts";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import { PieceWriter, type WriteTrouble } from "./piece-writer.ts";
+
+export type Recordings = Required<NonNullable<DesktopBridge["recordings"]>>;
+
+const MEETING_TYPE = "audio/webm;codecs=opus";
+/** Enough for every voice in a room, and a meeting of an hour has 29 MB. */
+const BITS_PER_SECOND = 64_000;
+/** A page that dies takes no more than this with it. */
+const PIECE_MS = 1000;
+/** How long the end of a recording waits for a disk that takes nothing. */
+const DRAIN_MS = 30_000;
+
+type Surroundings = {
+  recordings: Recordings;
+  /** The part before has to be over before the host takes another one. */
+  after: Promise<unknown>;
+  trouble: (state: WriteTrouble) => void;
+  begun: (session: RecordingManifest) => void;
+};
+
+/** One file of a recording. There is a second one when the first comes to the length that the device takes. */
+export class RecordedPart {
+  readonly #recorder: MediaRecorder;
+  readonly #writer: PieceWriter;
+  readonly #around: Surroundings;
+  /** When the first sound came. */
+  #startedAt: number | undefined;
+  #session: Promise<RecordingManifest> | undefined;
+  #finished: Promise<RecordingManifest> | undefined;
+  #pausedTotalMs = 0;
+  #pausedAt: number | undefined;
+
+  constructor(stream: MediaStream, around: Surroundings) {
+    this.#around = around;
+    this.#recorder = new MediaRecorder(stream, { mimeType: MEETING_TYPE, audioBitsPerSecond: BITS_PER_SECOND });
+    this.#writer = new PieceWriter(async (piece) => {
+      const { sessionId } = await this.session();
+      await around.recordings.append(sessionId, piece);
+    }, around.trouble);
+    this.#recorder.ondataavailable = ({ data }) => this.#writer.add(data);
+    this.#recorder.onstart = () => (this.#startedAt = Date.now());
+    // What is said while the host makes room is there already.
+    this.#recorder.start(PIECE_MS);
+  }
+
+  /** A failed start is tried again with the next piece. */
+  session(): Promise<RecordingManifest> {
+    const { after, recordings, begun } = this.#around;
+    this.#session ??= after.then(async () => {
+      const session = await recordings.start({ mimeType: MEETING_TYPE });
+      begun(session);
+      return session;
+    });
+    this.#session.catch(() => (this.#session = undefined));
+    return this.#session;
+  }
+
+  /** Of sound, not of the clock. */
+  get elapsedMs(): number {
+    const now = this.#pausedAt ?? Date.now();
+    return Math.max(0, now - (this.#startedAt ?? now) - this.#pausedTotalMs);
+  }
+
+  get hasFailed(): boolean {
+    return this.#writer.failed;
+  }
+
+  /** The page pauses before the host does, and goes on after it: nothing is recorded that the host counts as pause. */
+  async setPaused(paused: boolean): Promise<void> {
+    const { sessionId } = await this.session();
+    if (paused) this.#pause();
+    try {
+      await this.#around.recordings.setPaused(sessionId, paused);
+    } catch (error) {
+      if (paused) this.#resume();
+      throw error;
+    }
+    if (!paused) this.#resume();
+  }
+
+  /** Answers the recording as the host has it, with every piece that could be written. */
+  finish(): Promise<RecordingManifest> {
+    this.#finished ??= this.#finish();
+    return this.#finished;
+  }
+
+  /** Ends it without writing what is still on its way. */
+  async drop(): Promise<void> {
+    this.#recorder.ondataavailable = null;
+    this.#writer.end();
+    await this.#stopped();
+    const { sessionId } = await this.session();
+    await this.#around.recordings.finish(sessionId, this.elapsedMs);
+    await this.#around.recordings.discard(sessionId);
+  }
+
+  async #finish(): Promise<RecordingManifest> {
+    const durationMs = this.elapsedMs;
+    await this.#stopped();
+    const isWhole = await this.#writer.drained(DRAIN_MS);
+    const { sessionId } = await this.session();
+    const session = await this.#around.recordings.finish(sessionId, durationMs);
+    if (!isWhole) {
+      this.#writer.end();
+      console.warn("[meeting] the end of a recording couldn't be written");
+    }
+    return session;
+  }
+
+  #stopped(): Promise<void> {
+    const recorder = this.#recorder;
+    if (recorder.state === "inactive") return Promise.resolve();
+    return new Promise((resolve) => {
+      recorder.addEventListener("stop", () => resolve(), { once: true });
+      recorder.addEventListener("error", () => resolve(), { once: true });
+      try {
+        recorder.stop();
+      } catch (error) {
+        console.warn("[meeting] the recorder could not be stopped; finalizing the audio already written:", error);
+        resolve();
+      }
+    });
+  }
+
+  #pause(): void {
+    if (this.#recorder.state === "recording") this.#recorder.pause();
+    this.#pausedAt ??= Date.now();
+  }
+
+  #resume(): void {
+    this.#pausedTotalMs += Date.now() - (this.#pausedAt ?? Date.now());
+    this.#pausedAt = undefined;
+    if (this.#recorder.state === "paused") this.#recorder.resume();
+  }
+}

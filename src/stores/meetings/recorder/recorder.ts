@@ -1,0 +1,232 @@
+import { t } from "#src/i18n/meeting.ts";
+import { type InputNotice, followMeetingAudioInputs } from "#src/services/meetings/capture/follow-inputs.ts";
+import { analyseLevels } from "#src/services/meetings/capture/level-analysis.ts";
+import { MeetingAudioCapture } from "#src/services/meetings/capture/meeting-audio.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { longestPartMs, syncRecordingContext } from "./context.ts";
+import { soundBegins, soundHeard, soundRests } from "./live-sound.ts";
+import { microphoneStartError } from "./microphone-start-error.ts";
+import type { WriteTrouble } from "./piece-writer.ts";
+import { type Recordings, RecordedPart } from "./recorded-part.ts";
+import { refreshRecordings } from "./recordings.ts";
+import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
+
+const TICK_MS = 250;
+const WRITE_NOTICE = "meeting-write";
+
+const notices: Record<InputNotice, { kind: "info" | "warning"; text: () => string }> = {
+  waiting: { kind: "warning", text: () => t("meeting:inputs.waiting") },
+  switched: { kind: "info", text: () => t("meeting:inputs.switched") },
+  systemAudioLost: { kind: "warning", text: () => t("meeting:inputs.systemAudioLost") },
+};
+
+/** What belongs to one recording, from the press on "Record" to its end. */
+type Active = {
+  recordings: Recordings;
+  capture: MeetingAudioCapture;
+  part: RecordedPart;
+  /** Of the parts that are over. */
+  earlierMs: number;
+  longestMs: number;
+  /** Parts on their way to the disk. */
+  ending: Promise<unknown>;
+  stopAnalysis: (() => void) | undefined;
+};
+
+let active: Active | undefined;
+/** A pause, an end or a question whether to discard; there is one at a time. */
+let control: Promise<unknown> | undefined;
+
+const set = (state: Partial<MeetingRecorder>) => store.setState(state);
+const isIn = (...phases: MeetingRecorder["phase"][]) => phases.includes(store.getState().phase);
+
+function writeTrouble({ trouble }: WriteTrouble): void {
+  if (trouble === undefined) {
+    tellUser("info", t("meeting:writeGoesOn"), { id: WRITE_NOTICE });
+    return;
+  }
+  console.warn("[meeting] recording write failed:", trouble);
+  if (active?.part.hasFailed) void recorder.finish("interrupted");
+  else tellUser("warning", t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
+}
+
+function beginPart(recordings: Recordings, capture: MeetingAudioCapture, after: Promise<unknown>): RecordedPart {
+  return new RecordedPart(capture.stream, {
+    recordings,
+    after,
+    trouble: writeTrouble,
+    begun: (activeRecording) => set({ activeRecording, revision: store.getState().revision + 1 }),
+  });
+}
+
+/** The next file begins before the last one ends, so that no word is lost between them. */
+function goOnInNextPart(recording: Active): void {
+  const over = recording.part;
+  recording.earlierMs += over.elapsedMs;
+  recording.ending = over
+    .finish()
+    .then(refreshRecordings, (error: unknown) =>
+      console.error("[meeting] a part of the recording didn't end well:", error),
+    );
+  recording.part = beginPart(recording.recordings, recording.capture, recording.ending);
+}
+
+function tick(): void {
+  if (!active || !isIn("recording")) return;
+  if (active.part.elapsedMs >= active.longestMs) goOnInNextPart(active);
+  const elapsedMs = Math.floor((active.earlierMs + active.part.elapsedMs) / 1000) * 1000;
+  if (elapsedMs !== store.getState().elapsedMs) set({ elapsedMs });
+}
+
+function hear(recording: Active): void {
+  recording.stopAnalysis ??= analyseLevels(recording.capture, soundHeard);
+}
+function rest(recording: Active): void {
+  recording.stopAnalysis?.();
+  recording.stopAnalysis = undefined;
+  soundRests();
+}
+
+function listen(capture: MeetingAudioCapture): void {
+  const { microphone, system } = capture.inputs;
+  set({ sources: { microphone: microphone !== undefined, system: system !== undefined } });
+}
+
+async function capturing(): Promise<{ capture: MeetingAudioCapture; hasSystemAudio: boolean }> {
+  const hasSystemAudio = (await desktop()?.meetingSystemAudio?.supported?.()) ?? false;
+  const capture = await MeetingAudioCapture.start();
+  const [microphone, system] = await Promise.allSettled([
+    capture.attachDefaultMicrophone(),
+    hasSystemAudio ? capture.attachSystemAudio() : Promise.reject(new Error("unavailable")),
+  ]);
+  // One voice is better than none, and the page says which is missing.
+  if (microphone.status === "fulfilled" || system.status === "fulfilled") return { capture, hasSystemAudio };
+  capture.stop();
+  throw microphone.reason;
+}
+
+async function begin(): Promise<Active> {
+  const recordings = desktop()?.recordings as Recordings | undefined;
+  if (!recordings) throw new Error(t("meeting:unsupported"));
+  if (!(await syncRecordingContext(recordings))) throw new Error(t("meeting:noDevice"));
+  const { capture, hasSystemAudio } = await capturing();
+  const part = beginPart(recordings, capture, Promise.resolve());
+  try {
+    await part.session();
+  } catch (error) {
+    capture.stop();
+    throw error;
+  }
+  const recording: Active = {
+    recordings,
+    capture,
+    part,
+    earlierMs: 0,
+    longestMs: Infinity,
+    ending: Promise.resolve(),
+    stopAnalysis: undefined,
+  };
+  void longestPartMs().then((longest) => (recording.longestMs = longest));
+  followMeetingAudioInputs({
+    capture,
+    hasSystemAudio,
+    notify: (notice) => tellUser(notices[notice].kind, notices[notice].text(), { id: `meeting-${notice}` }),
+    changed: () => listen(capture),
+  });
+  const timer = setInterval(tick, TICK_MS);
+  capture.onStop(() => clearInterval(timer));
+  capture.onStop(() => rest(recording));
+  return recording;
+}
+
+/** Everything that listens is let go, whatever became of the files. */
+function over(recording: Active, phase: "idle" | "error", error: string | null): void {
+  recording.capture.stop();
+  if (active === recording) active = undefined;
+  set({ phase, error, activeRecording: null, elapsedMs: 0, pauseFailed: false });
+}
+
+async function alone(work: () => Promise<void>): Promise<void> {
+  if (control) return;
+  control = work().finally(() => (control = undefined));
+  await control;
+}
+
+export const recorder = {
+  async start(): Promise<void> {
+    if (!isIn("idle", "error") || control) return;
+    set({ phase: "starting", error: null, autoStopReason: null, recordingPageDismissed: false });
+    try {
+      soundBegins();
+      active = await begin();
+      listen(active.capture);
+      hear(active);
+      set({ phase: "recording" });
+    } catch (error) {
+      console.warn("[meeting] a recording couldn't begin:", error);
+      const text = microphoneStartError(error, t("meeting:startFailed"));
+      set({ phase: "error", error: text });
+      tellUser("error", text);
+    }
+  },
+
+  togglePause: () =>
+    alone(async () => {
+      const recording = active;
+      if (!recording || !isIn("recording", "paused")) return;
+      const paused = isIn("recording");
+      try {
+        if (paused) rest(recording);
+        await recording.part.setPaused(paused);
+        set({ phase: paused ? "paused" : "recording", pauseFailed: false });
+      } catch (error) {
+        console.warn("[meeting] a pause was refused:", error);
+        set({ pauseFailed: paused });
+        tellUser("error", t(paused ? "meeting:pauseFailed" : "meeting:resumeFailed"));
+      }
+      if (isIn("recording")) hear(recording);
+    }),
+
+  async finish(reason?: string): Promise<void> {
+    // What the user began before it has its end first.
+    await control?.catch(() => {});
+    await alone(async () => {
+      const recording = active;
+      if (!recording || !isIn("recording", "paused")) return;
+      set({ phase: "finishing", autoStopReason: reason ?? null });
+      try {
+        await recording.ending;
+        await recording.part.finish();
+        over(recording, "idle", null);
+        if (reason) tellUser("warning", t("meeting:interrupted"));
+      } catch (error) {
+        console.error("[meeting] a recording didn't end well:", error);
+        over(recording, "error", t("meeting:finishFailed"));
+        tellUser("error", t("meeting:finishFailed"));
+      }
+      await refreshRecordings();
+    });
+  },
+
+  async discard(ask: () => Promise<boolean>): Promise<void> {
+    const recording = active;
+    if (!recording || !isIn("recording", "paused") || control) return;
+    // It goes on while the user thinks, and may end meanwhile.
+    if (!(await ask()) || active !== recording) return;
+    await alone(async () => {
+      if (!isIn("recording", "paused")) return;
+      set({ phase: "finishing" });
+      try {
+        await recording.ending;
+        await recording.part.drop();
+        over(recording, "idle", null);
+      } catch (error) {
+        console.error("[meeting] discard recording failed:", error);
+        over(recording, "error", t("meeting:discardRecordingFailed"));
+        tellUser("error", t("meeting:discardRecordingFailed"));
+      }
+      await refreshRecordings();
+    });
+  },
+};

@@ -1,0 +1,77 @@
+import { t } from "#src/i18n/meeting.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { syncRecordingContext } from "./context.ts";
+import { useMeetingRecorder as store } from "./state.ts";
+
+/** Asks the host anew which recordings wait on this computer. */
+export async function refreshRecordings(): Promise<void> {
+  const { syncContext, listRecoverable } = desktop()?.recordings ?? {};
+  if (!syncContext || !listRecoverable) return;
+  try {
+    const recoverable = (await syncRecordingContext({ syncContext })) ? await listRecoverable() : [];
+    store.setState({ recoverable, revision: store.getState().revision + 1 });
+  } catch (error) {
+    console.warn("[meeting] the recordings of this computer couldn't be listed:", error);
+  }
+}
+
+const refusals: [part: string, text: () => string][] = [
+  ["unsupported audio format", () => t("meeting:importUnsupported")],
+  ["invalid audio file", () => t("meeting:importEmpty")],
+];
+
+/** The user chooses a sound file, which then waits like a recording. */
+export async function importRecording(): Promise<void> {
+  const { syncContext, selectAudio } = desktop()?.recordings ?? {};
+  if (!syncContext || !selectAudio) return;
+  try {
+    if (!(await syncRecordingContext({ syncContext }))) {
+      tellUser("warning", t("meeting:noDevice"));
+      return;
+    }
+    if (await selectAudio()) await refreshRecordings();
+  } catch (error) {
+    const { message } = error as Error;
+    const text = refusals.find(([part]) => message.includes(part))?.[1] ?? (() => t("meeting:importFailed"));
+    console.warn("[meeting] a file couldn't be imported:", error);
+    tellUser("error", text());
+  }
+}
+
+export async function discardLocalRecording(sessionId: string): Promise<void> {
+  try {
+    await desktop()?.recordings?.discard?.(sessionId);
+  } catch (error) {
+    console.warn("[meeting] a recording couldn't be deleted:", error);
+    tellUser("error", t("meeting:discardRecordingFailed"));
+  }
+  await refreshRecordings();
+}
+
+/** How long after it a meeting may still be going on. */
+const RECENT_MS = 3 * 3600_000;
+
+/** A recording that nobody ended has to be told of at once: the user believes that it runs. */
+export async function tellOfInterrupted(): Promise<void> {
+  await refreshRecordings();
+  const { recoverable, start } = store.getState();
+  const isRecent = ({ interruptedAt = 0, startedAt, durationMs }: NonNullable<typeof recoverable>[number]) =>
+    interruptedAt > 0 && Date.now() - startedAt - durationMs < RECENT_MS && !wasTold(interruptedAt);
+  if (!recoverable?.some(isRecent)) return;
+  tellUser("warning", t("meeting:interruptedBefore"), {
+    id: "meeting-interrupted",
+    duration: Infinity,
+    action: { label: t("meeting:recordAgain"), onClick: () => void start() },
+  });
+}
+
+const TOLD = "morvane_interrupted_recording_told";
+
+/** Each interruption is news once, also when the page is loaded again. */
+function wasTold(interruptedAt: number): boolean {
+  const told = Number(sessionStorage.getItem(TOLD) ?? 0);
+  if (interruptedAt <= told) return true;
+  sessionStorage.setItem(TOLD, String(interruptedAt));
+  return false;
+}

@@ -1,0 +1,72 @@
+import { create } from "zustand";
+import type { RecordingManifest } from "#shared/recordings.ts";
+
+export type RecorderPhase = "idle" | "starting" | "recording" | "paused" | "finishing" | "uploading" | "error";
+
+/** What is heard now; what the computer plays can't be had everywhere. */
+export type RecordingSources = { microphone: boolean; system: boolean };
+
+export type MeetingRecorder = {
+  phase: RecorderPhase;
+  /** The user wanted a pause, and the recording goes on. */
+  pauseFailed: boolean;
+  /** Why it ended by itself. */
+  autoStopReason: string | null;
+  /** In whole seconds, without pauses. */
+  elapsedMs: number;
+  /** For the user, why the last start or end failed. */
+  error: string | null;
+  sources: RecordingSources;
+  activeRecording: RecordingManifest | null;
+  /** Recordings that aren't on the device yet, the newest first; null until they are known. */
+  recoverable: readonly RecordingManifest[] | null;
+  /** Grows whenever recordings have changed. */
+  revision: number;
+  /** The user has left the full page of a recording that goes on. */
+  recordingPageDismissed: boolean;
+  /** Hides the small floating control of the recording. */
+  pillSuppressed: boolean;
+
+  start: () => Promise<void>;
+  togglePause: () => Promise<void>;
+  /** With a reason it wasn't the user's wish. */
+  finish: (reason?: string) => Promise<void>;
+  /** Does nothing unless the user agrees. */
+  discard: (ask: () => Promise<boolean>) => Promise<void>;
+  setRecordingPageDismissed: (dismissed: boolean) => void;
+  setPillSuppressed: (suppressed: boolean) => void;
+};
+
+/** The first screen does without all that records. */
+const flows = async () => (await import("./recorder.ts")).recorder;
+
+/** The one recording of this window. It goes on whatever page is on show, also without the device. */
+export const useMeetingRecorder = create<MeetingRecorder>((set) => ({
+  phase: "idle",
+  pauseFailed: false,
+  autoStopReason: null,
+  elapsedMs: 0,
+  error: null,
+  sources: { microphone: false, system: false },
+  activeRecording: null,
+  recoverable: null,
+  revision: 0,
+  recordingPageDismissed: false,
+  pillSuppressed: false,
+
+  start: async () => (await flows()).start(),
+  togglePause: async () => (await flows()).togglePause(),
+  finish: async (reason) => (await flows()).finish(reason),
+  discard: async (ask) => (await flows()).discard(ask),
+  setRecordingPageDismissed: (recordingPageDismissed) => set({ recordingPageDismissed }),
+  setPillSuppressed: (pillSuppressed) => set({ pillSuppressed }),
+}));
+
+/** What screens ask of the recorder. These functions never change. */
+export const recorderActions = (): Pick<
+  MeetingRecorder,
+  "start" | "togglePause" | "finish" | "discard" | "setRecordingPageDismissed" | "setPillSuppressed"
+> => useMeetingRecorder.getState();
+
+const ACTIVE: ReadonlySet<RecorderPhase> = new Set(["starting", "recording", "paused", "finishing"]);
+export const isRecordingActive = ({ phase }: Pick<MeetingRecorder, "phase">): boolean => ACTIVE.has(phase);

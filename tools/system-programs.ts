@@ -1,0 +1,55 @@
+import { spawn } from "node:child_process";
+import { hasProgram } from "#platform/find-program.ts";
+import { oneAtATime } from "./one-at-a-time.mjs";
+
+/** What tests need of the system beside a browser, and the packages that bring it. Without one its tests are left out. */
+const programs: Record<string, string> = {
+  Xvfb: "xvfb",
+  openbox: "openbox",
+  "dbus-daemon": "dbus",
+  pulseaudio: "pulseaudio",
+  pactl: "pulseaudio-utils",
+  xterm: "xterm",
+};
+
+export function run(command: string[]): Promise<{ worked: boolean; output: string }> {
+  return new Promise((resolve) => {
+    const child = spawn(command[0] ?? "", command.slice(1), { stdio: ["ignore", "pipe", "pipe"] });
+    let output = "";
+    child.stdout.on("data", (chunk) => (output += chunk));
+    child.stderr.on("data", (chunk) => (output += chunk));
+    child.on("error", () => resolve({ worked: false, output }));
+    child.on("close", (code) => resolve({ worked: code === 0, output }));
+  });
+}
+
+/** The start of a command that may change the system without asking anyone, or undefined. */
+async function asRoot(): Promise<string[] | undefined> {
+  if (process.getuid?.() === 0) return ["env"];
+  // sudo forgets the proxy of its caller.
+  const proxies = ["http_proxy", "https_proxy", "no_proxy"].flatMap((name) => {
+    const value = process.env[name] ?? process.env[name.toUpperCase()];
+    return value ? [`${name}=${value}`] : [];
+  });
+  return (await run(["sudo", "-n", "true"])).worked ? ["sudo", "-n", "env", ...proxies] : undefined;
+}
+
+/** The start of an apt-get command, where packages can be installed without asking anyone. */
+export async function aptAsRoot(): Promise<string[] | undefined> {
+  if (process.platform !== "linux" || !(await run(["apt-get", "--version"])).worked) return undefined;
+  const root = await asRoot();
+  return root && [...root, "DEBIAN_FRONTEND=noninteractive", "apt-get", "-qq", "-o", "DPkg::Lock::Timeout=300"];
+}
+
+/** Brings what is missing, where the system lets itself be changed. */
+export async function ensureSystemPrograms(): Promise<void> {
+  const missing = () => Object.keys(programs).filter((program) => !hasProgram(program));
+  if (!missing().length) return;
+  await oneAtATime("browser", async () => {
+    const packages = missing().map((program) => programs[program] ?? program);
+    const apt = packages.length ? await aptAsRoot() : undefined;
+    if (!apt) return;
+    const install = [...apt, "install", "--no-install-recommends", ...packages];
+    if (!(await run(install)).worked && (await run([...apt, "update"])).worked) await run(install);
+  });
+}
