@@ -1,8 +1,9 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { buildTreeRoots, type TreeRoot } from "#src/services/device-files/roots.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { refreshNasSpaces, useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { useDisks } from "./use-disks.ts";
 import { useRouteFocus, useRouteTarget } from "./use-route-focus.ts";
@@ -28,6 +29,14 @@ export function useLibrary(client: LocalServerClient | null, deviceSn: string | 
   const isRestored = useTreeMemory({ deviceSn, client, roots: known, fallbackRoot, isSettled, isLed });
   const revealed = useRouteFocus(target, { client, roots: known, isSettled: isSettled && isRestored, ensureFresh });
   const file = useShownFile(client, ensureFresh);
+  useEffect(() => {
+    if (!isRestored || !client) return;
+    // Others have worked with the files while nobody was looking.
+    const look = () => document.visibilityState === "visible" && useContextTreeStore.getState().revalidate();
+    look();
+    document.addEventListener("visibilitychange", look);
+    return () => document.removeEventListener("visibilitychange", look);
+  }, [isRestored, client]);
   return {
     sections,
     roots,

@@ -70,9 +70,12 @@ export function useTreeMemory({ deviceSn, client, roots, fallbackRoot, isSettled
       const expandedPaths = Object.keys(expanded).slice(-MOST_EXPANDED);
       writer.schedule(deviceSn, { ...kept, selectedPath: selected.path, expandedPaths });
     });
+    // A window that closes doesn't take its parts of the page away first.
+    window.addEventListener("pagehide", writer.flush);
     return () => {
       end();
       writer.flush();
+      window.removeEventListener("pagehide", writer.flush);
     };
   }, [isRestored, deviceSn]);
   return isRestored;

@@ -48,7 +48,11 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
     setChosen(new Set());
     setConfirm(null);
   };
-  const restore = (which: readonly RecycleEntry["id"][]) => void bin.restore(which).then(done);
+  const finish = async (work: Promise<void>) => {
+    await work;
+    done();
+  };
+  const restore = (which: readonly RecycleEntry["id"][]) => void finish(bin.restore(which));
   const toggle = (id: RecycleEntry["id"]) => {
     const next = new Set(chosen);
     if (!next.delete(id)) next.add(id);
@@ -115,7 +119,6 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
         <span />
       </div>
       <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-6">
-        {!hasLoaded && <Bones />}
         <Virtualizer scrollRef={scroller} data={items} itemSize={44}>
           {(entry) => (
             <Row
@@ -141,14 +144,16 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
             </Button>
           </div>
         )}
-        {hasMore && state !== "failed" && <More key={items.length} onNear={bin.loadMore} />}
+        {hasMore && state !== "failed" && (
+          <More key={`${sort.field} ${sort.order} ${items.length}`} onNear={bin.loadMore} />
+        )}
       </div>
       <RecycleContextDialogs
         confirm={confirm}
         busy={busy}
         onConfirmChange={setConfirm}
-        onConfirmEmpty={() => void bin.empty().then(done)}
-        onConfirmPurge={(which) => void bin.purge(which).then(done)}
+        onConfirmEmpty={() => void finish(bin.empty())}
+        onConfirmPurge={(which) => void finish(bin.purge(which))}
       />
     </div>
   );
@@ -197,19 +202,6 @@ function Row({ entry, place, isChosen, busy, onToggle, onRestore, onPurge }: Row
   );
 }
 
-const Bones = () => (
-  <div>
-    {[0, 1, 2, 3, 4].map((at) => (
-      <div key={at} className={cn(COLUMNS, "h-11")}>
-        <Skeleton className="size-4" />
-        <Skeleton className="size-4" />
-        <Skeleton className="h-3.5 w-1/2" />
-        <Skeleton className="h-3.5 w-1/2" />
-      </div>
-    ))}
-  </div>
-);
-
 /** The end of what is listed so far. The next page comes when it is nearly reached. */
 function More({ onNear }: { onNear: () => void }) {
   const element = useRef<HTMLDivElement>(null);
@@ -221,10 +213,14 @@ function More({ onNear }: { onNear: () => void }) {
     return () => observer.disconnect();
   }, []);
   return (
-    <div ref={element} className={cn(COLUMNS, "h-11")}>
-      <Skeleton className="size-4" />
-      <Skeleton className="size-4" />
-      <Skeleton className="h-3.5 w-1/3" />
+    <div ref={element}>
+      {[0, 1, 2].map((at) => (
+        <div key={at} className={cn(COLUMNS, "h-11")}>
+          <Skeleton className="size-4" />
+          <Skeleton className="size-4" />
+          <Skeleton className="h-3.5 w-1/2" />
+        </div>
+      ))}
     </div>
   );
 }

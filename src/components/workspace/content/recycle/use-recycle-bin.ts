@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
@@ -11,12 +11,14 @@ export type RecycleOrder = { field: RecycleField; order: "asc" | "desc" };
 type Id = RecycleEntry["id"];
 
 type Listed = {
+  /** Whose list it is, and in which order. */
+  of: string;
   items: readonly RecycleEntry[];
-  cursor: string;
+  /** Where the next page begins; undefined at the end. */
+  cursor: string | undefined;
   state: "loading" | "idle" | "failed";
   hasLoaded: boolean;
 };
-const unread: Listed = { items: [], cursor: "", state: "loading", hasLoaded: false };
 const PAGE = 100;
 
 type BinInput = {
@@ -25,44 +27,33 @@ type BinInput = {
   onRestored: (dirs: string[]) => void;
 };
 
-/** What lies in the device's recycle bin. One change after the other, and each ends with the list as it then is. */
-export function useRecycleBin({ client, sort, onRestored }: BinInput) {
-  const [listed, setListed] = useState(unread);
+/**
+ * What lies in the device's recycle bin, from the moment that the end of the list comes into view. One change follows the
+ * other, and each ends with the list as it then is.
+ */
+export function useRecycleBin({ client, sort: { field, order }, onRestored }: BinInput) {
+  const of = `${client?.deviceSn} ${field} ${order}`;
+  const unread: Listed = { of, items: [], cursor: "", state: "idle", hasLoaded: false };
+  const [kept, setListed] = useState(unread);
+  const listed = kept.of === of ? kept : unread;
   const [busy, setBusy] = useState(false);
   const latest = useRef<symbol>(undefined);
-  const { field, order } = sort;
 
-  const load = useCallback(
-    async (cursor = ""): Promise<void> => {
-      if (!client) return;
-      const own = Symbol(cursor);
-      latest.current = own;
-      try {
-        const page = await client.listRecycle({ limit: PAGE, sort: field, order, ...(cursor && { cursor }) });
-        if (latest.current !== own) return;
-        const items = recycleEntries(page);
-        setListed((before) => ({
-          items: mergePage(cursor ? before.items : [], items, ({ id }) => String(id)),
-          cursor: page.next_cursor,
-          state: "idle",
-          hasLoaded: true,
-        }));
-      } catch (error) {
-        console.warn("[recycle-bin] the list can't be read:", error);
-        if (latest.current === own) setListed((before) => ({ ...before, state: "failed" }));
-      }
-    },
-    [client, field, order],
-  );
-  useEffect(() => {
-    void load();
-    return () => {
-      latest.current = undefined;
-    };
-  }, [load]);
-  const goOn = (cursor: string) => {
-    setListed((before) => ({ ...before, state: "loading" }));
-    void load(cursor);
+  const load = async (cursor: string): Promise<void> => {
+    if (!client) return;
+    const own = Symbol(cursor);
+    latest.current = own;
+    setListed({ ...listed, state: "loading" });
+    const before = cursor ? listed.items : [];
+    try {
+      const page = await client.listRecycle({ limit: PAGE, sort: field, order, ...(cursor && { cursor }) });
+      if (latest.current !== own) return;
+      const items = mergePage(before, recycleEntries(page), ({ id }) => String(id));
+      setListed({ of, items, cursor: page.next_cursor || undefined, state: "idle", hasLoaded: true });
+    } catch (error) {
+      console.warn("[recycle-bin] the list can't be read:", error);
+      if (latest.current === own) setListed({ ...listed, state: "failed" });
+    }
   };
 
   const change = async (work: (to: LocalServerClient) => Promise<void>, failure: string) => {
@@ -73,7 +64,7 @@ export function useRecycleBin({ client, sort, onRestored }: BinInput) {
     } catch (cause) {
       notify.error(humanizeFileError(cause, failure), { cause });
     }
-    await load();
+    await load("");
     setBusy(false);
   };
 
@@ -112,9 +103,11 @@ export function useRecycleBin({ client, sort, onRestored }: BinInput) {
   return {
     ...listed,
     busy,
-    hasMore: listed.cursor !== "",
-    loadMore: () => void (listed.state === "idle" && listed.cursor !== "" && goOn(listed.cursor)),
-    reload: () => goOn(""),
+    hasMore: listed.cursor !== undefined,
+    loadMore: () => {
+      if (listed.state === "idle" && listed.cursor !== undefined) void load(listed.cursor);
+    },
+    reload: () => void load(listed.cursor ?? ""),
     restore,
     purge,
     empty,
