@@ -7,6 +7,7 @@ export { connectorWebSessions } from "./connectors/web-sign-in/feature.ts";
 export { credentials } from "./credentials/credentials.ts";
 export { detachedChats } from "./detached-chat/detached-chats.ts";
 export { deviceFiles } from "./device-download/feature.ts";
+export { generatedApps } from "./generated-apps/feature.ts";
 export { files } from "./files/files.ts";
 export { previewWindows } from "./preview-windows/preview-windows.ts";
 export { producedFiles } from "./produced-files/feature.ts";

@@ -1,4 +1,4 @@
-import { copyFile, cp, mkdir, readFile, rename } from "node:fs/promises";
+import { copyFile, cp, mkdir, rename } from "node:fs/promises";
 import { dirname, posix } from "node:path";
 import { LocalTaskStatus, LocalTaskType, NasSpaceType, SAME_NAME_MODES } from "#shared/device-files.ts";
 import { InTurn } from "#shared/in-turn.ts";
@@ -103,14 +103,15 @@ export const fileWorkEndpoints: Endpoint[] = [
     }),
   ),
 
-  // Plain texts are their own rendering; the device makes none of other files.
   endpoint("GET", "/api/v1/file/content", noBody, async ({ query }, { files }) => {
     const answer = (fields: object) => ok({ representation: CONTENT_FORM, ...fields });
     if (query.get("capabilities")) return answer({ status: "supported" });
     const found = await entryOf(files, query.get("path") ?? "");
     if (!found) return refusal(404, "file not found", { code: 65_000, type: "not_found" });
-    if (!/\.(txt|md)$/i.test(found.filename)) return answer({ status: "unsupported" });
-    const body = await readFile(realPath(files, found.path) ?? "");
+    const real = realPath(files, found.path) ?? "";
+    const made = await (await import("../../documents/text-of.ts")).textOf(real).catch(() => "failed" as const);
+    if (typeof made === "string") return answer({ status: made });
+    const body = Buffer.from(made.text);
     const offset = Number(query.get("offset") ?? 0);
     const end = wholeCharacters(body, Math.min(offset + CHUNK, body.length));
     const version = `v${found.mtime}-${found.size}`;
@@ -123,6 +124,7 @@ export const fileWorkEndpoints: Endpoint[] = [
       next_offset: end,
       body_bytes: body.length,
       eof: end === body.length,
+      ...(made.pages && { page_count: made.pages }),
     });
   }),
 
