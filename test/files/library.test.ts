@@ -8,6 +8,7 @@ import { homeForTest } from "../support/simulated-home.ts";
 import { temporaryFolder } from "../support/temporary-folder.ts";
 import { until } from "../support/until.ts";
 
+const LIST = "POST /api/v1/file/list";
 const DETAIL = "POST /api/v1/file/detail";
 
 /** The library of a device that holds these files, as a signed-in user has it. */
@@ -158,4 +159,37 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await page.getByRole("menuitem", { name: "New folder" }).waitFor();
   for (const never of ["Delete", "Rename", "Cut", "Move to…"])
     expect(await page.getByRole("menuitem", { name: never }).count()).toBe(0);
+});
+
+test("a disk is read once it was opened, and a swapped one gives away nothing", async () => {
+  const { home, device, page, row } = await libraryPage({
+    "/data/user/A/Note.md": "",
+    "/mnt/Stick/Secret/Plan.txt": "plan",
+  });
+  const asked = () => home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === LIST).length;
+  await row("A").waitFor();
+  const before = asked();
+  await row("Stick").click();
+  await row("Secret").click();
+  await row("Plan.txt").click();
+  await page.getByText("plan", { exact: true }).waitFor();
+  expect(asked()).toBe(before + 2);
+
+  await device.disk("busy", "Stick");
+  const eject = async () => {
+    await row("Stick").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Eject" }).click();
+    await page.getByRole("button", { name: "Eject" }).click();
+  };
+  await eject();
+  await page.getByText("Something still uses this disk.").waitFor();
+  await row("Plan.txt").waitFor();
+  await device.disk("free", "Stick");
+
+  await device.disk("swap", "Stick");
+  await row("Plan.txt").click();
+  await page.getByText(/Stick.* was taken out or swapped/).waitFor();
+  await row("Secret").waitFor({ state: "detached" });
+  await row("Not Stick").waitFor();
+  expect(await row("Not Stick").getAttribute("aria-expanded")).toBe("false");
 });

@@ -1,8 +1,9 @@
 import type { NasFileItem } from "#shared/device-files.ts";
 import { t, uiLocale } from "#src/i18n/content.ts";
-import { humanizeFileError, isNotFound } from "#src/services/device-files/file-errors.ts";
+import { humanizeFileError, isNotFound, NAME_TAKEN } from "#src/services/device-files/file-errors.ts";
 import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
-import { type LocalServerClient, LocalTransportError } from "#src/services/local-server/index.ts";
+import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
+import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
 import { dirnameTaskPath, joinDevicePath } from "#src/utils/device-files/paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
@@ -108,4 +109,17 @@ export async function createNamedFolder(client: LocalServerClient, dir: string, 
   if (await isTaken(client, joinDevicePath(dir, name))) return false;
   await makeFolder(client, dir, name);
   return true;
+}
+
+/** Gives an entry another name. Nothing that has the name already is replaced, whatever the device would do. */
+export async function renameEntry(client: LocalServerClient, path: string, name: string): Promise<string> {
+  const next = joinDevicePath(dirnameTaskPath(path), name);
+  await refuseKeptFolders(client, [path]);
+  if (await isTaken(client, next)) throw new LocalServerError(NAME_TAKEN, "the name is taken");
+  await client.renameFile(path, name).catch(async (error: unknown) => {
+    const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+    const hasHappened = isLost && (await isTaken(client, next)) && !(await isTaken(client, path));
+    if (!hasHappened) throw error;
+  });
+  return next;
 }

@@ -1,14 +1,13 @@
 import { useRef, useState } from "react";
 import { useOptionalConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
-import { humanizeFileError, NAME_TAKEN } from "#src/services/device-files/file-errors.ts";
-import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
-import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { migrateSelection } from "#src/stores/context-library/selection.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
-import { isTaken, notifyFileOpError } from "#src/stores/device-files/file-operations.ts";
-import { dirnameTaskPath, joinDevicePath, pathName } from "#src/utils/device-files/paths.ts";
+import { notifyFileOpError, renameEntry } from "#src/stores/device-files/file-operations.ts";
+import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
 import { confirmRenameExtensionChange } from "../../content/confirm-extension-change.ts";
 import type { RenameState } from "../tree/rename-input.tsx";
 
@@ -35,17 +34,9 @@ export function useRename({ client, onMutated, onRenamed }: RenameInput) {
     if (isUnusable(name)) return fail(t("error:file.invalidName"));
     isBusy.current = true;
     setState({ ...state, busy: true, error: null });
-    const newPath = joinDevicePath(dirnameTaskPath(path), name);
     try {
       if (!(await confirmRenameExtensionChange(confirm, oldName, name, isDir))) return setState(null);
-      await refuseKeptFolders(client, [path]);
-      // Some devices would replace what has the name already.
-      if (await isTaken(client, newPath)) throw new LocalServerError(NAME_TAKEN, "the name is taken");
-      await client.renameFile(path, name).catch(async (error: unknown) => {
-        const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
-        const hasMoved = isLost && (await isTaken(client, newPath)) && !(await isTaken(client, path));
-        if (!hasMoved) throw error;
-      });
+      const newPath = await renameEntry(client, path, name);
       moveFocus(path, newPath);
       onRenamed?.(path, newPath);
       setState(null);

@@ -1,5 +1,5 @@
 import { Bot, Folder, HardDrive, History, type LucideIcon, NotebookText, SquareTerminal, Trash2 } from "lucide-react";
-import { memo, useState } from "react";
+import { memo, useEffect, useState } from "react";
 import { FileType } from "#shared/device-files.ts";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
@@ -26,6 +26,7 @@ export function NoteIcon({ view }: { view: SystemNote["view"] }) {
 }
 
 const THUMBNAIL = 120;
+const RESTING_MS = 150;
 
 type RowIconProps = { row: NodeRow; client: LocalServerClient | null };
 
@@ -43,7 +44,13 @@ const FileIcon = ({ row: { item } }: Pick<RowIconProps, "row">) => (
 /** The picture itself, as soon as it is there; its place has the same size before. */
 function SmallPicture({ row, client }: { row: NodeRow; client: LocalServerClient }) {
   const [isBroken, setBroken] = useState(false);
-  const address = useDeviceThumbnail(client, row.path, THUMBNAIL);
+  const [isResting, setResting] = useState(false);
+  // Rows that only scroll by would keep the device busy for nothing.
+  useEffect(() => {
+    const timer = setTimeout(() => setResting(true), RESTING_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const address = useDeviceThumbnail(isResting ? client : null, row.path, THUMBNAIL);
   if (isBroken) return <FileIcon row={row} />;
   return (
     <span className="size-4 shrink-0 overflow-hidden rounded-xs bg-fill">

@@ -27,7 +27,7 @@ export type StatusRow = Place &
   (
     | { kind: "verifying" | "loading" | "empty" }
     | { kind: "error"; message: string | null }
-    | { kind: "capped"; count: number }
+    | { kind: "capped"; count: number; total: number }
     | { kind: "load-more"; loaded: number; total: number; loading: boolean }
   );
 export type SystemRow = { kind: "system"; key: string; depth: 0; note: SystemNote };
@@ -132,7 +132,8 @@ export function buildTreeRows(input: RowsInput): TreeRow[] {
       pushItem(revealed, root, depth);
     for (const item of page.items) if (item.path !== pinned?.path) pushItem(item, root, depth);
     if (page.error !== null) rows.push(failed());
-    else if (page.capped) rows.push({ kind: "capped", ...place("capped"), count: page.items.length });
+    else if (page.capped)
+      rows.push({ kind: "capped", ...place("capped"), count: page.items.length, total: page.total });
     else if (hasMore(page)) {
       const { items, total, loading } = page;
       rows.push({ kind: "load-more", ...place("more"), loaded: items.length, total, loading });

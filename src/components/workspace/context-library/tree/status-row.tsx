@@ -55,8 +55,8 @@ export function ContextTreeStatusRow({ row, id, index, hasKeyFocus, onEnsureLoad
       )}
       {kind === "empty" && t("contextLibrary.tree.empty")}
       {kind === "capped" && (
-        <span className="truncate" title={t("contextLibrary.tree.capped", { shown: number(row.count) })}>
-          {t("contextLibrary.tree.capped", { shown: number(row.count) })}
+        <span className="truncate tabular-nums">
+          {t("contextLibrary.tree.capped", { shown: number(row.count), total: number(row.total) })}
         </span>
       )}
       {kind === "load-more" && (
