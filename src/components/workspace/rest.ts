@@ -13,3 +13,4 @@ export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";
 export { ShownConversationInView } from "./layout/feed/shown-conversation-in-view.tsx";
+export { RailTransfers, TaskCenterButton } from "./notification-task-center/rail-transfers.tsx";
