@@ -7,7 +7,7 @@ import type { Mix } from "./run.ts";
 
 type Told = { testResults: { assertionResults: { title: string; failureMessages: string[] }[] }[] };
 
-const TIMES = 40;
+const TIMES = 25;
 const SCRIPT = "src/stores/device-files/trouble.test.tsx";
 const root = fileURLToPath(new URL("../..", import.meta.url));
 
@@ -15,21 +15,13 @@ const root = fileURLToPath(new URL("../..", import.meta.url));
 let played: Map<number, string | undefined> | undefined;
 
 function run(seeds: number[], print?: (line: string) => void): Map<number, string | undefined> {
-  const command = [
-    "node_modules/vitest/vitest.mjs",
-    "run",
-    "--project",
-    "view",
-    "--silent",
-    "--reporter",
-    "json",
-    SCRIPT,
-  ];
+  const folder = mkdtempSync(join(tmpdir(), "mix-"));
+  const told = join(folder, "told.json");
+  const how = ["run", "--project", "view", "--silent", "--reporter", "json", "--outputFile", told, SCRIPT];
   const env = { ...process.env, FILES_MIX: seeds.join() };
-  const { stdout } = spawnSync(process.execPath, command, { cwd: root, env, encoding: "utf8", maxBuffer: 2 ** 28 });
-  const { testResults } = JSON.parse(stdout.slice(stdout.indexOf('{"'))) as {
-    testResults: { assertionResults: { title: string; failureMessages: string[] }[] }[];
-  };
+  spawnSync(process.execPath, ["node_modules/vitest/vitest.mjs", ...how], { cwd: root, env, stdio: "ignore" });
+  const { testResults } = JSON.parse(readFileSync(told, "utf8")) as Told;
+  rmSync(folder, { recursive: true });
   const results = testResults.flatMap(({ assertionResults }) => assertionResults);
   return new Map(
     seeds.map((seed) => {

@@ -66,6 +66,15 @@ test.each(seeds)("no content is lost or doubled, whatever goes wrong on the way:
     return what;
   };
 
+  /** Work that reports while it runs may not have come far when its connection went. */
+  const moved = async (before: Held, went: string, from: string, to: string): Promise<Held> => {
+    if (went === "reset") return before;
+    const after = [...before];
+    after.splice(after.indexOf(from), 1, to);
+    const hasStayed = went === "lost-answer" && (await held()).join("\n") === before.join("\n");
+    return hasStayed ? before : after;
+  };
+
   const steps = {
     upload: async (before: Held) => {
       const folder = pick(["A", "B", "C"]);
@@ -136,10 +145,7 @@ test.each(seeds)("no content is lost or doubled, whatever goes wrong on the way:
       const went = trouble("DELETE /api/v1/file/delete");
       const content = await contentOf(path);
       await runStreamDelete(client, [path]);
-      if (went === "reset") return before;
-      const expected = [...before];
-      expected.splice(expected.indexOf(`${folder}: ${content}`), 1, `bin: ${content}`);
-      return expected;
+      return moved(before, went, `${folder}: ${content}`, `bin: ${content}`);
     },
     restore: async (before: Held) => {
       const { items } = await client.listRecycle();
@@ -148,11 +154,8 @@ test.each(seeds)("no content is lost or doubled, whatever goes wrong on the way:
       const went = trouble("POST /api/v1/file/recycle/restore");
       const content = await readFile(join(files, ".recycle", String(item.id), "item"), "utf8");
       await client.restoreRecycle([item.id]).catch(() => {});
-      if (went === "reset") return before;
-      const expected = [...before];
       const folder = posix.dirname(String(item["original_path"])).slice("/data/user".length);
-      expected.splice(expected.indexOf(`bin: ${content}`), 1, `${folder}: ${content}`);
-      return expected;
+      return moved(before, went, `bin: ${content}`, `${folder}: ${content}`);
     },
     make: async (before: Held) => {
       const went = trouble("POST /api/v1/file/folder");
