@@ -22,12 +22,14 @@ const idOf = (name: string) => createHash("sha256").update(name).digest("hex").s
 /** The disks that are plugged in, as the list of spaces has them. */
 export async function pluggedDisks(device: Device) {
   const names = await readdir(device.files.realPath(PLUGGED) ?? "").catch(() => []);
-  return names.toSorted().map((name) => {
-    const path = posix.join(PLUGGED, name);
-    const label = disksOf(device).swapped.get(path) ?? name;
-    const external = { uuid: idOf(label), storage_name: label, dev_path: `/dev/${idOf(name).toLowerCase()}` };
-    return { path, name: label, external: { ...external, fs_type: "exfat", total_size: 64e9, used_size: 12e9 } };
-  });
+  return names
+    .toSorted((a, b) => (a < b ? -1 : 1))
+    .map((name) => {
+      const path = posix.join(PLUGGED, name);
+      const label = disksOf(device).swapped.get(path) ?? name;
+      const external = { uuid: idOf(label), storage_name: label, dev_path: `/dev/${idOf(name).toLowerCase()}` };
+      return { path, name: label, external: { ...external, fs_type: "exfat", total_size: 64e9, used_size: 12e9 } };
+    });
 }
 
 export const isBusyDisk = (device: Device, path: string): boolean => disksOf(device).busy.has(path);
