@@ -44,6 +44,8 @@ type DeviceSeed = {
   clientAccess?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
+  /** So many pictures lie on it that are drawn when somebody looks at them. */
+  pictures?: number;
   /** Further ones, which are made there. */
   madeFiles?: Record<string, FirstFile>;
 };
@@ -54,6 +56,7 @@ export const seededDevices: DeviceSeed[] = [
     scenario: demoScenario,
     lan: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
+    pictures: 100_000,
     madeFiles: documents,
   },
   {
