@@ -33,6 +33,8 @@ export type Device = {
   clientAccess: boolean;
   /** The folder that holds the user's files. */
   files: string | undefined;
+  /** So many more bytes fit on its disk. */
+  room: number;
   faults: Faults<DeviceFault>;
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;
