@@ -105,6 +105,7 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
       actions,
       onNewFolder: (dir) => void makeFolder(dir),
       onUpload: uploads.choose,
+      onUploadFolder: uploads.chooseFolder,
       onMoveTo: (one) => setMoving(groupOfRow(one)),
       onEject: ({ root }) => void (client && ejectDisk(root, { client, disks, confirm })),
     });
@@ -121,6 +122,7 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
         <ContextUploadMenu
           dir={client ? addTo : undefined}
           onUpload={uploads.choose}
+          onUploadFolder={uploads.chooseFolder}
           onNewFolder={(dir) => void makeFolder(dir)}
         />
       </div>

@@ -5,6 +5,7 @@ import {
   Download,
   FolderInput,
   FolderPlus,
+  FolderUp,
   Info,
   LogOut,
   Pencil,
@@ -18,6 +19,7 @@ import { t } from "#src/i18n/content.ts";
 import { resolvePathAccess } from "#src/services/device-files/roots.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
+import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
 import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
 import { groupOfRow } from "../operations/group.ts";
 import type { useContextItemActions } from "../operations/use-item-actions.ts";
@@ -27,6 +29,7 @@ export type RowMenuActions = {
   actions: ReturnType<typeof useContextItemActions>;
   onNewFolder: (dir: string) => void;
   onUpload: (dir: string) => void;
+  onUploadFolder: ((dir: string) => void) | undefined;
   onMoveTo: (row: NodeRow) => void;
   onEject: (row: NodeRow) => void;
 };
@@ -36,6 +39,7 @@ const item = (
   name:
     | "newFolder"
     | "upload"
+    | "uploadFolder"
     | "select"
     | "download"
     | "copy"
@@ -70,6 +74,7 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
       ? [
           item("newFolder", <FolderPlus />, () => on.onNewFolder(row.path)),
           item("upload", <Upload />, () => on.onUpload(row.path)),
+          ...(on.onUploadFolder ? [item("uploadFolder", <FolderUp />, () => on.onUploadFolder?.(row.path))] : []),
         ]
       : []),
     ...(!readOnly && useFileClipboardStore.getState().clipboard
@@ -78,7 +83,9 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
   ];
   const take = isPlain
     ? [
-        ...(row.isDir ? [] : [item("download", <Download />, () => actions.download(group()))]),
+        ...(row.isDir && !desktopTasksAvailable()
+          ? []
+          : [item("download", <Download />, () => actions.download(group()))]),
         item("copy", <Copy />, () => actions.copy(group()), { extra: "Ctrl+C" }),
         ...(readOnly ? [] : [item("cut", <Scissors />, () => actions.cut(group()), { extra: "Ctrl+X" })]),
         ...(readOnly
