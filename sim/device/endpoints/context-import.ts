@@ -46,7 +46,7 @@ const isRel = (rel: string) => !/[\0\\]/.test(rel) && !rel.split("/").some((part
 const dirOf = ({ target_path, agent_folder }: Source) => posix.join(target_path, agent_folder);
 const leaseOf = ({ source_id, built }: Source) => `${source_id}:${built}`;
 const isThere = async ({ files }: Device, source: Source) =>
-  files === undefined || (await entryOf(files, dirOf(source)))?.is_dir === true;
+  files.root === undefined || (await entryOf(files, dirOf(source)))?.is_dir === true;
 
 async function build({ files }: Device, source: Source): Promise<void> {
   source.built++;

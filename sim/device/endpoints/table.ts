@@ -10,6 +10,7 @@ import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
 import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
+import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
@@ -22,6 +23,7 @@ import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
+import { spaceEndpoints } from "./spaces.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -39,7 +41,9 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...systemEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,
+  ...spaceEndpoints,
   ...producedFileEndpoints,
+  ...fileIndexEndpoints,
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,
