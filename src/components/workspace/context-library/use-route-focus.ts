@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
+import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { canReadRoot, findRootForPath, isRootPath, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";

@@ -5,6 +5,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t as translate, useTranslation } from "#src/i18n/content.ts";
+import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
 import { createNamedFolder } from "#src/stores/device-files/file-operations.ts";

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { useOptionalConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { t } from "#src/i18n/content.ts";
+import "#src/i18n/error.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { migrateSelection } from "#src/stores/context-library/selection.ts";

@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
+import "#src/i18n/error.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { uploadDroppedSources, uploadViaDesktopPicker } from "#src/stores/device-files/desktop-uploads.ts";
