@@ -8,6 +8,7 @@ import { buildSettings } from "./build-settings.ts";
 import { connectorScheme } from "./connectors/callback-address.ts";
 import { serveDeviceConnections } from "./device/device-connections.ts";
 import { type Devices, mayUse } from "./device/window-rights.ts";
+import type { AppDoor } from "./generated-apps/door.ts";
 import * as features from "./features.ts";
 import { Launches } from "./life/launches.ts";
 import { Quit } from "./life/quit.ts";
@@ -38,6 +39,8 @@ export type Host = {
   /** Whose session it is. What belongs to an account begins under its scope, and ends with it. */
   account: AccountSession;
   devices: Devices;
+  /** Where the frames of apps come in. */
+  appDoor: AppDoor | undefined;
   tunnels: Tunnels;
   /** The bundle of pages that the windows show, and its updates. */
   bundles: PageBundles;
@@ -54,6 +57,7 @@ export type Feature = (host: Host) => void;
 
 type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition"> & {
   locale: string;
+  appDoor?: AppDoor;
   /** The folder of the pages that came with the application. */
   installedPages: string;
 };
@@ -70,7 +74,7 @@ export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "nav
 }
 
 /** Starts every feature over a running shell. The first window is still to be opened. */
-export function startHost({ shell, log, folder, settings, edition, locale, installedPages }: Start): Host {
+export function startHost({ shell, log, folder, settings, edition, locale, installedPages, appDoor }: Start): Host {
   const outside = new OutsideAddresses(
     (address) => shell.native.openOutside(address),
     {
@@ -132,6 +136,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     main,
     account: new AccountSession(serve, log),
     devices,
+    appDoor,
     tunnels,
     bundles,
     windows,

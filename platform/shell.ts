@@ -40,6 +40,13 @@ export type ShellOptions = {
   /** Asked once for each permission at start. Only the application's own pages ever get one. */
   permits?: ((permission: Permission) => boolean) | undefined;
   navigation?: NavigationPolicy | undefined;
+  /**
+   * Names of this computer's own for frames in our pages, and what answers them: `{ "*--app.localhost": "127.0.0.1:80" }`.
+   * What comes from there reaches no other service of this computer or of its network.
+   */
+  hosts?: Readonly<Record<string, string>> | undefined;
+  /** For tests: what is heard through the microphone, "beep" or a WAV file. */
+  microphone?: string | undefined;
   log?: Log | undefined;
 };
 
@@ -199,6 +206,8 @@ export type WindowOptions = Partial<WindowLooks> & {
   start?: unknown;
 };
 
+export type OnTopOptions = Pick<WindowOptions, "role" | "start">;
+
 export type WindowState = {
   bounds: Bounds;
   /** Where the window returns to from maximised, minimised or full screen. */
@@ -207,6 +216,22 @@ export type WindowState = {
   focused: boolean;
   mode: "normal" | "minimized" | "maximized" | "full-screen";
 };
+
+/** Frames of `hosts` in the pages of a window. Each origin has a process and a storage of its own. */
+export type Frames = {
+  /**
+   * Lets frames of this origin load, as long as it isn't taken back. The script runs in them before their own first one,
+   * also in frames within them and after they went elsewhere.
+   */
+  begin(origin: string, script: string): Off;
+  /** Runs a script in the frames of this origin that stand now, and in those within them. Nobody hears how it ended. */
+  run(origin: string, script: string): void;
+  /** JPEG of the frame that shows something of this address's origin; undefined while none is in view. */
+  picture(address: string, width: number): Promise<Uint8Array | undefined>;
+  /** A frame has crashed, hangs, or answers again after it hung. The page around it works on. */
+  onLost(listener: (address: string, reason: FrameLoss) => void): Off;
+};
+export type FrameLoss = "crashed" | "hangs" | "answers-again";
 
 export type ShellWindow = Hears<WindowEvents> & {
   readonly id: number;
@@ -218,6 +243,7 @@ export type ShellWindow = Hears<WindowEvents> & {
   /** The document that the window shows; undefined before the first one and after a crash. */
   readonly page: Page | undefined;
   readonly loading: boolean;
+  readonly frames: Frames;
 
   /** Loads an address within the application. Answers false when that failed or something newer took its place. */
   load(address: string): Promise<boolean>;
@@ -234,6 +260,12 @@ export type ShellWindow = Hears<WindowEvents> & {
   setBounds(bounds: Partial<Bounds>): void;
   centre(): void;
   change(looks: Partial<WindowLooks>): void;
+
+  /**
+   * Opens a small window that stays above all others, also while this one is minimised. It goes with the page that this
+   * window shows now. Undefined when the browser refuses; absent where windows can't stay on top.
+   */
+  openOnTop?: (address: string, size: Size, more: OnTopOptions) => Promise<ShellWindow | undefined>;
 
   /** Closes as the user would: listeners and the page may refuse. Answers whether the window is gone. */
   close(): Promise<boolean>;

@@ -48,5 +48,9 @@ export const NasSpaceType = {
 } as const;
 
 export const LocalTaskStatus = { Init: 0, Doing: 1, Pause: 2, Fail: 3, Cancel: 4, Finish: 5, FinishJump: 6 } as const;
-export const LocalTaskType = { Copy: 1, Move: 2 } as const;
+export const LocalTaskType = { Copy: 1, Move: 2, Compress: 3, Decompress: 4 } as const;
 export type LocalTaskType = (typeof LocalTaskType)[keyof typeof LocalTaskType];
+
+/** What happens to a file whose name is taken in the folder that it comes into. */
+export const SAME_NAME_MODES = { skip: 2, keep_both: 3, overwrite: 4 } as const;
+export type SameNamePolicy = keyof typeof SAME_NAME_MODES;

@@ -33,6 +33,8 @@ export type DeviceOptions = {
   host: string;
   peerId?: string;
   scenario?: Scenario;
+  /** False for an older one, which shows its apps to everybody who can reach it. */
+  clientAccess?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -62,6 +64,8 @@ export type SimulatedDevice = {
   contractVersion: number;
   /** Whether the gateway also serves the device's endpoints below "/bridge". */
   bridge: boolean;
+  /** Addresses that its app of bad intent tries to reach. */
+  appTargets: readonly string[];
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

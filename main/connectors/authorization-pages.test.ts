@@ -40,7 +40,11 @@ test("the main window opens what has a rule; refusals of page and host are noted
   expect(await (await open("main")).openAuthorizationUrl?.(allowed)).toBe(false);
   expect(await (await open("main")).startConnectorAuthorization?.(launch)).toMatchObject({ opened: false });
   const chat = await open("detached-chat");
-  expect([chat.openAuthorizationUrl, chat.startConnectorAuthorization]).toEqual([undefined, undefined]);
+  expect([chat.openAuthorizationUrl, chat.startConnectorAuthorization, chat.connectorWebSession]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ]);
 
   const opened = asked.filter(({ what }) => what === "open outside").map(({ value }) => value);
   expect(opened).toEqual([allowed, launch.fallback_url]);

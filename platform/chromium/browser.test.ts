@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { Browser } from "./browser.ts";
 import { browserEnvironment } from "./environment.ts";
+import { allowed } from "./launch.ts";
 import { forgetStaleLock } from "./profile-lock.ts";
 
 test.skipIf(process.platform === "win32")("a program that never says a word isn't waited for without end", async () => {
@@ -14,9 +15,10 @@ test.skipIf(process.platform === "win32")("a program that never says a word isn'
   // What it has started itself holds the pipes when it is gone.
   writeFileSync(program, "#!/bin/sh\nsleep 3\n");
   chmodSync(program, 0o700);
-  const launch = { program, name: "Test", profile: folder, headless: true, debugging: undefined, locale: undefined };
+  const launch = { program, name: "Test", profile: folder, headless: true, hosts: {} };
+  const rest = { debugging: undefined, locale: undefined, microphone: undefined };
   const hears = { appeared: () => {}, gone: () => {}, mayLoad: () => true, happened: () => {} };
-  const started = Browser.start({ ...launch, pages: { host: "localhost", port: 1 } }, hears, 200);
+  const started = Browser.start({ ...launch, ...rest, pages: { host: "localhost", port: 1 } }, hears, 200);
   await expect(started).rejects.toThrow("doesn't answer");
 });
 
@@ -57,4 +59,11 @@ test.runIf(process.platform === "linux")("a proxy for the internet isn't asked f
   expect(browserEnvironment({ LANG })).toEqual({ LANG });
   const { no_proxy } = browserEnvironment({ HTTPS_PROXY: "http://proxy.example:3128", NO_PROXY: "intranet.example" });
   expect(no_proxy?.split(",")).toEqual(expect.arrayContaining(["intranet.example", "192.168.0.0/16"]));
+});
+
+test("no browser starts with a switch that gives pages the screen or the microphone without a question", () => {
+  const fine = ["--headless", "--use-fake-device-for-media-stream"];
+  expect(allowed(fine)).toEqual(fine);
+  for (const switched of ["--use-fake-ui-for-media-stream", "--auto-select-desktop-capture-source=Entire screen"])
+    expect(() => allowed([...fine, switched])).toThrow("isn't started with");
 });

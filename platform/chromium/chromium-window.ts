@@ -8,9 +8,12 @@ import { Emulation } from "./emulation.ts";
 import { zoomWindow, type SystemWindow } from "./helper-world.ts";
 import type { Helper } from "./helper.ts";
 import { Navigation } from "./navigation.ts";
+import { OnTopWindow, openOnTopInPage } from "./on-top-window.ts";
 import { PageChannel, type Surroundings } from "./page-channel.ts";
 import { evaluate, type PageCommand } from "./page-command.ts";
 import { wantsToStay } from "./page-script.ts";
+import type { FrameHosts } from "./frame-hosts.ts";
+import { PageFrames } from "./page-frames.ts";
 import { Placement } from "./placement.ts";
 import type { Parameters } from "./protocol.ts";
 import { answerStandstill } from "./standstill.ts";
@@ -23,6 +26,7 @@ export type WindowSurroundings = Surroundings & {
   scriptFor(start: unknown): string;
   mayNavigate(address: string, window: WindowModel): boolean;
   theme(): "dark" | "light" | "system";
+  frameHosts: FrameHosts;
 };
 
 type Dialog = { type: string; hasBrowserHandler: boolean };
@@ -32,6 +36,7 @@ type Standing = { browser: Browser; helper: Helper; target: NewTarget; placement
 /** Drives one window and its page. After the browser was lost the same window stands again in the next one. */
 export class ChromiumWindow implements WindowDriver {
   readonly model: WindowModel;
+  readonly frames: PageFrames;
   readonly #around: WindowSurroundings;
   readonly #start: unknown;
   readonly #send: PageCommand = (method, params) => {
@@ -45,11 +50,17 @@ export class ChromiumWindow implements WindowDriver {
   #channel: PageChannel | undefined;
   #standing = Promise.withResolvers<Standing>();
   #hidden = false;
+  #onTop: OnTopWindow | undefined;
 
   constructor(model: WindowModel, around: WindowSurroundings, address: string, start: unknown) {
     this.model = model;
     this.#around = around;
     this.#start = start;
+    this.frames = new PageFrames({
+      hosts: around.frameHosts,
+      log: around.log,
+      wantsWindow: (wanted) => around.refuses(wanted, "new-window", model),
+    });
     this.#navigation = new Navigation(model, address, this.#send, (wish) => around.mayNavigate(wish, model));
   }
 
@@ -71,6 +82,7 @@ export class ChromiumWindow implements WindowDriver {
     this.#channel = new PageChannel(this.model, this.#around, target.id, this.#send);
     this.#navigation.begins(this.#channel);
     browser.listen(target.session, (method, params) => this.#happened(method, params));
+    this.frames.pageStands(browser, target.session);
     this.#hidden = !this.model.state.visible;
     const { looks, state } = this.model;
     // Sent in one go: the page waits for none of them longer than for the last.
@@ -104,16 +116,35 @@ export class ChromiumWindow implements WindowDriver {
     this.#target = undefined;
     this.#channel = undefined;
     this.#navigation.lost();
+    this.frames.pageGone();
     this.model.pageLost("killed");
   }
 
   /** The system's window was closed. */
   vanished(): void {
     this.#navigation.arrive(false);
+    this.frames.pageGone();
     this.model.gone();
     // For those who still wait for it to stand.
     this.#standing.promise.catch(() => {});
     this.#standing.reject(new Error("the window is closed"));
+  }
+
+  /** Opens a window on top of all others, whose page then appears as one that this page has opened. */
+  async openOnTop(model: WindowModel, address: string, start: unknown): Promise<OnTopWindow | undefined> {
+    await this.#standing.promise;
+    const window = new OnTopWindow(model, this.#around, address, start);
+    this.#onTop = window;
+    const opened = evaluate(this.#send, openOnTopInPage(model.state.bounds), true);
+    return (await opened) === true && (await window.shows()) ? window : undefined;
+  }
+
+  /** Takes a page that this one has opened, if the host wanted it. */
+  takesOnTop(browser: Browser, target: NewTarget): OnTopWindow | undefined {
+    const window = this.#onTop;
+    this.#onTop = undefined;
+    window?.takes(browser, target);
+    return window;
   }
 
   // What the host asks.
@@ -208,6 +239,7 @@ export class ChromiumWindow implements WindowDriver {
       default:
         this.#navigation.happened(method, params);
         this.#channel?.happened(method, params);
+        this.frames.happened(method, params);
     }
   }
 

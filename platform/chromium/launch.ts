@@ -37,7 +37,12 @@ export type BrowserLaunch = {
   debugging: number | undefined;
   locale: string | undefined;
   /** Name and port under which the pages are served on this computer. */
-  pages: { host: string; port: number };
+  pages: { host: string; port: number } | undefined;
+  /** Further names, each with the address that answers it and counts as one of the internet. */
+  hosts: Readonly<Record<string, string>>;
+  microphone: string | undefined;
+  /** What pages are told of the browser, instead of its own words. */
+  userAgent?: string | undefined;
 };
 
 /** Where the browser writes the port that it chose. */
@@ -66,49 +71,16 @@ const MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,ava
  * Starts a browser without a window. It lives no longer than this process: when the pipes close, it ends, also when
  * the host was killed.
  */
-export function launchBrowser({
-  program,
-  name,
-  profile,
-  headless,
-  debugging,
-  locale,
-  pages,
-}: BrowserLaunch): BrowserProcess {
+export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
+  const { program, profile, debugging } = launch;
+  const switches = allowed(switchesOf(launch));
   forgetStaleLock(profile);
   // One that was killed leaves the port that it had, which may be anybody's by now.
   if (debugging === 0) rmSync(debuggingPortFile(profile), { force: true });
-  const child = spawn(
-    program,
-    [
-      "--remote-debugging-pipe",
-      "--enable-unsafe-extension-debugging",
-      "--no-startup-window",
-      PROFILE_OPTION + profile,
-      // Desktops of Linux group windows by this.
-      `--class=${name}`,
-      `--host-resolver-rules=MAP ${pages.host}:80 127.0.0.1:${pages.port}`,
-      "--no-first-run",
-      "--no-default-browser-check",
-      "--disable-background-networking",
-      "--disable-component-update",
-      "--disable-sync",
-      "--hide-crash-restore-bubble",
-      // Else a lost browser takes the last minute of local storage with it.
-      "--enable-aggressive-domstorage-flushing",
-      // Pages work on while their window is covered or hidden: they stream, record and upload.
-      "--disable-background-timer-throttling",
-      "--disable-renderer-backgrounding",
-      "--disable-backgrounding-occluded-windows",
-      `--disable-features=${NEEDLESS_FEATURES.join()}`,
-      // The second is for the pages: on Linux the browser takes its own language from the environment alone.
-      ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
-      ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
-      ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
-      ...(process.platform === "linux" ? linuxFlags(headless) : []),
-    ],
-    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: browserEnvironment(process.env) },
-  );
+  const child = spawn(program, switches, {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    env: browserEnvironment(process.env),
+  });
   let said = "";
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
     said = (said + text).slice(-LONGEST_COMPLAINT);
@@ -130,6 +102,79 @@ export function launchBrowser({
     complaint: () => /^(?:\[.*ERROR:(?!dbus|content\/zygote).*?\] )?([^\s[].*)/m.exec(said)?.[1],
     kill: () => void child.kill("SIGKILL"),
   };
+}
+
+function switchesOf({
+  name,
+  profile,
+  headless,
+  debugging,
+  locale,
+  pages,
+  hosts,
+  microphone,
+  userAgent,
+}: BrowserLaunch): string[] {
+  return [
+    "--remote-debugging-pipe",
+    "--enable-unsafe-extension-debugging",
+    "--no-startup-window",
+    PROFILE_OPTION + profile,
+    // Desktops of Linux group windows by this.
+    `--class=${name}`,
+    ...namesOf(pages, hosts),
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--hide-crash-restore-bubble",
+    // Else a lost browser takes the last minute of local storage with it.
+    "--enable-aggressive-domstorage-flushing",
+    // Pages work on while their window is covered or hidden: they stream, record and upload.
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
+    `--disable-features=${NEEDLESS_FEATURES.join()}`,
+    // The second is for the pages: on Linux the browser takes its own language from the environment alone.
+    ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
+    ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
+    ...(microphone === undefined ? [] : soundOf(microphone)),
+    ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
+    ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
+    ...(process.platform === "linux" ? linuxFlags(headless) : []),
+  ];
+}
+
+function namesOf(pages: BrowserLaunch["pages"], hosts: BrowserLaunch["hosts"]): string[] {
+  const further = Object.entries(hosts);
+  const ours = pages ? [[pages.host, `127.0.0.1:${pages.port}`]] : [];
+  const rules = [...ours, ...further].map(([name, address]) => `MAP ${name}:80 ${address}`);
+  return [
+    ...(rules.length ? [`--host-resolver-rules=${rules.join()}`] : []),
+    // Else what comes from there is of this computer, and may reach all other services of it.
+    ...(further.length
+      ? [`--ip-address-space-overrides=${further.map(([, address]) => `${address}=public`).join()}`]
+      : []),
+  ];
+}
+
+const soundOf = (microphone: string): string[] => [
+  "--use-fake-device-for-media-stream",
+  ...(microphone === "beep" ? [] : [`--use-file-for-fake-audio-capture=${microphone}%noloop`]),
+];
+
+/** With one of these every page gets the screen, its sound or the microphone without a question. */
+const FORBIDDEN = [
+  "auto-select-screen-capture-source",
+  "auto-select-desktop-capture-source",
+  "use-fake-ui-for-media-stream",
+];
+
+export function allowed(switches: string[]): string[] {
+  const found = FORBIDDEN.find((name) => switches.some((given) => given.startsWith(`--${name}`)));
+  if (found) throw new Error(`the browser isn't started with --${found}`);
+  return switches;
 }
 
 /** A second start on the same folder hands its page to the running browser and ends. */

@@ -15,6 +15,7 @@ import { SystemAppearance } from "./appearance.ts";
 import { ChromiumShell } from "./chromium-shell.ts";
 import type { WindowSurroundings } from "./chromium-window.ts";
 import { PageDownloads } from "./downloads.ts";
+import { FrameHosts } from "./frame-hosts.ts";
 import { askWhereToSave } from "./helper-world.ts";
 import { type BrowserLaunch, debuggingPortFile } from "./launch.ts";
 import { openOutside, reveal } from "./outside.ts";
@@ -78,6 +79,8 @@ export const startShell: StartShell = async (options) => {
     locale = "en",
     bridge = "",
     permits = () => false,
+    hosts = {},
+    microphone,
     log = () => {},
   } = options;
   const program = options.browser ?? findBrowser();
@@ -101,7 +104,10 @@ export const startShell: StartShell = async (options) => {
     debugging: debugging ? 0 : undefined,
     locale,
     pages: { host: HOST, port: server.port },
+    hosts,
+    microphone,
   };
+  const frameHosts = new FrameHosts(ORIGIN, hosts);
   let standing: ShellModel | undefined;
   const chromium = new ChromiumShell(
     {
@@ -109,6 +115,7 @@ export const startShell: StartShell = async (options) => {
       folder,
       origin: ORIGIN,
       cookie: server.cookie,
+      frameHosts,
       permits,
       downloads: headless ? join(folder, "downloads") : undefined,
       happened: (method, params) => downloads.happened(method, params),
@@ -127,6 +134,7 @@ export const startShell: StartShell = async (options) => {
     mayNavigate: (address, window) => model.mayNavigate(address, window),
     refuses: (address, way, window) => model.refuses(address, way, window),
     theme: () => appearance.theme,
+    frameHosts,
     appears: (reported) => {
       if (appearance.reported(reported)) model.appearanceIs(appearance.now);
     },
@@ -184,6 +192,7 @@ export const startShell: StartShell = async (options) => {
       ...(sound ? { computerSound: sound } : {}),
     },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
+    openOnTop: (opener, window, address, start) => chromium.openOnTop(opener, window, address, start),
     setTheme: (theme) => {
       appearance.theme = theme;
       void chromium.followTheme();

@@ -4,7 +4,7 @@ import type { Bounds, Display, Log, Page, ShellWindow, WindowEvents, WindowLooks
 import { Emitter, refusable } from "./emitter.ts";
 
 /** What a window needs of the system below it. Calls come in the order in which they shall take effect. */
-export type WindowDriver = {
+export type WindowDriver = Pick<ShellWindow, "frames"> & {
   load(address: string): Promise<boolean>;
   reload(): void;
   /** Brings the real window into this state. */
@@ -62,6 +62,7 @@ export class WindowModel implements ShellWindow {
   page: Page | undefined;
   loading = false;
   closed = false;
+  openOnTop?: NonNullable<ShellWindow["openOnTop"]>;
 
   readonly #origin: string;
   readonly #displays: () => readonly Display[];
@@ -88,6 +89,11 @@ export class WindowModel implements ShellWindow {
 
   drivenBy(driver: WindowDriver): void {
     this.#driver = driver;
+  }
+
+  get frames(): ShellWindow["frames"] {
+    if (!this.#driver) throw new Error("the window isn't open yet");
+    return this.#driver.frames;
   }
 
   async load(address: string): Promise<boolean> {

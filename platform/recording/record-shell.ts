@@ -2,6 +2,7 @@ import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import type { WindowModel } from "../common/window-model.ts";
 import type { Appearance, Display, Platform, Point, Shell, ShellOptions, ShellWindow } from "../shell.ts";
 import { manners, type Service } from "./manners.ts";
+import { PlayedFrames } from "./played-frames.ts";
 import { PlayedPage } from "./played-page.ts";
 import { playSessions, type PlayedSession } from "./played-sessions.ts";
 import { recordServices, type PlayedAnswers } from "./recorded-services.ts";
@@ -17,7 +18,7 @@ type Played = Partial<ShellOptions> & {
 };
 
 /** Abilities that not every shell has. */
-export type Ability = "kept";
+export type Ability = "kept" | "openOnTop" | "unseen";
 
 /** One thing that the host asked of the system, in the order of asking. */
 export type Asked = { what: string; window?: ShellWindow; value?: unknown };
@@ -31,6 +32,8 @@ export type RecordedShell = {
   foreign: readonly PlayedSession[];
   /** The page that a window shows. */
   pageOf(window: ShellWindow): PlayedPage;
+  /** The frames of a window's page. */
+  framesOf(window: ShellWindow): PlayedFrames;
   /** What the system or the user does. */
   system: Pick<ShellModel, "displaysAre" | "appearanceIs" | "report"> & {
     windowBecomes(window: ShellWindow, change: Parameters<WindowModel["reported"]>[0]): void;
@@ -60,6 +63,7 @@ export function recordShell({
   const answers: PlayedAnswers = { message: [], save: [], choose: [], folder: [] };
   const pages = new Map<ShellWindow, PlayedPage>();
   const models = new Map<ShellWindow, WindowModel>();
+  const framesOf = new Map<ShellWindow, PlayedFrames>();
   const light: Appearance = { dark: false, highContrast: false, reducedTransparency: false };
   const note = (what: string, value?: unknown, window?: ShellWindow) =>
     void asked.push({ what, ...(value === undefined ? {} : { value }), ...(window ? { window } : {}) });
@@ -81,6 +85,12 @@ export function recordShell({
     },
     startAgainAfterEnd: (launchArguments) => note("start again", launchArguments),
     end: async () => note("end"),
+    ...(!lacks.includes("openOnTop") && {
+      openOnTop: async (opener: WindowModel, window: WindowModel, address: string, start: unknown) => {
+        opener.page?.life.add(() => window.gone());
+        return driver.open(window, address, start);
+      },
+    }),
     open: (window, address, start) => {
       note("open", undefined, window);
       models.set(window, window);
@@ -96,7 +106,10 @@ export function recordShell({
         return true;
       };
       if (address !== undefined) void show(address);
+      const frames = new PlayedFrames(note, window);
+      framesOf.set(window, frames);
       return {
+        frames,
         load: show,
         reload: () => void show(window.page?.address ?? model.origin),
         place: (state) => note("place", state, window),
@@ -132,6 +145,11 @@ export function recordShell({
       const page = pages.get(window);
       if (!page) throw new Error("this window shows no page yet");
       return page;
+    },
+    framesOf: (window) => {
+      const frames = framesOf.get(window);
+      if (!frames) throw new Error("the window is none of this shell");
+      return frames;
     },
     system: {
       displaysAre: (now) => model.displaysAre(now),

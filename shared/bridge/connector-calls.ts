@@ -1,5 +1,11 @@
 import { MAX_LOGGED_URL, REFERENCE_ID } from "../authorization/refused-addresses.ts";
 import { anything, flag, list, matching, nullable, oneOf, optional, or, record, text } from "../readers.ts";
+import {
+  readStartRequest,
+  webSessionCapabilities,
+  webSessionResult,
+  webSessionStart,
+} from "../connector-web-session.ts";
 import { group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
 /** Pages of outside services, which open in the system's browser. */
@@ -35,4 +41,19 @@ export const connectorCallbackCalls = group("", {
   onConnectorCallback: subscription({ gives: text(4096), to: mainWindow }),
   /** From now on this page hears the callbacks; those that came before follow at once. */
   connectorCallbacksReady: oneWay({ from: mainWindow }),
+});
+
+/** Services that are signed in to on their own page, in a window of the application. No page of ours sees what it gives. */
+export const connectorWebSessionCalls = group("connectorWebSession", {
+  capabilities: request({ answers: webSessionCapabilities, from: mainWindow }),
+  start: request({
+    accepts: readStartRequest,
+    answers: webSessionStart,
+    refused: { error: "refused" as const },
+    from: mainWindow,
+    inOrder: false,
+  }),
+  /** Takes the attempt's id. False when there is nothing left to cancel. */
+  cancel: request({ accepts: text(256), answers: flag, refused: false, from: mainWindow, inOrder: false }),
+  onResult: subscription({ gives: webSessionResult, to: mainWindow }),
 });

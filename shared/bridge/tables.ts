@@ -1,8 +1,9 @@
 // One line for each table; every member of the page object `desktop` comes from here.
 export { accountSessionCalls } from "./account-session-calls.ts";
+export { appAccessCalls, appGatewayCalls, generatedAppCalls } from "./app-calls.ts";
 export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
-export { authorizationCalls, connectorCallbackCalls } from "./connector-calls.ts";
+export { authorizationCalls, connectorCallbackCalls, connectorWebSessionCalls } from "./connector-calls.ts";
 export { credentialCalls } from "./credential-calls.ts";
 export { detachedChatCalls } from "./detached-chat-calls.ts";
 export { deviceCalls, downloadCalls, lanDiscoveryCalls, localFetchCalls, tunnelLibraryCalls } from "./device-calls.ts";

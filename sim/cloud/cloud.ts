@@ -1,6 +1,7 @@
 import type { Region } from "#shared/cloud-protocol.ts";
 import { Accounts } from "./accounts.ts";
 import { Challenges } from "./challenges.ts";
+import { Connectors } from "./connectors/connectors.ts";
 import { Devices } from "./devices.ts";
 import { Flows } from "./flows.ts";
 import type { Delivery } from "./flows.ts";
@@ -24,6 +25,7 @@ export type Cloud = {
   flows: Flows;
   social: SocialSignIns;
   devices: Devices;
+  connectors: Connectors;
   /** An older cloud that can't create accounts by code. */
   noSignInOrUp: boolean;
 };
@@ -41,5 +43,6 @@ export function newCloud(
     flows: new Flows(of.now, deliver),
     social: new SocialSignIns(of.now),
     devices: new Devices(of.state, of.now),
+    connectors: new Connectors(of.state, of.now),
   };
 }

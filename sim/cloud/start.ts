@@ -12,7 +12,8 @@ import { newCloud } from "./cloud.ts";
 import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
-import { connectors } from "./connectors.ts";
+import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
+import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
 import { refused } from "./families.ts";
 import type { Family, Note } from "./families.ts";
@@ -36,6 +37,8 @@ const families: Family[] = [
   deviceBindings,
   cloudApi,
   connectors,
+  connectorCompletion,
+  servicePages,
   cloudModels,
   speech,
   peerDirectory,
@@ -113,6 +116,7 @@ export async function startCloud(options: CloudOptions) {
       ...note,
     });
     if (note.executed && incoming.method !== "GET") options.onChange?.();
+    if (reply !== "cut") reply.headers = { date: new Date(cloud.now() * 1000).toUTCString(), ...reply.headers };
     return reply;
   };
 
@@ -137,6 +141,12 @@ export async function startCloud(options: CloudOptions) {
     },
     set clockOffset(seconds: number) {
       clockOffset = seconds;
+    },
+    /** What goes wrong with the accounts of outside services. */
+    connectorTrouble: cloud.connectors.trouble,
+    /** The last try to connect such an account. */
+    get connecting() {
+      return cloud.connectors.latest;
     },
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),

@@ -52,6 +52,21 @@ const refreshToken = record({
 
 const loginRecord = record({ id: filledText(64), owner: filledText(64), createdAt: count, details: loginDetails });
 
+/** An account of a user with an outside service. */
+const connection = record({
+  id: filledText(64),
+  owner: filledText(64),
+  service: filledText(64),
+  /** How the service calls the account. */
+  name: text(320),
+  status: oneOf("active", "expired", "revoked"),
+  /** Counts how often its credential was replaced. */
+  generation: count,
+  /** Seconds since 1970. */
+  updatedAt: count,
+});
+export type Connection = ReadBy<typeof connection>;
+
 /** All that a cloud remembers from one run to the next. It holds no usable secret. */
 export const cloudState = record({
   accounts: list(account),
@@ -59,6 +74,9 @@ export const cloudState = record({
   sessions: list(session),
   refreshTokens: list(refreshToken),
   loginRecords: list(loginRecord),
+  connections: (value): Connection[] => list(connection)(value) ?? [],
+  /** Accounts that already got the connections with which everybody begins. */
+  connectionsBegun: (value): string[] => list(filledText(64))(value) ?? [],
 });
 export type CloudState = ReadBy<typeof cloudState>;
 
@@ -68,4 +86,6 @@ export const emptyState = (): CloudState => ({
   sessions: [],
   refreshTokens: [],
   loginRecords: [],
+  connections: [],
+  connectionsBegun: [],
 });

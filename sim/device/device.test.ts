@@ -135,7 +135,9 @@ test("long operations report as events, in whatever pieces they arrive", async (
     item: { path: "/films/lake.mp4", size: 1000, file_type: 2 },
   });
   const deletion = await client.fetch("DELETE", "/api/v1/file/delete", { paths: ["/films/lake.mp4", "/films/gone"] });
-  expect((await deletion.text()).split("\n\n").at(-2)).toBe('event: done\ndata: {"deleted":1}');
+  expect((await deletion.text()).split("\n\n").at(-2)).toBe(
+    'event: done\ndata: {"deleted_files":1,"deleted_size":1000,"skipped_files":1}',
+  );
   expect(await readdir(join(files, "films"))).toEqual(["notes.json"]);
 });
 

@@ -29,6 +29,8 @@ export type Device = {
   contractVersion: number;
   /** Whether the gateway also serves the endpoints below "/bridge". */
   bridge: boolean;
+  /** Whether browsers need a ticket to see an app. Older devices show them to everybody who can reach them. */
+  clientAccess: boolean;
   /** The folder that holds the user's files. */
   files: string | undefined;
   faults: Faults<DeviceFault>;

@@ -3,6 +3,7 @@ import { CHAT_CONTRACT_HEADER, SERVER_CONTRACT_HEADER } from "#shared/chat-proto
 import { findRoute } from "../http/routes.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
 import type { JournalEntry } from "../journal.ts";
+import { serveApp } from "./apps/serve-app.ts";
 import type { Device, Endpoint, Way } from "./device.ts";
 import { openEndpoints, tokenEndpoints } from "./endpoints/table.ts";
 import { type DeviceFault, withFault } from "./faults.ts";
@@ -73,6 +74,8 @@ async function pass(device: Device, incoming: Incoming, bridged: boolean, wholeF
     const code = device.services === "draining" ? "DRAINING" : "UPSTREAM_UNAVAILABLE";
     return { reply: gatewayRefusal(code), reason: device.services };
   }
+  const served = await serveApp(device, incoming);
+  if (served) return { reply: served, executed: served.status < 400 };
   const asked = { path, method: incoming.method === "HEAD" ? "GET" : incoming.method };
   const open = findRoute(openEndpoints, asked);
   const found = open ?? findRoute(tokenEndpoints, asked);

@@ -4,6 +4,7 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
+import { appsOf } from "./apps/apps.ts";
 import { dropConnections, keepAlive } from "./chat/connections.ts";
 import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
@@ -29,6 +30,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     upgrade: "idle",
     contractVersion: scenario?.device?.contractVersion ?? 4,
     bridge: false,
+    clientAccess: options.clientAccess ?? true,
     files,
     faults: new Faults(),
     answered: new BoundedMap(1000),
@@ -96,6 +98,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       device.bridge = open;
       // A device that serves the newer contracts also numbers its transcripts.
       if (open) device.chat.traits = { ...device.chat.traits, strictHistory: true };
+    },
+    get appTargets() {
+      return appsOf(device).targets;
+    },
+    set appTargets(targets) {
+      appsOf(device).targets = [...targets];
     },
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);

@@ -21,7 +21,7 @@ export type Incoming = {
 /** What goes back: at most one of `json`, `bytes` and `stream`. */
 export type Reply = {
   status: number;
-  headers?: Record<string, string>;
+  headers?: Record<string, string | string[]>;
   json?: unknown;
   bytes?: Uint8Array | string;
   /** Writes the body by itself and ends the response. */

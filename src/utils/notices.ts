@@ -9,7 +9,8 @@ export type Notice = {
   onDismiss?: () => void;
   onAutoClose?: () => void;
 };
-type Notices = Record<"info" | "warning" | "error", (text: string, notice?: Notice) => unknown>;
+type Tell = (text: string, notice?: Notice) => unknown;
+type Notices = Record<"info" | "warning" | "error", Tell> & { success?: Tell };
 
 let shown: Notices | undefined;
 
@@ -20,4 +21,5 @@ export function showNoticesWith(notices: Notices): () => void {
   return () => (shown = before);
 }
 
-export const tellUser = (kind: keyof Notices, text: string, notice?: Notice): void => void shown?.[kind](text, notice);
+export const tellUser = (kind: keyof Notices, text: string, notice?: Notice): void =>
+  void shown?.[kind]?.(text, notice);

@@ -43,8 +43,8 @@ test.each(["a plain browser", "the desktop application"] as const)(
       film: { filename: "film.mp4", size: 30_000_000 },
       start: "Gr",
       reports: [{ nextOffset: 2, complete: false, rangeIgnored: false }],
-      steps: [{ done: 1, total: 1 }],
-      end: { deleted: 1 },
+      steps: [{ deleted_files: 1 }],
+      end: { deleted_files: 1, skipped_files: 0 },
       first: { type: "capabilities" },
     });
     expect(seen.count).toBeGreaterThan(0);

@@ -35,6 +35,7 @@ export function hostForTest({ folder = temporaryFolder(), settings = {}, ...opti
     installedPages: join(folder, "installed-pages"),
   });
   onTestFinished(() => {
+    void shell.end();
     host.devices.end();
     host.tunnels.library.loadAddon()?.stop();
   });

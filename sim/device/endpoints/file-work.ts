@@ -1,6 +1,6 @@
-import { copyFile, cp, mkdir, readFile, rename } from "node:fs/promises";
+import { copyFile, cp, mkdir, rename } from "node:fs/promises";
 import { dirname, posix } from "node:path";
-import { LocalTaskStatus, LocalTaskType, NasSpaceType } from "#shared/device-files.ts";
+import { LocalTaskStatus, LocalTaskType, NasSpaceType, SAME_NAME_MODES } from "#shared/device-files.ts";
 import { InTurn } from "#shared/in-turn.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
@@ -21,17 +21,23 @@ const tasksOf = keptFor(() => new Map<number, Task>());
 const storing = new InTurn();
 
 /** Copies or moves at once; what can't be done is told by the task's status. */
-async function runTask({ files }: Device, task: Task): Promise<Task> {
-  const work = task.source_paths.map(async (source) => {
-    const old = realPath(files, source);
-    const target = realPath(files, await freePath(files, posix.join(task.target_path, posix.basename(source))));
-    if (old === undefined || target === undefined) throw new Error("outside the device's files");
-    await mkdir(dirname(target), { recursive: true });
-    await (task.type === LocalTaskType.Move ? rename(old, target) : cp(old, target, { recursive: true }));
+function runTask({ files }: Device, task: Task): Promise<Task> {
+  return storing.run("", async () => {
+    let hasFailed = false;
+    // One after the other, or two sources of one name would find the same place free.
+    for (const source of task.source_paths) {
+      const old = realPath(files, source);
+      const target = realPath(files, await freePath(files, posix.join(task.target_path, posix.basename(source))));
+      try {
+        if (old === undefined || target === undefined) throw new Error("outside the device's files");
+        await mkdir(dirname(target), { recursive: true });
+        await (task.type === LocalTaskType.Move ? rename(old, target) : cp(old, target, { recursive: true }));
+      } catch {
+        hasFailed = true;
+      }
+    }
+    return Object.assign(task, { status: hasFailed ? LocalTaskStatus.Fail : LocalTaskStatus.Finish });
   });
-  const outcomes = await Promise.allSettled(work);
-  const hasFailed = outcomes.some(({ status }) => status === "rejected");
-  return Object.assign(task, { status: hasFailed ? LocalTaskStatus.Fail : LocalTaskStatus.Finish });
 }
 
 const changeTask = (action: "pause" | "resume" | "cancel", status: number) =>
@@ -70,7 +76,12 @@ export const fileWorkEndpoints: Endpoint[] = [
     const file = form?.file;
     if (folder === undefined || !file) return refusal(400, "malformed body");
     return storing.run("", async () => {
-      const stored = await freePath(files, posix.join(folder, file.name));
+      const wanted = posix.join(folder, file.name);
+      const there = await entryOf(files, wanted);
+      const mode = Number(form.fields.get("mod"));
+      if (there && mode === SAME_NAME_MODES.skip) return ok(there);
+      const isReplaced = there?.is_dir === false && mode === SAME_NAME_MODES.overwrite;
+      const stored = isReplaced ? wanted : await freePath(files, wanted);
       const real = realPath(files, stored);
       if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
       await mkdir(dirname(real), { recursive: true });
@@ -92,14 +103,15 @@ export const fileWorkEndpoints: Endpoint[] = [
     }),
   ),
 
-  // Plain texts are their own rendering; the device makes none of other files.
   endpoint("GET", "/api/v1/file/content", noBody, async ({ query }, { files }) => {
     const answer = (fields: object) => ok({ representation: CONTENT_FORM, ...fields });
     if (query.get("capabilities")) return answer({ status: "supported" });
     const found = await entryOf(files, query.get("path") ?? "");
     if (!found) return refusal(404, "file not found", { code: 65_000, type: "not_found" });
-    if (!/\.(txt|md)$/i.test(found.filename)) return answer({ status: "unsupported" });
-    const body = await readFile(realPath(files, found.path) ?? "");
+    const real = realPath(files, found.path) ?? "";
+    const made = await (await import("../../documents/text-of.ts")).textOf(real).catch(() => "failed" as const);
+    if (typeof made === "string") return answer({ status: made });
+    const body = Buffer.from(made.text);
     const offset = Number(query.get("offset") ?? 0);
     const end = wholeCharacters(body, Math.min(offset + CHUNK, body.length));
     const version = `v${found.mtime}-${found.size}`;
@@ -112,6 +124,7 @@ export const fileWorkEndpoints: Endpoint[] = [
       next_offset: end,
       body_bytes: body.length,
       eof: end === body.length,
+      ...(made.pages && { page_count: made.pages }),
     });
   }),
 

@@ -25,6 +25,21 @@ function matcherOf(keyword: string): (name: string) => boolean {
   return (name) => posix.matchesGlob(name.toLowerCase(), wanted);
 }
 
+type Sum = { files: number; folders: number; bytes: number };
+
+/** What goes with the path. */
+async function sumOf(files: string | undefined, gone: string): Promise<Sum> {
+  const sum = { files: 0, folders: 0, bytes: 0 };
+  const found = await entryOf(files, gone);
+  const add = (entry: { is_dir: boolean; size: number }) => {
+    sum[entry.is_dir ? "folders" : "files"]++;
+    sum.bytes += entry.size;
+  };
+  if (found) add(found);
+  if (found?.is_dir) for await (const entry of walk(files, gone)) add(entry);
+  return sum;
+}
+
 export const fileEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/file/view", noBody, (asked, device) => viewFile(asked, device)),
 
@@ -104,14 +119,22 @@ export const fileEndpoints: Endpoint[] = [
     record({ paths: list(path), behavior: or(oneOf("trash", "delete"), "trash") }),
     ({ body }, { files }) =>
       eventStream(async function* () {
-        const total = body.paths.length;
-        yield { event: "scan", data: { total } };
-        let deleted = 0;
+        const sums = await Promise.all(body.paths.map((gone) => sumOf(files, gone)));
+        const sum = (name: keyof Sum) => sums.reduce((all, one) => all + one[name], 0);
+        yield {
+          event: "scan",
+          data: { total_files: sum("files"), total_dirs: sum("folders"), total_size: sum("bytes") },
+        };
+        const done = { deleted_files: 0, deleted_size: 0, skipped_files: 0 };
         for (const [at, gone] of body.paths.entries()) {
-          if (await (body.behavior === "delete" ? removeEntry : recycleEntry)(files, gone)) deleted++;
-          yield { event: "progress", data: { done: at + 1, total } };
+          const { files: count, bytes } = sums[at]!;
+          if (await (body.behavior === "delete" ? removeEntry : recycleEntry)(files, gone)) {
+            done.deleted_files += count;
+            done.deleted_size += bytes;
+          } else done.skipped_files += Math.max(count, 1);
+          yield { event: "progress", data: { ...done, current_path: gone } };
         }
-        yield { event: "done", data: { deleted } };
+        yield { event: "done", data: done };
       }),
   ),
 ];

@@ -1,6 +1,6 @@
 import { extractArtifactAgentFilePaths } from "../agent-file-paths.ts";
 import { FileType } from "#shared/device-files.ts";
-import { inferFileType } from "../file-types.ts";
+import { inferFileType } from "../device-files/kinds.ts";
 import type { ProducedFile } from "./produced-files-view.ts";
 
 /** Files that an agent puts into its output folder, as replies name them. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatAttachment } from "#src/stores/chat/timeline/records.ts";
-import { inferFileType } from "../file-types.ts";
+import { inferFileType } from "../device-files/kinds.ts";
 import {
   extractInlineImageArtifactPaths,
   isAgentOutputArtifactPath,
@@ -11,7 +11,7 @@ import {
   formatConcernedPath,
   formatProducedFileDisplayFolder,
   stripAgentOutputSessionBucket,
-} from "./device-display-path.ts";
+} from "../device-files/display-path.ts";
 import {
   contentCardsView,
   contentMediaPlacementView,

@@ -12,7 +12,7 @@ import {
   Table,
 } from "lucide-react";
 import { FileType } from "#shared/device-files.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 const FILE_TYPE_CONFIG: Record<FileType, { icon: LucideIcon; color: string }> = {
   [FileType.Dir]: { icon: Folder, color: "var(--text-tertiary)" },

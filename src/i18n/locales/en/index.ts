@@ -9,6 +9,7 @@ import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
 import error from "./error.json" with { type: "json" };
+import fileError from "./fileError.json" with { type: "json" };
 import snapshot from "./snapshot.json" with { type: "json" };
 import device from "./device.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
@@ -29,7 +30,7 @@ export default {
   content,
   store,
   schedule,
-  error,
+  error: { ...error, ...fileError },
   snapshot,
   device,
   community,

@@ -18,7 +18,7 @@ import type { SseOptions } from "../events/event-stream.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
 import { changedPath, plainName } from "./device-paths.ts";
 import { denyPermission, grantPermission, type PathScope, setFileBookmark } from "./file-access.ts";
-import { type FileContentOptions, getFileContent } from "./file-content.ts";
+import { type FileContentOptions, getFileBytes, getFileContent } from "./file-content.ts";
 import {
   type FileSearch,
   type FileSearchOptions,
@@ -49,12 +49,25 @@ export type FileDetail = ReadBy<typeof fileDetail>;
 const uploaded = openRecord({ path: filledText(8192), filename: filledText(1024), size: or(finite, 0) });
 export type UploadedFile = ReadBy<typeof uploaded>;
 
+/** A disk that was plugged into the device. */
+const externalDisk = openRecord({
+  /** What the disk is called, whatever it is plugged into. */
+  uuid: optional(filledText(256)),
+  storage_name: optional(text(1024)),
+  dev_path: optional(text(1024)),
+  fs_type: optional(text(64)),
+  total_size: optional(finite),
+  used_size: optional(finite),
+  mount_id: optional(finite),
+});
+export type ExternalDisk = ReadBy<typeof externalDisk>;
+
 const space = openRecord({
   type: finite,
   path: filledText(8192),
   name: or(text(1024), ""),
   agent_id: optional(text(512)),
-  external: optional(openRecord({})),
+  external: optional(externalDisk),
 });
 export type NasSpace = ReadBy<typeof space>;
 const spaces = openRecord({ spaces: or(list(space), []) });
@@ -186,6 +199,7 @@ const calls = domain({
 export const createFilesDomain = (core: LocalServerCore) => ({
   ...calls(core),
   getFileContent: (path: string, options?: FileContentOptions) => getFileContent(core, path, options),
+  getFileBytes: (path: string, options?: Omit<FileContentOptions, "onRange">) => getFileBytes(core, path, options),
   streamSearchFiles: (search: FileSearch, options?: FileSearchOptions) => streamSearchFiles(core, search, options),
   /** All hits at once. */
   searchFiles: async (search: FileSearch) => {

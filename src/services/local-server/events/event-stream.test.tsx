@@ -26,10 +26,11 @@ async function withFile() {
 test("a long operation tells how far it is, and then its result", async () => {
   const { device, client, heard, remove } = await withFile();
   device.fail(DELETE, "split-data");
-  expect(await remove()).toEqual({ deleted: 1 });
+  const done = { deleted_files: 1, deleted_size: 1, skipped_files: 0 };
+  expect(await remove()).toEqual(done);
   expect(heard).toEqual([
-    ["scan", { total: 1 }],
-    ["progress", { done: 1, total: 1 }],
+    ["scan", { total_files: 1, total_dirs: 0, total_size: 1 }],
+    ["progress", { ...done, current_path: "/a.txt" }],
   ]);
   await expect(client.sseRequest("DELETE", "/api/v1/file/delete", {})).rejects.toMatchObject({ httpStatus: 400 });
   // Not every server on the way says in these words what it passes on.
@@ -51,7 +52,7 @@ test("a device that falls silent isn't waited for longer than its heartbeat allo
   const { device, heard, remove } = await withFile();
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  device.fail(DELETE, { silentAfter: 40 });
+  device.fail(DELETE, { silentAfter: 80 });
   const removal = expect(remove()).rejects.toMatchObject({ transportCode: "timeout", stage: "response_body" });
   await until(() => heard.length === 1);
   await vi.advanceTimersByTimeAsync(45_000);

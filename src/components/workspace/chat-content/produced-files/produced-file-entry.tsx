@@ -8,7 +8,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { FileType } from "#shared/device-files.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { ProducedMediaFileCard } from "./produced-media-file-card.tsx";
 

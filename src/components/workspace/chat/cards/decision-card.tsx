@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "#src/i18n/index.ts";
-import { formatConcernedPath } from "#src/utils/chat-text/device-display-path.ts";
+import { formatConcernedPath } from "#src/utils/device-files/display-path.ts";
 import { ChatCard, ChatCardActions } from "../../chat-content/card/chat-card.tsx";
 import { useScrollEdgeFade } from "../timeline/use-scroll-edge-fade.ts";
 import { useReadablePath } from "./readable-path.ts";

@@ -1,6 +1,6 @@
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
-import { formatProducedFileDisplayFolder } from "#src/utils/chat-text/device-display-path.ts";
+import { formatProducedFileDisplayFolder } from "#src/utils/device-files/display-path.ts";
 import { useReadablePath } from "./readable-path.ts";
 
 /** Files of the device that a reply speaks of. */

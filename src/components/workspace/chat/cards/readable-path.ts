@@ -1,6 +1,6 @@
 import { useTranslation } from "#src/i18n/content.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { type DisplayPathOptions } from "#src/utils/chat-text/device-display-path.ts";
+import { type DisplayPathOptions } from "#src/utils/device-files/display-path.ts";
 import { usePrivateAgentPath } from "../private-agent-path.tsx";
 
 /** Turns a path of the device into what the user calls the place, in one of the forms that there are for it. */

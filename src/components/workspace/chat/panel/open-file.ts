@@ -2,7 +2,7 @@ import { useCallback, useMemo, useRef, useState } from "react";
 import type { FilePreviewOpener } from "#src/components/preview/file-preview-context.ts";
 import { resolveKind } from "#src/components/preview/resolve-kind.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 type OpenedFile = { path: string; filename: string; size: number; fileType: number; contentVersion?: number };
 

@@ -1,5 +1,5 @@
 import { FileType } from "#shared/device-files.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 /** The kinds that the list can be narrowed to, as the device knows them. */
 export const FILTERS = [

@@ -1,6 +1,6 @@
 import { FileType } from "#shared/device-files.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 /** A file that an agent made, as the photo library and its viewer know pictures, films and sounds. */
 export function toMediaItem({ path, name, size, mtime = 0 }: Omit<ProducedFile, "mtime"> & { mtime?: number }) {

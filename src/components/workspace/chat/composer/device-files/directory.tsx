@@ -9,7 +9,7 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 import { useDirectory } from "./use-directory.ts";
 
 export type Tree = {

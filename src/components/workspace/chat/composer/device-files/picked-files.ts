@@ -3,8 +3,8 @@ import type { NasSpace } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
 import { assertChatSendContext, contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
-import { stripAgentOutputSessionBucket } from "#src/utils/chat-text/device-display-path.ts";
-import { inferFileType } from "#src/utils/file-types.ts";
+import { stripAgentOutputSessionBucket } from "#src/utils/device-files/display-path.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 /** A folder that the tree begins with. */
 export type TreeRoot = { path: string; label: string; holdsAgents: boolean };

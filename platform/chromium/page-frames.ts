@@ -1,0 +1,224 @@
+import { withinTime } from "#shared/within-time.ts";
+import { Emitter } from "../common/emitter.ts";
+import type { Frames, FrameLoss, Log, Off } from "../shell.ts";
+import type { Browser } from "./browser.ts";
+import type { FrameHosts } from "./frame-hosts.ts";
+import type { Parameters } from "./protocol.ts";
+
+const LOOK_EVERY = 3000;
+/** A program that computes this long without a break seems dead to whoever presses its buttons. */
+const PATIENCE_WITH_FRAME = 5000;
+/** A window that draws nothing has no picture. */
+const PATIENCE_WITH_PICTURE = 3000;
+const JPEG_QUALITY = 75;
+
+type Begun = { origin: string; source: string };
+type FrameTarget = {
+  session: string;
+  /** The frame that holds this one, if that isn't the page itself. */
+  within: FrameTarget | undefined;
+  id: string;
+  address: string;
+  scripts: Map<Begun, Promise<string>>;
+  hangs: boolean;
+};
+type Attached = { sessionId: string; targetInfo: { targetId: string; url: string } };
+type Navigated = { frame: { id: string; url: string } };
+type Lost = { address: string; reason: FrameLoss };
+type Surroundings = {
+  hosts: FrameHosts;
+  log: Log;
+  /** A user has clicked on a link in a frame that leads to a new window. */
+  wantsWindow(address: string): void;
+};
+
+/** The frames of foreign origins in one window's page, through all lives of the browser. */
+export class PageFrames implements Frames {
+  readonly #around: Surroundings;
+  readonly #events: Emitter<{ lost: Lost }>;
+  readonly #begun = new Set<Begun>();
+  readonly #targets = new Map<string, FrameTarget>();
+  #page: { browser: Browser; session: string } | undefined;
+  #watches = false;
+  #looks: NodeJS.Timeout | undefined;
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+    this.#events = new Emitter(around.log);
+  }
+
+  begin(origin: string, script: string): Off {
+    const begun: Begun = { origin, source: onlyWithin(origin, script) };
+    this.#begun.add(begun);
+    const off = this.#around.hosts.begin(origin);
+    if (this.#page) this.#around.hosts.denyNetworks(this.#page.browser, origin);
+    this.#watch();
+    for (const target of this.#targets.values()) this.#give(target, begun);
+    return () => {
+      off();
+      this.#begun.delete(begun);
+      for (const target of this.#targets.values()) this.#take(target, begun);
+    };
+  }
+
+  run(origin: string, script: string): void {
+    for (const target of this.#targets.values()) {
+      for (let one: FrameTarget | undefined = target; one; one = one.within) {
+        if (URL.parse(one.address)?.origin !== origin) continue;
+        this.#send("Runtime.evaluate", { expression: script }, target.session);
+        break;
+      }
+    }
+  }
+
+  async picture(address: string, width: number): Promise<Uint8Array | undefined> {
+    const frame = this.#ofOrigin(URL.parse(address)?.origin);
+    if (!frame) return undefined;
+    const taken = this.#picture(frame, width);
+    return withinTime(PATIENCE_WITH_PICTURE, taken, () => new Error("no picture")).catch(() => undefined);
+  }
+
+  onLost(listener: (address: string, reason: FrameLoss) => void): Off {
+    return this.#events.on("lost", ({ address, reason }) => listener(address, reason));
+  }
+
+  // What the window tells.
+
+  pageStands(browser: Browser, session: string): void {
+    this.#page = { browser, session };
+    this.#watches = false;
+    for (const { origin } of this.#begun) this.#around.hosts.denyNetworks(browser, origin);
+    this.#watch();
+  }
+
+  pageGone(): void {
+    this.#page = undefined;
+    this.#targets.clear();
+    clearInterval(this.#looks);
+    this.#looks = undefined;
+  }
+
+  /** Events of the page, and of the frames within its frames. */
+  happened(method: string, params: Parameters, within?: FrameTarget): void {
+    if (method === "Target.attachedToTarget") this.#appeared(params as Attached, within);
+    else if (method === "Target.detachedFromTarget") this.#targets.delete(params["sessionId"] as string);
+  }
+
+  /** Most windows never have such a frame, and small frames of their own shouldn't wait for the host. */
+  #watch(): void {
+    if (!this.#page || this.#watches || !this.#begun.size) return;
+    this.#watches = true;
+    this.#send("Target.setAutoAttach", AUTO_ATTACH, this.#page.session);
+    this.#looks = setInterval(() => this.#lookAtAll(), LOOK_EVERY).unref();
+  }
+
+  #appeared({ sessionId: session, targetInfo }: Attached, within: FrameTarget | undefined): void {
+    const { browser } = this.#page ?? {};
+    if (!browser) return;
+    const target: FrameTarget = {
+      session,
+      within,
+      id: targetInfo.targetId,
+      address: targetInfo.url,
+      scripts: new Map(),
+      hangs: false,
+    };
+    this.#targets.set(session, target);
+    browser.listen(session, (method, params) => this.#happenedIn(target, method, params));
+    this.#send("Page.enable", {}, session);
+    this.#send("Inspector.enable", {}, session);
+    for (const begun of this.#begun) this.#give(target, begun);
+    this.#send("Target.setAutoAttach", AUTO_ATTACH, session);
+    this.#send("Runtime.runIfWaitingForDebugger", {}, session);
+  }
+
+  #happenedIn(target: FrameTarget, method: string, params: Parameters): void {
+    if (method === "Page.frameNavigated") {
+      const { id, url } = (params as Navigated).frame;
+      if (id === target.id) target.address = url;
+    } else if (method === "Page.windowOpen") {
+      if (params["userGesture"] === true) this.#around.wantsWindow(params["url"] as string);
+    } else if (method === "Inspector.targetCrashed") this.#lost(target, "crashed");
+    else this.happened(method, params, target);
+  }
+
+  #lost({ address }: FrameTarget, reason: FrameLoss): void {
+    this.#events.emit("lost", { address, reason });
+  }
+
+  #lookAtAll(): void {
+    for (const target of this.#targets.values()) {
+      const { origin } = URL.parse(target.address) ?? {};
+      if (!target.hangs && [...this.#begun].some((begun) => begun.origin === origin)) void this.#lookAt(target);
+    }
+  }
+
+  async #lookAt(target: FrameTarget): Promise<void> {
+    const answer = this.#page?.browser.send("Runtime.evaluate", { expression: "1" }, target.session);
+    if (!answer) return;
+    const stands = () => this.#targets.get(target.session) === target;
+    const late = setTimeout(() => {
+      if (!stands()) return;
+      target.hangs = true;
+      this.#lost(target, "hangs");
+    }, PATIENCE_WITH_FRAME).unref();
+    await answer.catch(() => {});
+    clearTimeout(late);
+    if (!target.hangs || !stands()) return;
+    target.hangs = false;
+    this.#lost(target, "answers-again");
+  }
+
+  #give(target: FrameTarget, begun: Begun): void {
+    const given = this.#page?.browser.send<{ identifier: string }>(
+      "Page.addScriptToEvaluateOnNewDocument",
+      { source: begun.source },
+      target.session,
+    );
+    if (!given) return;
+    const identifier = given.then(({ identifier }) => identifier);
+    identifier.catch(() => {});
+    target.scripts.set(begun, identifier);
+  }
+
+  #take({ scripts, session }: FrameTarget, begun: Begun): void {
+    const given = scripts.get(begun);
+    scripts.delete(begun);
+    given?.then(
+      (identifier) => this.#send("Page.removeScriptToEvaluateOnNewDocument", { identifier }, session),
+      () => {},
+    );
+  }
+
+  #ofOrigin(origin: string | undefined): FrameTarget | undefined {
+    return [...this.#targets.values()].find(({ address }) => URL.parse(address)?.origin === origin);
+  }
+
+  async #picture({ id }: FrameTarget, width: number): Promise<Uint8Array | undefined> {
+    const { browser, session } = this.#page ?? {};
+    if (!browser) return undefined;
+    const command = <Result>(method: string, params: Parameters) => browser.send<Result>(method, params, session);
+    await command("DOM.enable", {});
+    const owner = await command<{ backendNodeId: number }>("DOM.getFrameOwner", { frameId: id });
+    const { model } = await command<{ model: { content: number[] } }>("DOM.getBoxModel", owner);
+    const [x = 0, y = 0, right = 0, , , bottom = 0] = model.content;
+    if (right <= x || bottom <= y) return undefined;
+    const { data } = await command<{ data: string }>("Page.captureScreenshot", {
+      format: "jpeg",
+      quality: JPEG_QUALITY,
+      clip: { x, y, width: right - x, height: bottom - y, scale: width / (right - x) },
+    });
+    return Buffer.from(data, "base64");
+  }
+
+  /** The frame or the whole browser may be gone by now. */
+  #send(method: string, params: Parameters, session: string): void {
+    this.#page?.browser.send(method, params, session).catch(() => {});
+  }
+}
+
+const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
+
+/** A frame knows whose frames it is within, but not always where it will go, so the script decides by itself. */
+const onlyWithin = (origin: string, script: string): string =>
+  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { ${script}\n}`;

@@ -1,0 +1,196 @@
+import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { Refusal } from "../envelopes.ts";
+import type { Account, CloudState, Connection } from "../state.ts";
+import { type Service, SERVICES } from "./services.ts";
+
+/** One try to connect an account, from the first request to what became of it. */
+export type Attempt = {
+  state: string;
+  owner: Account;
+  service: Service;
+  /** The account that is renewed. */
+  renews: Connection | undefined;
+  status: "pending" | "active" | "failed" | "cancelled";
+  error: string | undefined;
+  /** Seconds since 1970. */
+  expiresAt: number;
+  /** Where the browser finds back to the application. */
+  callbackScheme: string | undefined;
+  /** What the user confirms at services that show a code. */
+  userCode: string;
+  /** Feishu makes an application for the user before it asks who they are. */
+  needsApplication: boolean;
+  completion: { capability: string; nonceHash: string; keyHash: string } | undefined;
+  connection: Connection | undefined;
+};
+
+/** For tests: what a cloud does wrong now and then. */
+export type ConnectorTrouble = {
+  /** The catalogue shows a new account only at this reading. */
+  showsAtReading: number;
+  refusesCancel: boolean;
+  /** How long an attempt may take. */
+  secondsForAttempt: number;
+  /** A renewed account keeps its old credential. */
+  keepsGeneration: boolean;
+};
+
+const EVERYBODY_HAS: [service: string, name: string, status: Connection["status"]][] = [
+  ["gmail", "robin.vale@example.com", "active"],
+  ["gmail", "parents.class2b@example.com", "active"],
+  ["google-calendar", "Family", "active"],
+  ["notion", "Robin's pages", "expired"],
+  ["feishu", "林知远", "active"],
+];
+
+/** The accounts that users have with outside services, and how they get them. */
+export class Connectors {
+  readonly trouble: ConnectorTrouble = {
+    showsAtReading: 1,
+    refusesCancel: false,
+    secondsForAttempt: 600,
+    keepsGeneration: false,
+  };
+  readonly #state: CloudState;
+  readonly #now: () => number;
+  readonly #attempts = new BoundedMap<string, Attempt>(1000);
+  /** Accounts that the catalogue doesn't show yet, with the readings that are left until then. */
+  readonly #hidden = new Map<string, number>();
+
+  constructor(state: CloudState, now: () => number) {
+    this.#state = state;
+    this.#now = now;
+  }
+
+  /** All accounts of a user, as the catalogue shows them. */
+  connectionsOf(owner: Account): Connection[] {
+    this.#begin(owner);
+    return this.#state.connections.filter((one) => one.owner === owner.id && !this.#hidden.has(one.id));
+  }
+
+  catalogueWasRead(): void {
+    for (const [id, left] of this.#hidden) {
+      if (left > 1) this.#hidden.set(id, left - 1);
+      else this.#hidden.delete(id);
+    }
+  }
+
+  connection(owner: Account, id: string): Connection {
+    this.#begin(owner);
+    const found = this.#state.connections.find((one) => one.id === id && one.owner === owner.id);
+    if (!found) throw new Refusal("not_found", "CONNECTION_NOT_FOUND");
+    return found;
+  }
+
+  revoke(connection: Connection): void {
+    Object.assign(connection, { status: "revoked", updatedAt: this.#now() });
+  }
+
+  remove(connection: Connection): void {
+    this.#state.connections = this.#state.connections.filter((one) => one !== connection);
+  }
+
+  open(owner: Account, serviceId: string, renews: Connection | undefined, callbackScheme?: string): Attempt {
+    const service = SERVICES.find(({ id }) => id === serviceId);
+    if (!service || service.signIn === "device") throw new Refusal("not_found", "CONNECTOR_NOT_FOUND");
+    const attempt: Attempt = {
+      state: randomBytes(24).toString("base64url"),
+      owner,
+      service,
+      renews,
+      status: "pending",
+      error: undefined,
+      expiresAt: this.#now() + this.trouble.secondsForAttempt,
+      callbackScheme,
+      userCode: randomBytes(4).toString("hex").toUpperCase(),
+      needsApplication: service.signIn === "feishu",
+      completion: undefined,
+      connection: undefined,
+    };
+    this.#attempts.set(attempt.state, attempt);
+    return attempt;
+  }
+
+  attempt(state: string, owner?: Account): Attempt {
+    const found = this.#attempts.get(state);
+    if (!found || (owner && found.owner.id !== owner.id)) throw new Refusal("not_found", "AUTHORIZATION_NOT_FOUND");
+    if (found.status === "pending" && found.expiresAt <= this.#now()) {
+      Object.assign(found, { status: "failed", error: "authorization_expired" });
+    }
+    return found;
+  }
+
+  get latest(): Attempt | undefined {
+    return [...this.#attempts.values()].at(-1);
+  }
+
+  byUserCode(code: string): Attempt | undefined {
+    return [...this.#attempts.values()].find(({ userCode }) => userCode === code);
+  }
+
+  cancel(attempt: Attempt): void {
+    if (this.trouble.refusesCancel) throw new Refusal("unavailable", "CANCEL_UNAVAILABLE");
+    if (attempt.status === "pending") attempt.status = "cancelled";
+  }
+
+  /** Only whoever gets the answer may complete the attempt, and must know what these are the hashes of. */
+  claim(attempt: Attempt, nonceHash: string, keyHash: string): string {
+    if (attempt.status !== "pending" || attempt.completion) throw new Refusal("conflict", "ALREADY_CLAIMED");
+    const capability = randomBytes(32).toString("base64url");
+    attempt.completion = { capability, nonceHash, keyHash };
+    return capability;
+  }
+
+  mayComplete({ completion }: Attempt, given: { capability: string; nonce: string; key: string }): boolean {
+    return (
+      completion?.capability === given.capability &&
+      completion.nonceHash === sha256(given.nonce) &&
+      completion.keyHash === sha256(given.key)
+    );
+  }
+
+  refuse(attempt: Attempt, error: string): void {
+    if (attempt.status === "pending") Object.assign(attempt, { status: "failed", error });
+  }
+
+  /** The user has agreed, as this account of the service. */
+  complete(attempt: Attempt, name: string): Connection {
+    if (attempt.status !== "pending") throw new Refusal("conflict", "AUTHORIZATION_ENDED");
+    const { renews, owner, service } = attempt;
+    if (renews && renews.name !== name) {
+      this.refuse(attempt, "oauth_account_mismatch");
+      throw new Refusal("conflict", "ANOTHER_ACCOUNT");
+    }
+    const known = this.#state.connections.find(
+      (one) => one.owner === owner.id && one.service === service.id && one.name === name,
+    );
+    const connection: Connection = known ?? {
+      id: `con_${randomUUID()}`,
+      owner: owner.id,
+      service: service.id,
+      name,
+      status: "active",
+      generation: 0,
+      updatedAt: 0,
+    };
+    if (!known) this.#state.connections.push(connection);
+    if (!renews || !this.trouble.keepsGeneration) connection.generation++;
+    Object.assign(connection, { status: "active", updatedAt: this.#now() });
+    if (this.trouble.showsAtReading > 1) this.#hidden.set(connection.id, this.trouble.showsAtReading - 1);
+    Object.assign(attempt, { status: "active", connection });
+    return connection;
+  }
+
+  #begin(owner: Account): void {
+    if (this.#state.connectionsBegun.includes(owner.id)) return;
+    this.#state.connectionsBegun.push(owner.id);
+    for (const [at, [service, name, status]] of EVERYBODY_HAS.entries()) {
+      const updatedAt = this.#now() - 3 * 86_400;
+      const id = `${service}-${at + 1}-${owner.id.slice(-8)}`;
+      this.#state.connections.push({ id, owner: owner.id, service, name, status, generation: 1, updatedAt });
+    }
+  }
+}
+
+const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");

@@ -1,0 +1,154 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { LocalTaskType, NasSpaceType } from "#shared/device-files.ts";
+import { i18n } from "#src/i18n/content.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
+import { clientForTest } from "#test/support/device-client.ts";
+import type { NasSpace } from "../local-server/index.ts";
+import {
+  openExternalMediaSession,
+  readExternalConsents,
+  resolveExternalConsents,
+  revokeExternalSessionConsents,
+} from "./consents.ts";
+import { compareExternalMedia, tupleFingerprint } from "./disks.ts";
+import { runFileOpTask } from "./file-op-task.ts";
+import { isKeptFolder } from "./kept-folders.ts";
+import { readLiveExternalSpaces } from "./live-spaces.ts";
+import { buildTreeRoots, fixedRootPath, findRootForPath, isFixedPath, resolvePathAccess } from "./roots.ts";
+
+beforeEach(() => localStorage.clear());
+
+const t = i18n.getFixedT(null, "content");
+const disk = (path: string, uuid: string | undefined, storage_name: string): NasSpace => ({
+  type: NasSpaceType.External,
+  path,
+  name: "usb",
+  external: { storage_name, dev_path: `/dev${path}`, ...(uuid !== undefined && { uuid }) },
+});
+const spaces: NasSpace[] = [
+  { type: NasSpaceType.PortableMemory, path: "/v/memory/", name: "" },
+  { type: NasSpaceType.User, path: "/v", name: "Mine" },
+  { type: NasSpaceType.AgentSpaceBase, path: "/v/agents", name: "" },
+  { type: NasSpaceType.LocalContext, path: "relative", name: "" },
+  disk("/mnt/a", "AB-12", "Holiday"),
+  disk("/mnt/b", "copy", "One"),
+  disk("/mnt/c", "COPY", "Two"),
+];
+const build = (given = spaces, more: { spacesError?: unknown; userRootFallback?: string } = {}) =>
+  buildTreeRoots({ spaces: given, t, recycleSupported: true, ...more });
+
+test("the roots stand in their sections, and two copies of a disk are told apart", () => {
+  const { sections, roots } = build();
+  expect(sections.map(({ id, roots: own, notes }) => [id, ...own.map(({ label }) => label), notes.length])).toEqual([
+    ["agent-space", "Agents", 0],
+    ["portable-memory", "Memory", 0],
+    ["external", "Holiday", "One", "Two", 0],
+    ["user", "Mine", 0],
+    ["system", 2],
+  ]);
+  expect(roots.flatMap(({ mediaFingerprint }) => mediaFingerprint?.stable ?? [])).toEqual([true, false, false]);
+});
+
+test("spaces that can't be read leave the user's own files, if anybody knows where they are", () => {
+  const spacesError = new Error("away");
+  expect(build([], { spacesError })).toMatchObject({ sections: [], spacesError });
+  const { sections, userRoot } = build([], { spacesError, userRootFallback: "/v" });
+  expect([sections.map(({ id }) => id), userRoot?.path]).toEqual([["user", "system"], "/v"]);
+  // What was known still holds.
+  expect(build(spaces, { spacesError })).not.toHaveProperty("spacesError");
+});
+
+test.each([
+  ["/v/x///", "/v/x"],
+  ["/a//b", "/a//b"],
+  ["//", undefined],
+  ["a", undefined],
+  ["/a/../b", undefined],
+  ["/a\\b", undefined],
+  ["/a\tb", undefined],
+])("%j as a root of the device's own: %j", (path, read) => expect(fixedRootPath(path)).toBe(read));
+
+test("the innermost root says what may be done", () => {
+  const { roots } = build();
+  expect(findRootForPath(roots, "/v/agents/main/x")?.kind).toBe("agent-space");
+  const fixed = ["/v", "/v/agents/", "/v/agents/main/", "/v/agents/main/x", "/v/agentsx", "/v/memory"];
+  expect(fixed.map((path) => isFixedPath(roots, path))).toEqual([false, true, true, false, false, true]);
+  const may = (path: string) => {
+    const { readOnly, deleteLocked, readable } = resolvePathAccess(roots, path);
+    return { readOnly, deleteLocked, readable };
+  };
+  expect(may("/v/a")).toEqual({ readOnly: false, deleteLocked: false, readable: true });
+  expect(may("/v/memory/a")).toEqual({ readOnly: true, deleteLocked: false, readable: true });
+  expect(may("/mnt/a/x")).toEqual({ readOnly: true, deleteLocked: true, readable: false });
+  expect(may("/elsewhere")).toEqual({ readOnly: true, deleteLocked: true, readable: false });
+});
+
+test.each([
+  ["/v", true],
+  ["/", true],
+  ["/mnt", true],
+  ["/v/agents/main", true],
+  ["/v/agents/main/x", false],
+  ["/v/a", false],
+])("%s holds a whole space: %s", (path, isKept) => expect(isKeptFolder(path, spaces)).toBe(isKept));
+
+test("an opened disk is open again only while it is the same one at the same place", () => {
+  const opened = (given: NasSpace[]) =>
+    Object.keys(resolveExternalConsents("T1", readExternalConsents("T1"), build(given).roots));
+  expect(opened(spaces)).toEqual([]);
+  for (const { path, mediaFingerprint: fingerprint } of build().roots)
+    if (fingerprint) openExternalMediaSession({ deviceSn: "t1", path, fingerprint });
+  expect(opened(spaces)).toEqual(["/mnt/a", "/mnt/b", "/mnt/c"]);
+  // Nobody has watched the disks for a while.
+  revokeExternalSessionConsents("T1");
+  expect(opened(spaces)).toEqual(["/mnt/a"]);
+  expect(opened([disk("/mnt/a", "other", "Holiday")])).toEqual([]);
+  expect(opened([disk("/mnt/z", "AB-12", "Holiday")])).toEqual([]);
+});
+
+test("a disk that was swapped or pulled is noticed", () => {
+  const [root] = build([disk("/mnt/a", "AB-12", "Holiday")]).roots;
+  const verdict = (...now: NasSpace[]) => compareExternalMedia(root!, now).verdict;
+  expect(verdict(disk("/mnt/a", "ab-12", "Renamed"))).toBe("ok");
+  expect(verdict(disk("/mnt/a", "cd-34", "Holiday"))).toBe("changed");
+  expect(verdict(disk("/mnt/b", "ab-12", "Holiday"))).toBe("gone");
+  expect(tupleFingerprint(undefined).value).toBe("|||");
+});
+
+test("checks that come close together ask the device once", async () => {
+  const getNasSpaces = vi.fn(() => Promise.resolve({ spaces }));
+  const client = { getNasSpaces };
+  await Promise.all([readLiveExternalSpaces(client), readLiveExternalSpaces(client)]);
+  await readLiveExternalSpaces(client);
+  expect(getNasSpaces).toHaveBeenCalledOnce();
+  await readLiveExternalSpaces(client, Date.now() + 1000);
+  expect(getNasSpaces).toHaveBeenCalledTimes(2);
+});
+
+test("a move whose answer is lost is found again, and runs once", async () => {
+  const { client, device, asked } = await clientForTest();
+  await client.uploadFile("/from", new File(["one"], "a.txt"));
+  await client.createFolder("/", "to");
+  device.fail("POST /api/v1/file/tasks", "lost-answer");
+  const display = { name: "a.txt", type: "document" };
+  const onSettled = vi.fn();
+  expect(await runFileOpTask(client, LocalTaskType.Move, ["/from/a.txt"], "/to", display, { onSettled })).toBe(true);
+  expect(onSettled).toHaveBeenCalledWith("done");
+  expect(asked().filter((request) => request === "POST /api/v1/file/tasks")).toHaveLength(1);
+  expect((await client.getFileList("/to")).content.map(({ filename }) => filename)).toEqual(["a.txt"]);
+});
+
+test("the user's whole space can't be moved, whoever asks", async () => {
+  const { client, asked, answer } = await clientForTest();
+  answer("GET /api/v1/file/spaces", { spaces });
+  const told: string[] = [];
+  const hide = showNoticesWith({ info: () => {}, warning: () => {}, error: (text) => told.push(text) });
+  try {
+    const display = { name: "Mine", type: "other" };
+    expect(await runFileOpTask(client, LocalTaskType.Move, ["/v/"], "/to", display)).toBe(false);
+  } finally {
+    hide();
+  }
+  expect(told).toEqual(["This folder belongs to your device and stays where it is."]);
+  expect(asked()).toEqual(["GET /api/v1/file/spaces?include_portable_memory=1"]);
+});

@@ -1,0 +1,115 @@
+import { LocalTaskStatus, LocalTaskType } from "#shared/device-files.ts";
+import { t } from "#src/i18n/content.ts";
+import { normalizeTaskPath } from "#src/utils/device-files/paths.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { pause } from "#src/utils/pause.ts";
+import { captureDeviceSessionScope } from "../local-server/device-session.ts";
+import type { LocalTask } from "../local-server/domains/tasks.ts";
+import { LocalTransportError } from "../local-server/errors.ts";
+import type { LocalServerClient } from "../local-server/index.ts";
+import { humanizeFileError } from "./file-errors.ts";
+import { refuseKeptFolders } from "./kept-folders.ts";
+
+/** How the task reads in lists. */
+export type FileOpDisplay = { name: string; type: string; size?: string | undefined };
+export type FileOpOutcome =
+  | "done"
+  /** The device has left some of the files where they were. */
+  | "partly"
+  | "failed"
+  | "cancelled"
+  /** The device doesn't tell what became of it. */
+  | "unknown";
+export type FileOp = { task: LocalTask; deviceSn: string; display: FileOpDisplay };
+
+/** Who shows what the device is busy with hears here of the tasks that this page has started. */
+export const fileOpStarted = new Listeners<[FileOp]>();
+
+type Client = Pick<LocalServerClient, "deviceSn" | "getNasSpaces" | "startTask" | "listTasks">;
+type Asked = { type: LocalTaskType; paths: readonly string[]; targetDir: string };
+
+const LOOK_EVERY_MS = 1000;
+/** So often is a task looked for whose start was never answered. */
+const LOOKS_FOR_LOST = 10;
+const RECENT = 100;
+
+const ENDED: Partial<Record<number, FileOpOutcome>> = {
+  [LocalTaskStatus.Finish]: "done",
+  [LocalTaskStatus.FinishJump]: "partly",
+  [LocalTaskStatus.Fail]: "failed",
+  [LocalTaskStatus.Cancel]: "cancelled",
+};
+
+const sameTask = ({ type, paths, targetDir }: Asked, task: LocalTask): boolean =>
+  task.type === type &&
+  normalizeTaskPath(task.target_path) === normalizeTaskPath(targetDir) &&
+  task.source_paths.map(normalizeTaskPath).toSorted().join("\n") === paths.map(normalizeTaskPath).toSorted().join("\n");
+
+/** Starts the task once, and finds it again when its answer was lost on the way. */
+async function start(client: Client, asked: Asked, stands: () => boolean): Promise<LocalTask | undefined> {
+  const known = new Set((await client.listTasks(1, RECENT)).list.map(({ id }) => id));
+  try {
+    return await client.startTask(asked.type, asked.paths, asked.targetDir);
+  } catch (error) {
+    if (!(error instanceof LocalTransportError) || !error.requestMayHaveReachedServer) throw error;
+    console.warn("[files] the start of a task wasn't answered; it is looked for:", error);
+  }
+  for (let look = 0; look < LOOKS_FOR_LOST && stands(); look++) {
+    const tasks = await client.listTasks(1, RECENT).catch(() => undefined);
+    const found = tasks?.list.find((task) => !known.has(task.id) && sameTask(asked, task));
+    if (found) return found;
+    await pause(LOOK_EVERY_MS);
+  }
+  return undefined;
+}
+
+async function end(client: Client, task: LocalTask, stands: () => boolean): Promise<FileOpOutcome> {
+  let latest: LocalTask | undefined = task;
+  while (stands()) {
+    const outcome = latest && ENDED[latest.status];
+    if (outcome) return outcome;
+    await pause(LOOK_EVERY_MS);
+    const tasks = await client.listTasks(1, RECENT).catch(() => undefined);
+    if (!tasks) continue;
+    latest = tasks.list.find(({ id }) => id === task.id);
+    if (!latest) return "unknown";
+  }
+  return "unknown";
+}
+
+async function follow(client: Client, asked: Asked, display: FileOpDisplay): Promise<FileOpOutcome> {
+  const scope = captureDeviceSessionScope();
+  const stands = () => scope?.isCurrent() !== false;
+  if (asked.type === LocalTaskType.Move) await refuseKeptFolders(client, asked.paths);
+  const task = await start(client, asked, stands);
+  if (!task) return "unknown";
+  fileOpStarted.tell({ task, deviceSn: client.deviceSn, display });
+  return end(client, task, stands);
+}
+
+/**
+ * Lets the device copy, move or pack files by itself, and waits for the end. It goes on without the page, so a lost
+ * connection is no failure. The user hears of what went wrong; false then.
+ */
+export async function runFileOpTask(
+  client: Client,
+  type: LocalTaskType,
+  paths: readonly string[],
+  targetDir: string,
+  display: FileOpDisplay,
+  { onSettled }: { onSettled?: (outcome: FileOpOutcome) => void } = {},
+): Promise<boolean> {
+  let outcome: FileOpOutcome = "failed";
+  try {
+    outcome = await follow(client, { type, paths, targetDir }, display);
+    const { name } = display;
+    if (outcome === "partly") tellUser("warning", t("content:fileOps.partly", { name }));
+    if (outcome === "failed") tellUser("error", t("content:fileOps.failed", { name }));
+    if (outcome === "unknown") tellUser("warning", t("content:fileOps.unknown", { name }));
+  } catch (cause) {
+    tellUser("error", humanizeFileError(cause, t("content:fileOps.failed", { name: display.name })), { cause });
+  }
+  onSettled?.(outcome);
+  return outcome === "done" || outcome === "partly";
+}

@@ -1,0 +1,134 @@
+import { finite, openRecord, or, text } from "#shared/readers.ts";
+import { t } from "#src/i18n/content.ts";
+import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
+import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
+import { type LocalServerClient, LocalServerError, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { tokenStorage } from "#src/utils/session/index.ts";
+import { useDeleteChooserStore } from "./delete-chooser.ts";
+import { useDeleteProgressStore } from "./delete-progress.ts";
+
+type Client = Pick<LocalServerClient, "deviceSn" | "deleteFile" | "getNasSpaces">;
+export type DeleteBehavior = "trash" | "delete";
+
+const amount = or(finite, 0);
+const scan = openRecord({ total_files: amount, total_dirs: amount, total_size: amount });
+const progress = openRecord({ deleted_files: amount, deleted_size: amount, current_path: or(text(8192), "") });
+const result = openRecord({ deleted_files: amount, skipped_files: amount });
+export type DeleteResult = { deleted_files: number; skipped_files: number };
+
+export type DeleteOutcome =
+  | { status: "success"; result: DeleteResult }
+  | { status: "cancelled" }
+  | { status: "error"; error: unknown };
+
+/** A delete that ends sooner has no progress to look at. */
+const SHOW_MODAL_DELAY_MS = 800;
+const CLOSE_AFTER_SUCCESS_MS = 600;
+
+type Deleted = (deviceSn: string, paths: readonly string[], ownerSub: string) => void;
+const afterwards = new Set<Deleted>();
+
+/**
+ * What refers to files by their path tidies up after they were deleted. A failure is told to the user, and changes nothing
+ * about the delete. The result takes it back.
+ */
+export function tidyAfterDeletion(tidy: Deleted): () => void {
+  afterwards.add(tidy);
+  return () => void afterwards.delete(tidy);
+}
+
+function tidyUp(...about: Parameters<Deleted>): void {
+  for (const tidy of afterwards) {
+    try {
+      tidy(...about);
+    } catch (cause) {
+      tellUser("error", t("content:photoAlbum.errors.saveFailed"), { cause });
+    }
+  }
+}
+
+type DeleteOptions = {
+  behavior?: DeleteBehavior | undefined;
+  successText?: string | undefined;
+  errorTitle?: string | undefined;
+};
+
+/** Deletes with progress that can be watched and stopped. Never rejects. */
+export async function runStreamDelete(
+  client: Client,
+  paths: readonly string[],
+  { behavior = "trash", successText, errorTitle }: DeleteOptions = {},
+): Promise<DeleteOutcome> {
+  const stop = new AbortController();
+  const ownerSub = tokenStorage.getUserSub();
+  const hasAccountChanged = makeSessionGuard();
+  const layer = useDeleteProgressStore.getState().start(() => {
+    stop.abort();
+    layer.close();
+  });
+  let isShown = false;
+  const timer = setTimeout(() => {
+    isShown = true;
+    layer.show();
+  }, SHOW_MODAL_DELAY_MS);
+  const onScan = (data: unknown) => {
+    const counted = scan(data);
+    if (counted) layer.applyScan(counted.total_files, counted.total_dirs, counted.total_size);
+  };
+  const onProgress = (data: unknown) => {
+    const done = progress(data);
+    if (done) layer.applyProgress(done.deleted_files, done.deleted_size, done.current_path);
+  };
+  try {
+    await refuseKeptFolders(client, paths);
+    const answer = await client.deleteFile(paths, { behavior, signal: stop.signal, onScan, onProgress });
+    const told = result(answer) ?? { deleted_files: 0, skipped_files: 0 };
+    const { deleted_files: deleted, skipped_files: skipped } = told;
+    if (ownerSub !== undefined && !hasAccountChanged() && deleted > 0 && skipped === 0)
+      tidyUp(client.deviceSn, paths, ownerSub);
+    if (isShown && skipped === 0) {
+      layer.finishSuccess(deleted);
+      setTimeout(layer.close, CLOSE_AFTER_SUCCESS_MS);
+    } else layer.close();
+    if (skipped > 0) tellUser("warning", t("content:deleteProgress.skipped", { count: skipped, deleted }));
+    else if (!isShown) tellUser("success", successText ?? t("content:deleteProgress.deletedCount", { count: deleted }));
+    return { status: "success", result: told };
+  } catch (error) {
+    if (stop.signal.aborted) return { status: "cancelled" };
+    const message = humanizeFileError(error, t("content:deleteProgress.errorTitle"));
+    if (isShown) layer.finishError(message, error instanceof LocalServerError ? String(error.code) : undefined, error);
+    else {
+      layer.close();
+      tellUser("error", errorTitle ?? message, { cause: error });
+    }
+    return { status: "error", error };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+type PolicyOptions = {
+  displayName?: string | undefined;
+  onSettled: (outcome: DeleteOutcome) => void;
+  onTrashed?: (() => void) | undefined;
+};
+
+/** Asks whether the files go into the recycle bin or for good, and does so. */
+export function runDeleteWithPolicy(
+  client: Client,
+  paths: readonly string[],
+  { displayName, onSettled, onTrashed }: PolicyOptions,
+): void {
+  const run = async (behavior: DeleteBehavior) => {
+    onSettled(await runStreamDelete(client, paths, { behavior }));
+    if (behavior === "trash") onTrashed?.();
+  };
+  useDeleteChooserStore.getState().open({
+    mode: "choose",
+    count: paths.length,
+    name: displayName,
+    onTrash: () => void run("trash"),
+    onDelete: () => void run("delete"),
+  });
+}

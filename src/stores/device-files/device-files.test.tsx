@@ -1,0 +1,124 @@
+import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
+import type { NasFileItem } from "#shared/device-files.ts";
+import { showNoticesWith } from "#src/utils/notices.ts";
+import { clientForTest } from "#test/support/device-client.ts";
+import { until } from "#test/support/until.ts";
+import { useFileClipboardStore } from "./clipboard.ts";
+import { useDeleteProgressStore } from "./delete-progress.ts";
+import { runStreamDelete } from "./deletion.ts";
+import { resolveFileConflictPolicy, useFileConflictChooserStore } from "./name-conflicts.ts";
+import { planPaste } from "./paste-plan.ts";
+
+const item = (path: string, is_dir = false) => ({ path, is_dir, filename: path.split("/").at(-1) }) as NasFileItem;
+
+test.each([
+  ["copy", [item("/a", true)], "/a/b", "reject-into-self"],
+  ["copy", [item("/a", true)], "/ab", "op"],
+  ["copy", [item("/a")], "/a", "op"],
+  ["move", [item("/x/1"), item("/x/2")], "/x/", "noop-same-dir"],
+  ["move", [item("/x/1"), item("/y/2")], "/x", "op"],
+  ["copy", [item("/x/1")], "/x", "op"],
+] as const)("to %s %j into %s: %s", (mode, items, target, kind) =>
+  expect(planPaste({ mode, items }, target).kind).toBe(kind),
+);
+
+test("files that were copied on one device aren't pasted on another", () => {
+  const { bindDevice, setClipboard, dropItemsUnder } = useFileClipboardStore.getState();
+  const paths = () => useFileClipboardStore.getState().clipboard?.items.map(({ path }) => path);
+  bindDevice("A1");
+  setClipboard({ mode: "copy", items: [item("/a/1"), item("/ab/2")] });
+  bindDevice("a1");
+  dropItemsUnder("/a");
+  expect(paths()).toEqual(["/ab/2"]);
+  bindDevice("B2");
+  expect(paths()).toBeUndefined();
+});
+
+/** Answers the next question, and tells which names it had. */
+function answering(answer: "keep_both" | "overwrite" | "skip" | null) {
+  const names: string[] = [];
+  const detach = useFileConflictChooserStore.getState().attach();
+  const end = useFileConflictChooserStore.subscribe(({ requests: [first], settle }) => {
+    if (!first) return;
+    names.push(...first.names);
+    settle(first.id, answer);
+  });
+  onTestFinished(() => {
+    end();
+    detach();
+  });
+  return names;
+}
+
+test.each([
+  ["keep_both", ["keep_both", "keep_both", "keep_both", "keep_both", "keep_both"]],
+  // Neither a folder, nor the first of two files with one name, nor what wasn't asked about is replaced.
+  ["overwrite", ["overwrite", "keep_both", "keep_both", "keep_both", "keep_both"]],
+  ["skip", ["skip", "skip", "keep_both", "keep_both", "skip"]],
+  [null, null],
+] as const)("names that are taken, answered with %s", async (answer, policies) => {
+  const { client, files } = await clientForTest();
+  await mkdir(join(files, "to/folder"), { recursive: true });
+  await writeFile(join(files, "to/taken"), "");
+  const asked = answering(answer);
+  const entries = ["taken", "folder", "free", "twice", "twice"].map((name) => ({ name }));
+  expect(await resolveFileConflictPolicy(client, "/to/", entries)).toEqual(policies);
+  expect(asked).toEqual(["taken", "folder", "twice"]);
+});
+
+test("without a dialog that could ask, nothing is done and nobody waits", async () => {
+  const { client } = await clientForTest();
+  const twice = [{ name: "a" }, { name: "a" }];
+  expect(await resolveFileConflictPolicy(client, "/", twice)).toBeNull();
+  expect(await resolveFileConflictPolicy(client, "/", [{ name: "a" }])).toEqual(["keep_both"]);
+});
+
+test("a device that can't be asked isn't taken for one without such a file", async () => {
+  const { client, device } = await clientForTest();
+  device.fail("POST /api/v1/file/detail", { status: 403, json: { code: 64_003, msg: "no" } });
+  await expect(resolveFileConflictPolicy(client, "/", [{ name: "a" }])).rejects.toMatchObject({ code: 64_003 });
+});
+
+const told: string[] = [];
+beforeEach(() => {
+  told.length = 0;
+  const tell = (text: string) => told.push(text);
+  onTestFinished(showNoticesWith({ success: tell, info: tell, warning: tell, error: tell }));
+});
+
+test("files that weren't deleted are told, and others are none the worse", async () => {
+  const { client, files } = await clientForTest();
+  await mkdir(join(files, "user/a"), { recursive: true });
+  for (const name of ["a/1", "a/2", "3"]) await writeFile(join(files, "user", name), "");
+  const seen: unknown[] = [];
+  onTestFinished(
+    useDeleteProgressStore.subscribe(({ layers: [layer] }) => {
+      if (layer) seen.push([layer.scanned?.files, layer.deletedFiles, layer.currentPath]);
+    }),
+  );
+  expect(await runStreamDelete(client, ["/user/a", "/user/gone"])).toMatchObject({
+    result: { deleted_files: 2, skipped_files: 1 },
+  });
+  expect(told).toEqual(["1 file couldn’t be deleted, 2 could."]);
+  expect(await readdir(join(files, "user"))).toEqual(["3"]);
+  expect(useDeleteProgressStore.getState().layers).toEqual([]);
+  expect(seen).toContainEqual([2, 2, "/user/a"]);
+});
+
+test("each delete has its own progress and is stopped by itself", async () => {
+  const { client, device, world, files } = await clientForTest();
+  await mkdir(join(files, "user"));
+  for (const name of ["1", "2"]) await writeFile(join(files, "user", name), "");
+  device.fail("DELETE /api/v1/file/delete", { hold: "first" });
+  const first = runStreamDelete(client, ["/user/1"]);
+  await world.holds.held("first");
+  await until(() => useDeleteProgressStore.getState().layers[0]?.isShown);
+  await runStreamDelete(client, ["/user/2"]);
+  expect(useDeleteProgressStore.getState().layers).toHaveLength(1);
+  useDeleteProgressStore.getState().layers[0]?.cancel();
+  expect(await first).toEqual({ status: "cancelled" });
+  expect(useDeleteProgressStore.getState().layers).toEqual([]);
+  world.holds.release("first");
+});

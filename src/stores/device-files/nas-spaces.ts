@@ -1,0 +1,70 @@
+import { useEffect } from "react";
+import { create } from "zustand";
+import { snKey } from "#shared/device-serial.ts";
+import { whileStanding } from "#shared/while-standing.ts";
+import { forgetLiveExternalSpaces } from "#src/services/device-files/live-spaces.ts";
+import type { LocalServerClient, NasSpace } from "#src/services/local-server/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { getSessionEpoch, subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+
+type Known = { spaces: readonly NasSpace[]; error?: unknown; isReady: boolean; isLoading: boolean };
+
+const UNKNOWN: Known = { spaces: [], isReady: false, isLoading: false };
+/** Nothing tells of a disk that was plugged in or pulled. */
+const LOOK_FOR_DISKS_MS = 10_000;
+
+/** By device. What was known stays while it is read anew, and also when that fails. */
+const useSpaces = create<Readonly<Record<string, Known>>>(() => ({}));
+subscribeSessionEpochBoundary(() => useSpaces.setState({}, true));
+
+const latest = new Map<string, symbol>();
+
+async function read(client: LocalServerClient): Promise<void> {
+  const key = snKey(client.deviceSn);
+  const own = Symbol(key);
+  latest.set(key, own);
+  const whenStill = whileStanding(() => `${getSessionEpoch()} ${latest.get(key) === own}`);
+  const tell = (changes: Partial<Known>) =>
+    useSpaces.setState((all) => ({ [key]: { ...(all[key] ?? UNKNOWN), ...changes } }));
+  tell({ isLoading: true });
+  try {
+    const { spaces } = await client.getNasSpaces({ includePortableMemory: true });
+    whenStill(spaces, () => {
+      const before = useSpaces.getState()[key]?.spaces;
+      // Views that show them draw anew only when something has changed.
+      const isSame = JSON.stringify(before) === JSON.stringify(spaces);
+      tell({ spaces: isSame && before ? before : spaces, error: undefined, isReady: true, isLoading: false });
+    });
+  } catch (error) {
+    console.warn("[files] the device's spaces can't be read:", error);
+    whenStill(error, () => tell({ error, isReady: true, isLoading: false }));
+  }
+}
+
+/** Reads the spaces of a device again, as after a disk was ejected. */
+export function refreshNasSpaces(client: LocalServerClient): Promise<void> {
+  forgetLiveExternalSpaces(client);
+  return read(client);
+}
+
+/** The spaces of the connected device. `watchDisks` is for views that show disks: these come and go. */
+export function useNasSpaces({
+  watchDisks = false,
+  deviceSn,
+}: { watchDisks?: boolean; deviceSn?: string | null } = {}) {
+  const client = useLocalServerClient();
+  const shown = deviceSn ?? client?.deviceSn;
+  useEffect(() => {
+    if (!client) return;
+    void read(client);
+    if (!watchDisks) return;
+    const look = () => document.visibilityState === "visible" && void read(client);
+    const timer = setInterval(look, LOOK_FOR_DISKS_MS);
+    document.addEventListener("visibilitychange", look);
+    return () => {
+      clearInterval(timer);
+      document.removeEventListener("visibilitychange", look);
+    };
+  }, [client, watchDisks]);
+  return useSpaces((all) => (shown ? all[snKey(shown)] : undefined)) ?? UNKNOWN;
+}
