@@ -42,6 +42,7 @@ type DeviceSeed = {
   scenario: Scenario;
   lan: boolean;
   clientAccess?: boolean;
+  meetings?: number;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** Further ones, which are made there. */
@@ -53,6 +54,7 @@ export const seededDevices: DeviceSeed[] = [
     name: "Study",
     scenario: demoScenario,
     lan: true,
+    meetings: 3000,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     madeFiles: documents,
   },

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Off, ShellWindow } from "#platform/shell.ts";
 import { recordingCalls } from "#shared/bridge/recording-calls.ts";
+import type { Events } from "../bridge/serve.ts";
 import type { Feature } from "../host.ts";
 import { isSameScope, RecordingContexts } from "./contexts.ts";
 import { recordingOperations } from "./operations.ts";
@@ -9,9 +10,21 @@ import { serveSound } from "./serve-sound.ts";
 import { Capture, isCapturing } from "./sessions/capture.ts";
 import { RecordingSessions } from "./sessions/sessions.ts";
 import { serveSystemAudio } from "./system-audio.ts";
+import { uploadOperation } from "./upload-operation.ts";
 
 /** Keeps the recordings of meetings on this computer until their device has them. */
-export const meetingRecording: Feature = ({ shell, serve, folder, log, main, windows, tray, quit, account }) => {
+export const meetingRecording: Feature = ({
+  shell,
+  serve,
+  folder,
+  log,
+  main,
+  windows,
+  tray,
+  quit,
+  account,
+  devices,
+}) => {
   const sessions = new RecordingSessions(join(folder, "meeting-recordings"), log);
   const captured = () => [...sessions.known].filter((session) => session.capturedBy && isCapturing(session));
   const contexts = new RecordingContexts((scope) => captured().some(({ owner }) => isSameScope(owner, scope)));
@@ -32,8 +45,9 @@ export const meetingRecording: Feature = ({ shell, serve, folder, log, main, win
   serveSystemAudio(serve, shell.native.computerSound, log);
   serveSound(shell, sessions, ({ owner }) => owner.accountId === account.currentDesktopNotificationSession()?.ownerId);
 
-  const events = serve(recordingCalls, {
+  const events: Events<(typeof recordingCalls)["members"]> = serve(recordingCalls, {
     ...recordingOperations({ shell, sessions, contexts, capture, changed, log }),
+    upload: uploadOperation({ sessions, contexts, devices, account, log }, () => events.onUploadProgress),
     reportPresence: (report, caller) => presence.report(report, caller),
     reportLevels: (levels, { window }) => presence.hear(levels, window),
   });

@@ -31,6 +31,8 @@ export type Device = {
   bridge: boolean;
   /** Whether browsers need a ticket to see an app. Older devices show them to everybody who can reach them. */
   clientAccess: boolean;
+  /** So many meetings lie on it at first. */
+  meetings: number;
   /** The folder that holds the user's files. */
   files: string | undefined;
   faults: Faults<DeviceFault>;

@@ -31,6 +31,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     contractVersion: scenario?.device?.contractVersion ?? 4,
     bridge: false,
     clientAccess: options.clientAccess ?? true,
+    meetings: options.meetings ?? 0,
     files,
     faults: new Faults(),
     answered: new BoundedMap(1000),

@@ -1,0 +1,71 @@
+import type { StoredMeeting } from "./meeting-store.ts";
+
+const HOUR = 3600_000;
+const TWO_YEARS = 2 * 365 * 24 * HOUR;
+
+const titles = [
+  "Call with the heat pump installer",
+  "Tax advisor",
+  "Parents’ evening, class 1b",
+  "School roof, three offers",
+  "Kitchen, measuring with the carpenter",
+  "Choir committee",
+  "Grandma’s doctor",
+  "Summer holidays, where to",
+  "Allotment society, yearly meeting",
+  "家庭周会",
+  "Interview with the new neighbour for the street newspaper, second part with questions of the readers",
+  "Réunion de copropriété",
+  "Bike repair, what to order",
+];
+
+const said = [
+  "Let’s begin with what is new since the last time.",
+  "The second offer is cheaper, but the guarantee is shorter.",
+  "I’ll ask them for a date in March.",
+  "Can we decide that today?",
+  "Then we all agree. I’ll write it down.",
+];
+
+/** What the device has written down of a meeting: who said what, and when. */
+export function transcriptOf(seconds: number, seed: number) {
+  const count = Math.max(1, Math.min(400, Math.floor(seconds / 9)));
+  const segments = Array.from({ length: count }, (_, at) => ({
+    speaker: `S${((at + seed) % 3) + 1}`,
+    start: Math.round((at * seconds) / count),
+    end: Math.round(((at + 1) * seconds) / count),
+    text: said[(at + seed) % said.length],
+  }));
+  return {
+    segments_json: JSON.stringify(segments),
+    transcript_text: segments.map(({ text }) => text).join(" "),
+    speaker_count: Math.min(3, count),
+    has_transcript: true,
+    summary_overall: "The offers were compared. The cheaper one is taken if a date in March is free.",
+  };
+}
+
+/** A household's meetings of two years, the newest first. Each is made when it is asked for. */
+export function seededMeeting(at: number, count: number, now: number): StoredMeeting {
+  const age = HOUR * 3 + (at / count) ** 1.2 * TWO_YEARS;
+  // As meetings begin.
+  const begun = Math.floor((now - age) / (15 * 60_000)) * 15 * 60_000;
+  const created_at = new Date(begun).toISOString();
+  const duration_sec = 300 + ((at * 7919) % 80) * 60;
+  const title = titles[(at * 5) % titles.length] ?? "";
+  const failed = at % 97 === 5;
+  const isSilent = at % 193 === 40;
+  return {
+    id: `seeded-${at}`,
+    title: at % 29 === 11 ? "" : title,
+    created_at,
+    updated_at: created_at,
+    started_at: begun / 1000,
+    duration_sec,
+    audio_path: `/data/Records/${at}.m4a`,
+    status: failed || isSilent ? "failed" : "done",
+    processing_stage: failed || isSilent ? "" : "done",
+    ...(failed && { error: "550 the service for speech was busy", error_code: "asr_failed" }),
+    ...(isSilent && { error: "no valid speech", error_code: "no_speech" }),
+  };
+}
