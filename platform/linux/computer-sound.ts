@@ -32,6 +32,11 @@ export function computerSound(folder: string, log: Log): ComputerSound | undefin
   let input: SpeakerCopy | undefined;
 
   return {
+    isThere: () =>
+      pactl("get-default-sink").then(
+        () => true,
+        () => false,
+      ),
     begin: (changed) =>
       inTurn.run("", async () => {
         await forgotten;

@@ -37,7 +37,7 @@ export class MeetingStore {
     const count = this.#device.meetings;
     return (
       this.#changed.get(id) ??
-      (seeded !== undefined && Number(seeded) < count ? seededMeeting(Number(seeded), count, this.#born) : undefined)
+      (seeded !== undefined && Number(seeded) < count ? seededMeeting(Number(seeded), this.#born) : undefined)
     );
   }
 

@@ -1,7 +1,12 @@
 import type { StoredMeeting } from "./meeting-store.ts";
 
-const HOUR = 3600_000;
-const TWO_YEARS = 2 * 365 * 24 * HOUR;
+/** When the meetings of a day begin, the last one first. */
+const HOURS = [
+  [19, 30],
+  [16, 0],
+  [11, 15],
+  [8, 45],
+];
 
 const titles = [
   "Call with the heat pump installer",
@@ -46,10 +51,12 @@ export function transcriptOf(seconds: number, seed: number) {
 }
 
 /** A household's meetings of two years, the newest first. Each is made when it is asked for. */
-export function seededMeeting(at: number, count: number, now: number): StoredMeeting {
-  const age = HOUR * 3 + (at / count) ** 1.2 * TWO_YEARS;
-  // As meetings begin.
-  const begun = Math.floor((now - age) / (15 * 60_000)) * 15 * 60_000;
+export function seededMeeting(at: number, now: number): StoredMeeting {
+  // Some on each day, from yesterday on.
+  const day = new Date(now);
+  day.setDate(day.getDate() - 1 - Math.floor(at / HOURS.length));
+  const [hour = 9, minute = 0] = HOURS[at % HOURS.length] ?? [];
+  const begun = day.setHours(hour, minute, 0, 0);
   const created_at = new Date(begun).toISOString();
   const duration_sec = 300 + ((at * 7919) % 80) * 60;
   const title = titles[(at * 5) % titles.length] ?? "";
