@@ -3,6 +3,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
+import { SEEDED_SOUND, seededSound } from "./device/meetings/seeded-meetings.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
@@ -56,7 +57,7 @@ export const seededDevices: DeviceSeed[] = [
     lan: true,
     meetings: 3000,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
-    madeFiles: documents,
+    madeFiles: { ...documents, [SEEDED_SOUND]: seededSound },
   },
   {
     name: "Cabin",

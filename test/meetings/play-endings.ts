@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { startHome } from "#sim/home.ts";
 import { launchApplication, type Launched } from "../support/launch-application.ts";
+import { keepRecordingsHere } from "./recorded.ts";
 import { processes } from "../support/processes.ts";
 import { signIn } from "../support/sign-in.ts";
 
@@ -92,6 +93,7 @@ export async function playEndings(
 ): Promise<string | undefined> {
   const folder = mkdtempSync(join(tmpdir(), "endings-"));
   const home = await startHome({});
+  keepRecordingsHere(home);
   const start = () => launchApplication(folder, { ...home.settings, MORVANE_MICROPHONE: "beep" });
   let application = await start();
   let signedIn: "never" | "not now" | "yes" = "never";

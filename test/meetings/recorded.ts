@@ -1,11 +1,17 @@
 import { execFileSync } from "node:child_process";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
+import type { Home } from "#sim/home.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 import { playTone, soundServerForTest } from "../support/virtual-desktop.ts";
 
 const [MICROPHONE, SPEAKER] = [400, 900];
 export const pactl = (...words: string[]): string => execFileSync("pactl", words, { encoding: "utf8" });
+
+/** The device takes no meetings for as long as a test lasts, so that their recordings can be looked at. */
+export function keepRecordingsHere({ devices }: Pick<Home, "devices">): void {
+  for (let answer = 0; answer < 100; answer++) devices[0]?.fail("POST /api/v1/file/record", { status: 503 });
+}
 
 /** The application on a computer whose microphone hears one tone, while both of its speakers play another. */
 export async function applicationThatHears() {
@@ -16,13 +22,14 @@ export async function applicationThatHears() {
   playTone("room", MICROPHONE);
   playTone("speaker", SPEAKER);
   playTone("headphones", SPEAKER);
-  const { page, ...rest } = await signedInApplication();
+  const { page, home, ...rest } = await signedInApplication();
+  keepRecordingsHere(home);
   await page.getByRole("button", { name: "Meetings" }).click();
   const record = async () => {
     await page.getByRole("button", { name: "Record", exact: true }).click();
     await page.getByText("Your microphone and the sound of this computer").waitFor();
   };
-  return { page, record, ...rest };
+  return { page, home, record, ...rest };
 }
 
 /** How strong each tone is in each half second of the newest recording of this computer. */

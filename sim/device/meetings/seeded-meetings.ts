@@ -8,6 +8,31 @@ const HOURS = [
   [8, 45],
 ];
 
+/** All of them sound alike: three voices, each with a tone of its own. */
+export const SEEDED_SOUND = "/data/Records/Household.wav";
+const [RATE, SECONDS_EACH] = [8000, 3];
+
+export function seededSound(): Uint8Array {
+  const tones = [220, 330, 440].flatMap((tone) =>
+    Array.from({ length: SECONDS_EACH * RATE }, (_, at) => ({ tone, at })),
+  );
+  const head = Buffer.alloc(44);
+  head.write("RIFF");
+  head.writeUInt32LE(36 + tones.length * 2, 4);
+  head.write("WAVEfmt ", 8);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(1, 22);
+  head.writeUInt32LE(RATE, 24);
+  head.writeUInt32LE(RATE * 2, 28);
+  head.writeUInt16LE(2, 32);
+  head.writeUInt16LE(16, 34);
+  head.write("data", 36);
+  head.writeUInt32LE(tones.length * 2, 40);
+  const samples = Int16Array.from(tones, ({ tone, at }) => 6000 * Math.sin((2 * Math.PI * tone * at) / RATE));
+  return Buffer.concat([head, Buffer.from(samples.buffer)]);
+}
+
 const titles = [
   "Call with the heat pump installer",
   "Tax advisor",
@@ -69,7 +94,7 @@ export function seededMeeting(at: number, now: number): StoredMeeting {
     updated_at: created_at,
     started_at: begun / 1000,
     duration_sec,
-    audio_path: `/data/Records/${at}.m4a`,
+    audio_path: SEEDED_SOUND,
     status: failed || isSilent ? "failed" : "done",
     processing_stage: failed || isSilent ? "" : "done",
     ...(failed && { error: "550 the service for speech was busy", error_code: "asr_failed" }),

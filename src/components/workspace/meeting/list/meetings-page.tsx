@@ -92,6 +92,8 @@ function MeetingList() {
     void meetingList.open(deviceSn);
   }, [deviceSn]);
   const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
+  // What was found stands at the top.
+  useEffect(() => void scroller.current?.scrollTo(0, 0), [query]);
   const goOn = () => {
     const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = scroller.current ?? {};
     if (scrollHeight - scrollTop - clientHeight < AHEAD_PX) void meetingList.more();
