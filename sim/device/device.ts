@@ -35,6 +35,8 @@ export type Device = {
   meetings: number;
   /** The folder that holds the user's files. */
   files: string | undefined;
+  /** So many more bytes fit on its disk. */
+  room: number;
   faults: Faults<DeviceFault>;
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;

@@ -33,6 +33,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
     files,
+    room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
     chat: chatStateOf(world.now(), scenario),
@@ -62,6 +63,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     sn,
     host,
     port: device.port,
+    files,
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {
@@ -85,6 +87,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set upgrade(upgrade) {
       device.upgrade = upgrade;
+    },
+    get room() {
+      return device.room;
+    },
+    set room(room) {
+      device.room = room;
     },
     get contractVersion() {
       return device.contractVersion;

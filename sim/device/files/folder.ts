@@ -4,6 +4,9 @@ import { basename, dirname, extname, join } from "node:path";
 import { kindOf } from "./kinds.ts";
 
 export const RECYCLE = ".recycle";
+/** Parts of files that are still on their way. */
+export const UPLOADS = ".uploads";
+const HIDDEN: readonly string[] = [RECYCLE, UPLOADS];
 
 /** What lies in a file at first: its text, how it is made, or how long a log is that takes no room. */
 export type FirstFile = string | (() => Uint8Array) | { logBytes: number };
@@ -67,7 +70,7 @@ export async function listFolder(folder: string | undefined, path: string): Prom
   if (!names) return undefined;
   const inside = path.endsWith("/") ? path : `${path}/`;
   const entries = await Promise.all(
-    names.filter((name) => name !== RECYCLE).map((name) => entryOf(folder, inside + name)),
+    names.filter((name) => !HIDDEN.includes(name)).map((name) => entryOf(folder, inside + name)),
   );
   return entries
     .filter((known) => known !== undefined)
