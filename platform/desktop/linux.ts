@@ -11,7 +11,11 @@ import type { Desktop } from "./desktop.ts";
 
 /** Under Wayland programs see nothing of each other, and there is no other way to any of this. */
 export async function linuxDesktop(log: Log): Promise<Desktop> {
-  const absent = (what: string) => (error: unknown) => void log("info", `[desktop] ${what} can't be had here`, error);
+  const absent =
+    (what: string) =>
+    (error: unknown): undefined => {
+      log("info", `[desktop] ${what} can't be had here`, error);
+    };
   const server = XServer.isThere ? await XServer.connect().catch(absent("other programs")) : undefined;
   if (!server) return { end: () => {} };
   const [keys, clipboard, input, saver, texts] = await Promise.all([

@@ -21,13 +21,13 @@ export const endings = ["finish", "reload", "page crash", "browser killed", "hos
 export type Ending = (typeof endings)[number];
 
 /** Tells each piece that the page hands over, so that it can be looked for later. */
-async function listenToPieces(page: Page, pieces: Buffer[]): Promise<void> {
+export async function listenToPieces(page: Page, pieces: Buffer[]): Promise<void> {
   page.on("console", (message) => {
     const [mark, piece = ""] = message.text().split(" ");
     if (mark === "piece") pieces.push(Buffer.from(piece, "base64"));
   });
   await page.evaluate(() => {
-    const read = Blob.prototype.arrayBuffer;
+    const read = Object.getOwnPropertyDescriptor(Blob.prototype, "arrayBuffer")?.value as () => Promise<ArrayBuffer>;
     Blob.prototype.arrayBuffer = async function arrayBuffer(this: Blob) {
       const buffer = await read.call(this);
       if (this.type.startsWith("audio/")) {
@@ -55,15 +55,18 @@ async function bring(ending: Ending, application: Launched, folder: string): Pro
     case "finish":
       return page.getByRole("button", { name: "Finish" }).click();
     case "reload":
-      return void (await page.reload());
+      await page.reload();
+      return;
     case "page crash":
-      return void (await page.goto("chrome://crash").catch(() => {}));
+      await page.goto("chrome://crash").catch(() => {});
+      return;
     case "browser killed":
       return kill(processes().find(({ command }) => command.includes(`--user-data-dir=${folder}`))?.pid);
     case "host killed":
       return kill(application.pid);
     case "quit":
-      return void (await application.end());
+      await application.end();
+      return;
     case "sign-out":
       await page.getByRole("button", { name: "Robin Vale" }).click();
       await page.getByRole("menuitem", { name: "Sign out" }).click();
@@ -112,7 +115,7 @@ export async function playEndings(
       await page.getByRole("timer").getByText(`00:0${seconds}`).waitFor();
       await bring(ending, application, folder);
       expected.push(pieces);
-      application.end();
+      void application.end();
       await Promise.race([application.ended, pause(10_000)]);
       application = await start();
     }

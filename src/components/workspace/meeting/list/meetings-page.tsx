@@ -93,7 +93,11 @@ function MeetingList() {
   }, [deviceSn]);
   const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
   // What was found stands at the top.
-  useEffect(() => void scroller.current?.scrollTo(0, 0), [query]);
+  const listed = useRef(query);
+  useEffect(() => {
+    if (listed.current !== query) scroller.current?.scrollTo(0, 0);
+    listed.current = query;
+  }, [query]);
   const goOn = () => {
     const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = scroller.current ?? {};
     if (scrollHeight - scrollTop - clientHeight < AHEAD_PX) void meetingList.more();

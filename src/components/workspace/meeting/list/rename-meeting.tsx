@@ -23,6 +23,7 @@ export function RenameMeeting({ meeting, onClose }: { meeting: Meeting; onClose:
     <Modal open onClose={onClose} title={t("renameTitle")} width="max-w-105">
       <form onSubmit={(event) => void save(event)}>
         <Input
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is there for this field
           autoFocus
           aria-label={t("renameTitle")}
           maxLength={LONGEST_TITLE}
