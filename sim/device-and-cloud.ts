@@ -43,6 +43,8 @@ export type DeviceOptions = {
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
   files?: string;
+  /** So many pictures lie on it that are only drawn when somebody looks at them. */
+  pictures?: number;
   /** What the device knew beyond its scenario when an earlier run ended. */
   memory?: DeviceMemory;
   /** Told whenever there is something new to remember; `memory` gives it as it then stands. */

@@ -46,6 +46,8 @@ type DeviceSeed = {
   meetings?: number;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
+  /** So many pictures lie on it that are drawn when somebody looks at them. */
+  pictures?: number;
   /** Further ones, which are made there. */
   madeFiles?: Record<string, FirstFile>;
 };
@@ -57,6 +59,7 @@ export const seededDevices: DeviceSeed[] = [
     lan: true,
     meetings: 3000,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
+    pictures: 100_000,
     madeFiles: { ...documents, [SEEDED_SOUND]: seededSound },
   },
   {

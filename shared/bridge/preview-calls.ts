@@ -1,5 +1,6 @@
 import { canonicalSn } from "../device-serial.ts";
 import { routeKind } from "../device-route.ts";
+import { mediaItem } from "../media-item.ts";
 import {
   constant,
   count,
@@ -10,7 +11,6 @@ import {
   list,
   mapped,
   matching,
-  openRecord,
   optional,
   or,
   type ReadBy,
@@ -36,19 +36,12 @@ const shownFile = record({
   size: or(finite, 0),
   fileType: optional(finite),
 });
-/** A picture, film or sound as the device lists it. */
-export const shownMedium = openRecord({
-  path: filledText(8192),
-  filename: text(1024),
-  file_type: finite,
-  size: or(finite, 0),
-});
 
 const fileWindow = record({ mode: constant("file"), ...device, file: shownFile });
 const mediaWindow = record({
   mode: constant("media"),
   ...device,
-  items: list(shownMedium),
+  items: list(mediaItem),
   initialIndex: count,
   canDelete: optional(flag),
   /** The list that opened the window. */

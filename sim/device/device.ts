@@ -8,6 +8,7 @@ import type { JournalEntry } from "../journal.ts";
 import type { World } from "../world.ts";
 import type { ChatState } from "./chat/state.ts";
 import type { DeviceFault } from "./faults.ts";
+import type { DeviceFiles } from "./files/device-files.ts";
 
 /** How a request came: over the local network, through a tunnel, or relayed by the cloud. */
 export type Way = Exclude<JournalEntry["route"], "cloud">;
@@ -33,8 +34,7 @@ export type Device = {
   clientAccess: boolean;
   /** So many meetings lie on it at first. */
   meetings: number;
-  /** The folder that holds the user's files. */
-  files: string | undefined;
+  files: DeviceFiles;
   /** So many more bytes fit on its disk. */
   room: number;
   faults: Faults<DeviceFault>;

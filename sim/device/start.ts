@@ -10,13 +10,17 @@ import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { answerDiscovery } from "./discovery.ts";
+import { DeviceFiles } from "./files/device-files.ts";
+import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
 
 export async function startDevice(options: DeviceOptions): Promise<SimulatedDevice> {
-  const { world, cloud, sn, name, host, scenario, pace = 0, files } = options;
+  const { world, cloud, sn, name, host, scenario, pace = 0 } = options;
+  const drawn =
+    options.files && options.pictures ? new DrawnPictures(options.files, options.pictures, world.now()) : undefined;
   const device: Device = {
     world,
     cloud,
@@ -32,7 +36,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     bridge: false,
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
-    files,
+    files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
@@ -40,7 +44,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     onChange: () => options.onChange?.(memory),
   };
   const memory = recall(device, options.memory);
-  if (files !== undefined && !options.memory) await layFiles(files, scenario?.files);
+  if (!options.memory) await layFiles(device.files, scenario?.files);
 
   await using starting = new AsyncDisposableStack();
   starting.defer(() => device.scope.end());
@@ -63,7 +67,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     sn,
     host,
     port: device.port,
-    files,
+    files: options.files,
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {

@@ -3,18 +3,28 @@ import { count, filledText, from, list, oneOf, optional, or, record, text } from
 import { noBody } from "../../http/routes.ts";
 import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
-import { createFolder, entryOf, listFolder, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
-import { fileReply } from "../files/media.ts";
+import { createFolder, entryOf, pageOf, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
+import { drawSmall } from "../files/drawn/draw.ts";
+import { fileReply, pictureReply } from "../files/media.ts";
+import type { Order } from "../files/rows.ts";
 import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 
 const path = filledText(4096);
+/** The longest side of the small copies of drawn pictures. */
+const SMALL = 400;
+const KEPT_A_DAY = { "cache-control": "private, max-age=86400" };
+/** By the number under which they are asked for. */
+const ORDERS: Order[] = ["name", "name", "size", "kind", "created", "changed"];
 const noFile = refusal(404, "file not found", { code: 65000, type: "not_found" });
 
 async function viewFile(incoming: Pick<Incoming, "method" | "headers" | "query">, { files }: Device) {
-  const real = realPath(files, incoming.query.get("path") ?? "");
+  const path = incoming.query.get("path") ?? "";
+  const picture = await files.picture(path);
+  if (picture) return pictureReply(picture, incoming);
+  const real = realPath(files, path);
   return (real !== undefined && (await fileReply(real, incoming))) || noFile;
 }
 
@@ -28,7 +38,7 @@ function matcherOf(keyword: string): (name: string) => boolean {
 type Sum = { files: number; folders: number; bytes: number };
 
 /** What goes with the path. */
-async function sumOf(files: string | undefined, gone: string): Promise<Sum> {
+async function sumOf(files: Device["files"], gone: string): Promise<Sum> {
   const sum = { files: 0, folders: 0, bytes: 0 };
   const found = await entryOf(files, gone);
   const add = (entry: { is_dir: boolean; size: number }) => {
@@ -45,10 +55,17 @@ export const fileEndpoints: Endpoint[] = [
 
   // Pictures that can't be made smaller here stand for themselves; other files have no thumbnail.
   endpoint("GET", "/api/v1/file/thumbnail", noBody, async (asked, device) => {
-    const found = await entryOf(device.files, asked.query.get("path") ?? "");
+    const path = asked.query.get("path") ?? "";
+    const size = Number(asked.query.get("size")) || 250;
+    const picture = await device.files.picture(path);
+    if (picture && (size <= SMALL || picture.isFilm))
+      return { status: 200, headers: { ...KEPT_A_DAY, "content-type": "image/jpeg" }, bytes: drawSmall(picture) };
+    const found = await entryOf(device.files, path);
     if (found?.file_type !== 1) return noFile;
-    const small = await thumbnailOf(realPath(device.files, found.path) ?? "", Number(asked.query.get("size")) || 250);
-    return small ? { status: 200, headers: { "content-type": "image/png" }, bytes: small } : viewFile(asked, device);
+    const small = !picture && (await thumbnailOf(realPath(device.files, found.path) ?? "", size));
+    if (small) return { status: 200, headers: { ...KEPT_A_DAY, "content-type": "image/png" }, bytes: small };
+    const whole = await viewFile(asked, device);
+    return { ...whole, headers: { ...whole.headers, ...KEPT_A_DAY } };
   }),
 
   // One segment, the film as it is.
@@ -71,13 +88,19 @@ export const fileEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     "/api/v1/file/list",
-    record({ path, index: or(count, 1), size: or(count, 50), types: optional(list(count)) }),
-    async ({ body: { path: folder, index, size, types } }, { files }) => {
-      const all = await listFolder(files, folder);
-      if (!all) return noFile;
-      const wanted = types?.length ? all.filter(({ file_type }) => types.includes(file_type)) : all;
+    record({
+      path,
+      index: or(count, 1),
+      size: or(count, 50),
+      types: optional(list(count)),
+      sort_type: or(count, 0),
+      sort_order: or(count, 0),
+    }),
+    async ({ body: { path: folder, index, size, types, sort_type, sort_order } }, { files }) => {
       const start = (Math.max(index, 1) - 1) * size;
-      return ok({ total: wanted.length, content: wanted.slice(start, start + size), index, size });
+      const order = ORDERS[sort_type] ?? "name";
+      const page = await pageOf(files, folder, { start, size, types, order, isFalling: sort_order === 1 });
+      return page ? ok({ ...page, index, size }) : noFile;
     },
   ),
 

@@ -9,6 +9,7 @@ import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
 import { delegationEndpoints } from "./delegations.ts";
+import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
@@ -39,6 +40,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileEndpoints,
   ...fileWorkEndpoints,
   ...producedFileEndpoints,
+  ...fileIndexEndpoints,
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,

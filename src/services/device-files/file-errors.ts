@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/content.ts";
+import { t } from "#src/i18n/error.ts";
 import { deviceFailureText } from "../local-server/failures/texts.ts";
 import { KeptFolderError } from "./kept-folders.ts";
 import { LocalHttpError, LocalServerError, LocalTransportError } from "../local-server/errors.ts";

@@ -58,5 +58,6 @@ export const STORAGE_KEYS = {
   appInstanceId: "morvane_app_instance_id",
   seenTransferStatuses: "morvane_seen_transfer_statuses",
   plannerGrants: "morvane_planner_grants",
+  appPreviews: "morvane_app_previews",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
 } as const;
