@@ -4,6 +4,7 @@ import type { AccountSeed } from "./cloud/accounts.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
 import { SEEDED_SOUND, seededSound } from "./device/meetings/seeded-meetings.ts";
+import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
@@ -60,7 +61,7 @@ export const seededDevices: DeviceSeed[] = [
     meetings: 3000,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
-    madeFiles: { ...documents, [SEEDED_SOUND]: seededSound },
+    madeFiles: { ...familyFiles, ...documents, [SEEDED_SOUND]: seededSound },
   },
   {
     name: "Cabin",
