@@ -30,5 +30,13 @@ test("services without another way are signed in to in a window of the applicati
   const weRead = await application.foreignPage("https://weread.qq.com/");
   await weRead.getByRole("button", { name: "扫码登录" }).click();
   await page.getByText(/微信读书. is connected/).waitFor();
+
+  // All others in the browser; without one in the system its page comes in a window beside.
+  await search.fill("trello");
+  await page.getByRole("button", { name: /^Connect .Trello/ }).click();
+  const trello = await application.foreignPage(`${cloud.url}/sim/connect`);
+  await trello.getByRole("button", { name: "Allow as Robin at work" }).click();
+  await page.getByText(/Trello. is connected/).waitFor();
+  await row("Trello").getByText("Robin at work").waitFor();
   expect(application.log()).not.toMatch(/s3cr3t|wr_skey|Bearer/);
 });

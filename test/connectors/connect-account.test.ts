@@ -9,10 +9,10 @@ test("an account is connected once the catalogue shows it, whatever a browser sa
   const popup = await pressed(page, /^Connect .Trello/);
   await row("Trello").getByText("Waiting for your browser…").waitFor();
   await expect.poll(() => popup.evaluate(() => opener === null).catch(() => true)).toBe(true);
-  cloud.answerConnecting("robin@trello.example");
+  await popup.getByRole("button", { name: "Allow as Robin at work" }).click();
   await page.getByText(/Trello. is connected/).waitFor();
   await page.getByRole("button", { name: "Clear" }).click();
-  await row("Trello").getByText("robin@trello.example").waitFor();
+  await row("Trello").getByText("Robin at work").waitFor();
   await row("Trello").getByRole("switch", { checked: true }).waitFor();
 });
 
