@@ -6,6 +6,7 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import "#src/i18n/profile.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
