@@ -42,17 +42,16 @@ test("what the user cancels is cancelled at the cloud, too", async () => {
 
 test("Lark makes an application first, then asks who the user is, within one attempt", async () => {
   const { page, cloud, row } = await connectionsPage();
-  await page.context().route(/larksuite\.com/, (route) => route.fulfill({ contentType: "text/html", body: "Lark" }));
   await page.getByRole("textbox", { name: "Search services" }).fill("lark");
   const popup = await pressed(page, /^Connect .Lark/);
   await row("Lark").getByText("Waiting for your browser…").waitFor();
   const { state } = cloud.connecting ?? {};
-  await expect.poll(() => popup.url()).toContain("open.larksuite.com/page/cli?user_code=");
-  cloud.answerConnecting("Robin");
+  await popup.getByText("This page stands in for open.larksuite.com").waitFor();
+  await popup.getByRole("button", { name: "Allow as Robin at work" }).click();
   // Only a click may open a further window.
   const next = await pressed(page, "Go on");
-  await expect.poll(() => next.url()).toContain("accounts.larksuite.com/oauth/v1/device/verify?user_code=");
-  cloud.answerConnecting("Robin");
+  await next.getByText("This page stands in for accounts.larksuite.com").waitFor();
+  await next.getByRole("button", { name: "Allow as Robin at work" }).click();
   await page.getByText(/Lark. is connected/).waitFor();
   expect(cloud.connecting?.state).toBe(state);
 });

@@ -40,8 +40,10 @@ export type ConnectorTrouble = {
 const opened = new BoundedMap<string, { attempt: Attempt; connectors: Connectors }>(1000);
 
 /** The try to which the page of a service belongs. */
-export function attemptAt(query: URLSearchParams): { attempt: Attempt; connectors: Connectors } | undefined {
-  return opened.get(query.get("state") ?? "");
+export function attemptAt({ searchParams }: URL): { attempt: Attempt; connectors: Connectors } | undefined {
+  const code = searchParams.get("user_code");
+  if (code) return [...opened.values()].find(({ attempt }) => attempt.userCode === code);
+  return opened.get(searchParams.get("state") ?? "");
 }
 
 const EVERYBODY_HAS: [service: string, name: string, status: Connection["status"]][] = [

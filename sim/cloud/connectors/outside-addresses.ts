@@ -1,5 +1,8 @@
 import type { Attempt } from "./connectors.ts";
 
+/** Stands for the sign-in pages of all services that show no page of their own here. */
+export const SIGN_IN_HOST = "sign-in.outside.example";
+
 const FEISHU = {
   feishu: { application: "open.feishu.cn", account: "accounts.feishu.cn" },
   lark: { application: "open.larksuite.com", account: "accounts.larksuite.com" },
@@ -15,5 +18,5 @@ export function authorizationAddress({ service, state, userCode, needsApplicatio
       ? `https://${hosts.application}/page/cli?user_code=${userCode}`
       : `https://${hosts.account}/oauth/v1/device/verify?user_code=${userCode}`;
   }
-  return `${cloud}/sim/connect?service=${encodeURIComponent(service.name)}&state=${state}`;
+  return `https://${service.id.replaceAll("_", "-")}.${SIGN_IN_HOST}/authorize?state=${state}`;
 }

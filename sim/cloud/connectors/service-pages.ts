@@ -3,10 +3,8 @@ import { noBody, routesOf } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { anything } from "#shared/readers.ts";
-import { choicePage } from "../choice-page.ts";
 import type { Cloud } from "../cloud.ts";
 import { pages } from "../families.ts";
-import { attemptAt } from "./connectors.ts";
 
 /** What the services gave to whoever signed in on their pages. */
 const given = new BoundedMap<string, string>(1000);
@@ -47,38 +45,8 @@ document.querySelector("button").onclick = async () => {
 
 const route = routesOf<Cloud>();
 
-/** Where the user signs in: at services with a window of their own on their pages, at all others on the first one. */
+/** The own pages of services without any other way to sign in. */
 export const servicePages = pages([
-  route("GET", "/sim/connect", noBody, ({ query }) => {
-    const service = query.get("service") ?? "";
-    const name = attemptAt(query)?.attempt.renews?.name;
-    return choicePage({
-      lang: "en",
-      title: `Sign in to ${service}`,
-      text: `This page stands in for ${service}. Choose who you are there.`,
-      choices: [name ?? "robin.vale@example.com", "Robin at work"].map((as) => ({ label: `Allow as ${as}`, as })),
-      cancel: "Refuse",
-      action: "/sim/connect/answer",
-      query,
-    });
-  }),
-  route("GET", "/sim/connect/answer", noBody, ({ query }) => {
-    const found = attemptAt(query);
-    if (!found) return { status: 404 };
-    const { attempt, connectors } = found;
-    try {
-      connectors.answer(attempt, query.get("as") || undefined);
-    } catch {
-      // Another account than the one that was to be renewed: the attempt has ended with it.
-    }
-    const { callbackScheme: scheme, state, status, error } = attempt;
-    const outcome = status === "active" ? "status=active" : `status=error&error=${error}`;
-    const back =
-      scheme && `<p><a href="${scheme}://connectors/callback?state=${state}&${outcome}">Back to Morvane Tolv</a></p>`;
-    return html(
-      `<title>Done</title><main><h1>${status === "active" ? "Allowed" : "Refused"}</h1><p>You can close this page.</p>${back ?? ""}</main>`,
-    );
-  }),
   route("GET", "/sim/nas/", noBody, () => nasPage),
   route("POST", "/sim/nas/api/login", anything, ({ bytes }) => {
     const { user, password } = JSON.parse(bytes.toString()) as { user: string; password: string };
