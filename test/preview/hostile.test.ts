@@ -91,12 +91,16 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
   const talk = await show("talk.pptx");
   await talk.getByText("Outside", { exact: true }).waitFor();
   await talk.getByText("Bubbles", { exact: true }).scrollIntoViewIfNeeded();
+  // Somewhere in it is the bubble that tells its name.
   const chart = await talk.locator("canvas").first().boundingBox();
-  for (let at = 1; at < 20; at++)
+  for (let at = 0; at < 24 * 12; at++) {
+    const [column, row] = [at % 24, Math.floor(at / 24)];
     await page.mouse.move(
-      (chart?.x ?? 0) + ((chart?.width ?? 0) * at) / 20,
-      (chart?.y ?? 0) + ((chart?.height ?? 0) * at) / 20,
+      (chart?.x ?? 0) + ((chart?.width ?? 0) * (column + 0.5)) / 24,
+      (chart?.y ?? 0) + ((chart?.height ?? 0) * (row + 0.5)) / 12,
     );
+  }
+  expect(await robbed()).toBe(false);
   await (await show("far.xlsx")).getByRole("gridcell", { name: "near" }).waitFor();
   await (await show("form.pdf")).locator(".textLayer").getByText("A form").waitFor();
 

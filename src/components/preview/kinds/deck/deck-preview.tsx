@@ -9,6 +9,7 @@ import { useReadingPosition } from "../use-reading-position.ts";
 import { UnsupportedPreview } from "../../unsupported-preview.tsx";
 import { useWholeFile, WholeFileState } from "../whole-file/whole-file.tsx";
 import { applyParagraphRunDefaults } from "./paragraph-defaults.ts";
+import "./deck.css";
 
 const LARGEST_DECK = 128 * 1024 * 1024;
 
@@ -98,11 +99,7 @@ function Slides({ file, deck }: { file: KindInputs; deck: ArrayBuffer }) {
       tabIndex={0}
       className="h-full overflow-auto bg-canvas px-6 py-3 -outline-offset-3"
     >
-      <div
-        ref={setHolder}
-        // Under the pointer, charts would write the file's own words into the page as HTML.
-        className="mx-auto max-w-240 text-[#000] **:[[_echarts_instance_]]:pointer-events-none!"
-      />
+      <div ref={setHolder} className="deck-slides mx-auto max-w-240 text-[#000]" />
     </div>
   );
 }
