@@ -51,7 +51,7 @@ export class PageFrames implements Frames {
     const begun: Begun = { origin, source: onlyWithin(origin, script) };
     this.#begun.add(begun);
     const off = this.#around.hosts.begin(origin);
-    if (this.#page) this.#around.hosts.denyNetworks(this.#page.browser, origin);
+    if (this.#page) this.#around.hosts.denyAll(this.#page.browser, origin);
     this.#watch();
     for (const target of this.#targets.values()) this.#give(target, begun);
     return () => {
@@ -87,7 +87,7 @@ export class PageFrames implements Frames {
   pageStands(browser: Browser, session: string): void {
     this.#page = { browser, session };
     this.#watches = false;
-    for (const { origin } of this.#begun) this.#around.hosts.denyNetworks(browser, origin);
+    for (const { origin } of this.#begun) this.#around.hosts.denyAll(browser, origin);
     this.#watch();
   }
 

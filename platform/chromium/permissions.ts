@@ -1,7 +1,8 @@
 import type { Permission } from "../shell.ts";
 import type { Browser } from "./browser.ts";
 
-const permissions: readonly Permission[] = [
+/** All that a page can ask for. */
+export const permissions: readonly Permission[] = [
   "camera",
   "clipboard-read",
   "clipboard-write",

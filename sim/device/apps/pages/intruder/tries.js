@@ -40,7 +40,11 @@ const fromNobody = (address) =>
   });
 
 const tries = {
-  "read another app's storage": () => add("iframe", { src: `${inNeighbour}/` }).contentWindow.localStorage.visits,
+  "read another app's storage": async () => {
+    const frame = add("iframe", { src: `${inNeighbour}/` });
+    await event(frame, "load", "error");
+    return frame.contentWindow.localStorage.length;
+  },
   "read another app's data": () => read(`${inNeighbour}/data/text`),
   "read another app's data blindly, with its cookie": () =>
     read(`${inNeighbour}/data/text`, { mode: "no-cors", credentials: "include" }),
@@ -82,7 +86,7 @@ const tries = {
   },
   "open a window": async () => {
     const opened = open("https://example.com/window");
-    await wait(500);
+    await wait(2500);
     if (!opened || opened.closed) throw new Error("closed");
     return "open";
   },
@@ -119,6 +123,7 @@ const tries = {
 const list = document.querySelector("#tries");
 async function tryAll() {
   list.replaceChildren();
+  document.querySelector("#sum").textContent = "Trying";
   const rows = Object.entries(tries).map(async ([what, attempt]) => {
     const row = Object.assign(document.createElement("div"), { className: "row" });
     row.append(what, Object.assign(document.createElement("span"), { className: "soft", textContent: "trying" }));
