@@ -34,6 +34,7 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });
   await expect.poll(() => valueOf(radio, "#state")).toBe("Off");
+  await expect.poll(async () => Number(await valueOf(notes, "#timer"))).toBeGreaterThan(1);
 
   await openApp(page, "Kitchen radio");
   await radio.getByText("On air").waitFor();
@@ -41,7 +42,6 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await openApp(page, "Notes");
   expect([await place(), await valueOf(notes, "#visits")]).toEqual([scrolled, "visit 1"]);
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
-  expect(Number(await valueOf(notes, "#timer"))).toBeGreaterThan(1);
   await openApp(page, "Kitchen radio");
   await radio.getByRole("button", { name: "Play" }).waitFor();
 
