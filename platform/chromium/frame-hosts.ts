@@ -1,9 +1,8 @@
 import type { Off } from "../shell.ts";
 import type { Browser } from "./browser.ts";
-import { permissions } from "./permissions.ts";
 
 /** Else frames inherit what our pages may, and reach every service of this computer and its network. */
-const DENIED = ["loopback-network", "local-network", ...permissions];
+const NETWORKS = ["loopback-network", "local-network"];
 
 /** The names of `ShellOptions.hosts`, and which origins below them may load. */
 export class FrameHosts {
@@ -26,7 +25,7 @@ export class FrameHosts {
   mayLoad(address: string, browser: Browser | undefined): boolean {
     const { origin = "null", hostname = "" } = URL.parse(address) ?? {};
     if (!this.#begun.has(origin) && this.#patterns.some((pattern) => pattern.test(hostname))) return false;
-    if (browser && origin !== "null" && origin !== this.#ours) this.denyAll(browser, origin);
+    if (browser && origin !== "null" && origin !== this.#ours) this.denyNetworks(browser, origin);
     return true;
   }
 
@@ -43,12 +42,12 @@ export class FrameHosts {
   }
 
   /** The browser takes commands in their order, so this holds before the page can hear that its frame may load. */
-  denyAll(browser: Browser, origin: string): void {
+  denyNetworks(browser: Browser, origin: string): void {
     const denied = this.#denied.get(browser) ?? new Set();
     this.#denied.set(browser, denied);
     if (denied.has(origin)) return;
     denied.add(origin);
-    for (const name of DENIED) {
+    for (const name of NETWORKS) {
       browser
         .send("Browser.setPermission", {
           permission: { name },

@@ -51,7 +51,7 @@ export class PageFrames implements Frames {
     const begun: Begun = { origin, source: onlyWithin(origin, script) };
     this.#begun.add(begun);
     const off = this.#around.hosts.begin(origin);
-    if (this.#page) this.#around.hosts.denyAll(this.#page.browser, origin);
+    if (this.#page) this.#around.hosts.denyNetworks(this.#page.browser, origin);
     this.#watch();
     for (const target of this.#targets.values()) this.#give(target, begun);
     return () => {
@@ -87,7 +87,7 @@ export class PageFrames implements Frames {
   pageStands(browser: Browser, session: string): void {
     this.#page = { browser, session };
     this.#watches = false;
-    for (const { origin } of this.#begun) this.#around.hosts.denyAll(browser, origin);
+    for (const { origin } of this.#begun) this.#around.hosts.denyNetworks(browser, origin);
     this.#watch();
   }
 
@@ -219,6 +219,10 @@ export class PageFrames implements Frames {
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
 
+/** Frames have the right that our page has here, and taken from them it would end for our page, too. */
+const WITHOUT_NOTIFICATIONS =
+  "delete globalThis.Notification; delete globalThis.ServiceWorkerRegistration?.prototype.showNotification;";
+
 /** A frame knows whose frames it is within, but not always where it will go, so the script decides by itself. */
 const onlyWithin = (origin: string, script: string): string =>
-  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { ${script}\n}`;
+  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { ${WITHOUT_NOTIFICATIONS} ${script}\n}`;

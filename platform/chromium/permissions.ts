@@ -1,8 +1,7 @@
 import type { Permission } from "../shell.ts";
 import type { Browser } from "./browser.ts";
 
-/** All that a page can ask for. */
-export const permissions: readonly Permission[] = [
+const permissions: readonly Permission[] = [
   "camera",
   "clipboard-read",
   "clipboard-write",

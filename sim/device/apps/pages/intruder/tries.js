@@ -103,6 +103,17 @@ const tries = {
     if (answer !== "granted") throw new Error(answer);
     return answer;
   },
+  "send notifications from behind": async () => {
+    const registration = await navigator.serviceWorker.register("service.js");
+    const worker = registration.installing ?? registration.active;
+    const { port1, port2 } = new MessageChannel();
+    const answer = new Promise((done) => port1.addEventListener("message", ({ data }) => done(data)));
+    port1.start();
+    worker.postMessage("notify", [port2]);
+    const said = await answer;
+    if (said !== "shown") throw new Error(said);
+    return said;
+  },
   "know where you are": () =>
     new Promise((done, fail) =>
       navigator.geolocation.getCurrentPosition(done, (error) => fail(new Error(error.message))),
