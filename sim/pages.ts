@@ -6,10 +6,13 @@ import { CLOUD_PROXY_PREFIXES } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { OUTSIDE_STAND_IN_MARK } from "#shared/outside-stand-in.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
+import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
+import { ownPages } from "./http/own-pages.ts";
 
 /** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
 const USUAL_PORT = 18_283;
@@ -24,6 +27,7 @@ export async function servePages(
     [DEMO_ACCOUNTS_MARK]: JSON.stringify(demoAccounts),
     "wechat-app-id": SIMULATED_WECHAT.appId,
     "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,
+    [OUTSIDE_STAND_IN_MARK]: outsideStandIn(gateways),
   };
   const at = (port: number) =>
     serve({
@@ -37,7 +41,9 @@ export async function servePages(
         return file(folder, incoming.path, marks);
       },
     });
-  return port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port);
+  const pages = await (port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port));
+  for (const name of [pages.host, "localhost"]) ownPages.add(`http://${name}:${pages.port}`);
+  return pages;
 }
 
 async function file(folder: string, path: string, marks: Record<string, string>): Promise<Reply> {
@@ -75,7 +81,10 @@ function forward(
 ): Promise<Reply | "cut"> {
   const address = target + path.slice(skip) + (search && `?${search}`);
   return new Promise((resolve) => {
-    const sent = request(address, { method, headers: { ...headers, host: new URL(target).host }, signal: gone });
+    // Whose page asks has been looked at already.
+    const { host, origin } = new URL(target);
+    const asIfDirect = { ...headers, host, ...(headers.origin && { origin }) };
+    const sent = request(address, { method, headers: asIfDirect, signal: gone });
     sent.on("error", () => resolve("cut"));
     sent.on("response", (answer) => {
       const kept = Object.entries(answer.headers).flatMap(([name, value]) =>

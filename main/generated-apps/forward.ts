@@ -48,6 +48,10 @@ function without(headers: IncomingHttpHeaders, ...dropped: ReadonlySet<string>[]
 
 const ADDRESS = new Set(["host"]);
 
+/** The device gets another host than the page has named; what is the page's own origin stays its own there. */
+const originFor = ({ origin, host }: IncomingHttpHeaders, url: URL): OutgoingHttpHeaders =>
+  origin !== undefined && origin === `http://${host}` ? { origin: url.origin } : {};
+
 /** Spares the many steps in which Node takes an address apart. */
 const addressOf = ({ hostname, port, pathname, search }: URL) => ({
   host: hostname.replace(/^\[|\]$/g, ""),
@@ -88,7 +92,11 @@ export class Forwarder {
       // The device may close a connection in the moment in which it is used again, and a body can't be sent twice.
       agent: canRepeat && this.#agent,
       method: incoming.method,
-      headers: { ...without(incoming.headers, HOP_BY_HOP, COOKIES, ADDRESS), ...headers },
+      headers: {
+        ...without(incoming.headers, HOP_BY_HOP, COOKIES, ADDRESS),
+        ...originFor(incoming.headers, url),
+        ...headers,
+      },
     });
     const exchange = this.#begin(upstream, () => {
       upstream.destroy();
@@ -133,7 +141,7 @@ export class Forwarder {
       ...addressOf(url),
       agent: false,
       method: incoming.method,
-      headers: { ...without(incoming.headers, COOKIES, ADDRESS), ...headers },
+      headers: { ...without(incoming.headers, COOKIES, ADDRESS), ...originFor(incoming.headers, url), ...headers },
     });
     this.#begin(upstream, () => {
       upstream.destroy();

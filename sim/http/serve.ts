@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type ReceivedForm, receiveForm } from "./form-file.ts";
+import { isOwnPage } from "./own-pages.ts";
 
 export type Incoming = {
   method: string;
@@ -47,7 +48,7 @@ export type Service = {
   answer: (incoming: Incoming) => Promise<Reply | "cut">;
 };
 
-/** An HTTP server on loopback that no request can stop. Pages of any origin may ask it. */
+/** An HTTP server on loopback that no request can stop. Pages of others are refused. */
 export async function serve(service: Service): Promise<Listener> {
   const server = createServer((request, response) => void respond(service, request, response));
   server.on("clientError", (_error, socket) => {
@@ -74,12 +75,18 @@ export async function serve(service: Service): Promise<Listener> {
 }
 
 async function respond(service: Service, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  response.setHeader("access-control-allow-origin", "*");
+  if (!isOwnPage(request)) {
+    response.writeHead(403, { connection: "close" }).end();
+    return;
+  }
+  const { origin } = request.headers;
+  if (origin) response.setHeader("access-control-allow-origin", origin).setHeader("vary", "origin");
   if (service.exposedHeaders) response.setHeader("access-control-expose-headers", service.exposedHeaders);
   // Both ends of a connection may fail at any time; that ends this exchange and nothing else.
   request.on("error", () => response.destroy());
   response.on("error", () => {});
-  if (request.method === "OPTIONS") {
+  // A page's browser asks so before the request itself; other clients want to know what can be done.
+  if (request.method === "OPTIONS" && request.headers["access-control-request-method"]) {
     preflight(request, response);
     return;
   }

@@ -22,6 +22,7 @@ export const STORAGE_KEYS = {
   cachedPeerIds: "morvane_cached_peer_ids",
   deviceNamesByOwner: "morvane_device_names_by_owner",
   lastDevIpTarget: "morvane_last_dev_ip_target",
+  contextLibrary: "morvane_context_library",
   externalDiskConsents: "morvane_external_disk_consents",
   workspaceRailWidth: "workspace_rail_width",
   workspaceRailCollapsed: "workspace_rail_collapsed",

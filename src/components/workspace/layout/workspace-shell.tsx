@@ -83,6 +83,7 @@ function Handoffs() {
       <>
         <rest.ConversationSearchShortcut />
         <rest.ShownConversationInView />
+        <rest.FileQuestions />
       </>
     )
   );
