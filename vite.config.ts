@@ -5,6 +5,7 @@ import { defineConfig } from "vite";
 import about from "./package.json" with { type: "json" };
 import { localProxyTargets } from "./src/utils/http/local-http/development-targets.ts";
 import { firstLoad } from "./tools/first-load.ts";
+import { pdfResources } from "./tools/pdf-resources.ts";
 import { screenChunks } from "./tools/screen-chunks.ts";
 import { singleIcons } from "./tools/single-icons.ts";
 
@@ -22,12 +23,10 @@ const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => 
   },
 ]);
 
-const later = new RegExp(
-  [
-    "/node_modules/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965/xlsx|katex|leaflet)",
-    "/src/i18n/locales/en/(auth|chat|content|error|meeting|onboarding|profile|schedule)\\.json",
-  ].join("|"),
-);
+const laterPackages = /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/;
+
+const laterTexts =
+  /\/src\/i18n\/locales\/en\/(auth|chat|connections|content|error|meeting|onboarding|profile|schedule|snapshot|transfer)\.json/;
 
 export default defineConfig({
   root: "src",
@@ -38,8 +37,10 @@ export default defineConfig({
     singleIcons(),
     react(),
     tailwindcss(),
+    pdfResources(),
     // Up to the moment at which a new chat can be written.
-    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: later }),
+    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterPackages }),
+    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterTexts }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   // The development server prepares the packages of all pages before the first; one found later reloads the page.

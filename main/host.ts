@@ -8,6 +8,7 @@ import { buildSettings } from "./build-settings.ts";
 import { connectorScheme } from "./connectors/callback-address.ts";
 import { serveDeviceConnections } from "./device/device-connections.ts";
 import { type Devices, mayUse } from "./device/window-rights.ts";
+import type { AppDoor } from "./generated-apps/door.ts";
 import * as features from "./features.ts";
 import { Launches } from "./life/launches.ts";
 import { Quit } from "./life/quit.ts";
@@ -18,7 +19,9 @@ import { applicationNameLookup } from "./policy/mail-program.ts";
 import { OutsideAddresses } from "./policy/open-outside.ts";
 import { pagePermitted } from "./policy/permissions.ts";
 import { serveSystemMenus, type SystemMenus } from "./tray/serve-menus.ts";
+import { SidecarTransferBridge } from "./transfer-tasks/bridge.ts";
 import { Tunnels } from "./tunnels/tunnels.ts";
+import { type NativeRequests, nativeRequests } from "./web-service/native-requests.ts";
 import type { MainWindow } from "./windows/main-window.ts";
 import { PageWindows } from "./windows/page-windows.ts";
 import { mainWindowWithCalls } from "./windows/window-calls.ts";
@@ -38,7 +41,13 @@ export type Host = {
   /** Whose session it is. What belongs to an account begins under its scope, and ends with it. */
   account: AccountSession;
   devices: Devices;
+  /** Where the frames of apps come in. */
+  appDoor: AppDoor | undefined;
   tunnels: Tunnels;
+  /** Requests and transfers that the host makes by itself, on checked ways. */
+  native: NativeRequests;
+  /** Uploads and downloads. */
+  transfers: SidecarTransferBridge;
   /** The bundle of pages that the windows show, and its updates. */
   bundles: PageBundles;
   windows: PageWindows;
@@ -54,6 +63,7 @@ export type Feature = (host: Host) => void;
 
 type Start = Pick<Host, "shell" | "log" | "folder" | "settings" | "edition"> & {
   locale: string;
+  appDoor?: AppDoor;
   /** The folder of the pages that came with the application. */
   installedPages: string;
 };
@@ -70,7 +80,7 @@ export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "nav
 }
 
 /** Starts every feature over a running shell. The first window is still to be opened. */
-export function startHost({ shell, log, folder, settings, edition, locale, installedPages }: Start): Host {
+export function startHost({ shell, log, folder, settings, edition, locale, installedPages, appDoor }: Start): Host {
   const outside = new OutsideAddresses(
     (address) => shell.native.openOutside(address),
     {
@@ -108,9 +118,12 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     watchRequest: tunnels.leftovers.beginRendererCleanupRequest,
     ownsTunnel: (caller, address) => tunnels.ofPages.isOwnedLoopbackTunnelUrl(caller.page, address),
   });
+  const native = nativeRequests({ settings, devices, tunnels });
+  const account = new AccountSession(serve, shell, log);
+  const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask: () => {} });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
-  const menus = serveSystemMenus(serve, { shell, main, quit, log, locale, settings });
+  const menus = serveSystemMenus(serve, { shell, main, log, locale, settings });
   const launches = new Launches(main, log);
 
   quit.addStep("page requests", endDevices);
@@ -130,9 +143,12 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     settings,
     edition,
     main,
-    account: new AccountSession(serve, shell, log),
+    account,
     devices,
+    appDoor,
     tunnels,
+    native,
+    transfers,
     bundles,
     windows,
     refreshLock,

@@ -5,6 +5,7 @@ import { parseArgs } from "node:util";
 import { startShell } from "#platform/chromium/start-shell.ts";
 import { acquireInstance } from "#platform/instance.ts";
 import { buildSettings } from "./build-settings.ts";
+import { AppDoor } from "./generated-apps/door.ts";
 import { pageRules, startHost } from "./host.ts";
 import { forgetLostTemporaryFolder, systemLocale, workingFolder } from "./life/surroundings.ts";
 import { applicationDataFolder, configureDesktopUserDataPath, editionOf } from "./life/user-data.ts";
@@ -54,6 +55,8 @@ const instance = await acquireInstance(folder, launch).catch(cannotStart);
 if (!instance) process.exit(0);
 
 const locale = systemLocale(settings, Intl.DateTimeFormat().resolvedOptions().locale);
+// Before the browser, which has to know where it is.
+const appDoor = await AppDoor.open(log).catch(cannotStart);
 const shell = await startShell({
   ...pageRules(() => host),
   folder,
@@ -61,6 +64,7 @@ const shell = await startShell({
   log,
   name: buildSettings.name,
   browser: settings["MORVANE_BROWSER"],
+  hosts: appDoor.hosts,
   headless: options["headless"] === true,
   debugging: options["control"] === true,
   bridge: readFileSync(join(built, "bridge/bridge.js"), "utf8"),
@@ -72,6 +76,7 @@ const host = startHost({
   settings,
   locale,
   edition: editionOf(buildSettings, settings),
+  appDoor,
   installedPages: join(built, "pages"),
 });
 const { main, launches, quit } = host;

@@ -9,6 +9,11 @@ export type Sessions = {
    * reads the user's files can read them.
    */
   kept?: (name: string) => Promise<Session>;
+  /**
+   * Pages without windows, in a browser that keeps cookies and storage under this name. It runs until the session ends,
+   * and no longer than this process. The same name gives the same session.
+   */
+  unseen?: (name: string) => Promise<Session>;
 };
 
 export type Session = {

@@ -212,6 +212,8 @@ export type WindowOptions = Partial<WindowLooks> & {
   start?: unknown;
 };
 
+export type OnTopOptions = Pick<WindowOptions, "role" | "start">;
+
 export type WindowState = {
   bounds: Bounds;
   /** Where the window returns to from maximised, minimised or full screen. */
@@ -228,6 +230,8 @@ export type Frames = {
    * also in frames within them and after they went elsewhere.
    */
   begin(origin: string, script: string): Off;
+  /** Runs a script in the frames of this origin that stand now, and in those within them. Nobody hears how it ended. */
+  run(origin: string, script: string): void;
   /** JPEG of the frame that shows something of this address's origin; undefined while none is in view. */
   picture(address: string, width: number): Promise<Uint8Array | undefined>;
   /** A frame has crashed, hangs, or answers again after it hung. The page around it works on. */
@@ -262,6 +266,12 @@ export type ShellWindow = Hears<WindowEvents> & {
   setBounds(bounds: Partial<Bounds>): void;
   centre(): void;
   change(looks: Partial<WindowLooks>): void;
+
+  /**
+   * Opens a small window that stays above all others, also while this one is minimised. It goes with the page that this
+   * window shows now. Undefined when the browser refuses; absent where windows can't stay on top.
+   */
+  openOnTop?: (address: string, size: Size, more: OnTopOptions) => Promise<ShellWindow | undefined>;
 
   /** Closes as the user would: listeners and the page may refuse. Answers whether the window is gone. */
   close(): Promise<boolean>;

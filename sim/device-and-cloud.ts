@@ -22,6 +22,8 @@ export type CloudForDevices = {
   checkBearer: (bearer: string | undefined, sn: string) => BearerCheck;
   /** What `issue-bind-token` of the device answers; the cloud takes it once, within five minutes. */
   issueBindToken: (sn: string) => string;
+  /** The accounts that the device's owner has with outside services. */
+  connectionsOf?: (sn: string) => { id: string; service: string; status: string }[];
 };
 
 export type DeviceOptions = {
@@ -33,6 +35,8 @@ export type DeviceOptions = {
   host: string;
   peerId?: string;
   scenario?: Scenario;
+  /** False for an older one, which shows its apps to everybody who can reach it. */
+  clientAccess?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -49,6 +53,8 @@ export type SimulatedDevice = {
   readonly name: string;
   readonly host: string;
   readonly port: number;
+  /** The folder of this computer that holds the device's files. */
+  readonly files: string | undefined;
   /** Loopback ports of the ways that don't lead over the LAN: tunnels to the two services, and the cloud relay. */
   readonly tunnel: { api: number; firmware: number };
   readonly relay: number;
@@ -59,9 +65,13 @@ export type SimulatedDevice = {
   services: "starting" | "up" | "draining";
   /** "upgrading" while it installs its firmware; its other services go down by themselves meanwhile. */
   upgrade: "idle" | "upgrading";
+  /** So many more bytes can be uploaded before its disk is full. */
+  room: number;
   contractVersion: number;
   /** Whether the gateway also serves the device's endpoints below "/bridge". */
   bridge: boolean;
+  /** Addresses that its app of bad intent tries to reach. */
+  appTargets: readonly string[];
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

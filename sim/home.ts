@@ -15,6 +15,7 @@ import { cloudState, emptyState } from "./cloud/state.ts";
 import { serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 import { deviceMemory } from "./device/memory.ts";
+import { layFiles } from "./device/files/folder.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
@@ -76,10 +77,13 @@ export async function startHome(options: HomeOptions = {}) {
   const peers = await startPeerServer();
   ends.defer(peers.close);
   const devices: SimulatedDevice[] = [];
-  for (const [at, { lan, firstFiles, ...plan }] of plans.entries()) {
+  for (const [at, { lan, firstFiles, madeFiles, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
     ends.defer(kept.saved);
+    const isNew = !replaced && !kept.value;
+    const files = await folder.files?.(plan.sn, isNew ? firstFiles : undefined);
+    if (files !== undefined && isNew) await layFiles(files, madeFiles);
     const device = await startDevice({
       ...plan,
       world,
@@ -88,7 +92,7 @@ export async function startHome(options: HomeOptions = {}) {
       pace: options.pace ?? 1,
       onChange: kept.save,
       ...(kept.value && { memory: kept.value }),
-      ...(folder.files && { files: await folder.files(plan.sn, replaced || kept.value ? undefined : firstFiles) }),
+      ...(files !== undefined && { files }),
     });
     ends.defer(device.close);
     device.lan = lan;
@@ -102,10 +106,7 @@ export async function startHome(options: HomeOptions = {}) {
 
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
   const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
-  if (pages) {
-    ends.defer(pages.close);
-    for (const name of [pages.host, "localhost"]) world.pages.add(`http://${name}:${pages.port}`);
-  }
+  if (pages) ends.defer(pages.close);
   const control = options.control ? await serveControl({ world, clouds, devices, peers }) : undefined;
   if (control) ends.defer(control.close);
 
@@ -165,5 +166,6 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.acceptBindToken(token, sn);
       return token;
     },
+    connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
   };
 }

@@ -10,6 +10,7 @@ import { pageFileHeaders } from "#shared/page-files.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
+import { ownPages } from "./http/own-pages.ts";
 
 /** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
 const USUAL_PORT = 18_283;
@@ -37,7 +38,9 @@ export async function servePages(
         return file(folder, incoming.path, marks);
       },
     });
-  return port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port);
+  const pages = await (port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port));
+  for (const name of [pages.host, "localhost"]) ownPages.add(`http://${name}:${pages.port}`);
+  return pages;
 }
 
 async function file(folder: string, path: string, marks: Record<string, string>): Promise<Reply> {

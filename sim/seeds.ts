@@ -1,7 +1,9 @@
 import { join } from "node:path";
 import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
+import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
+import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
 const shared = { password: "tolv-demo-1", fixedCode: "246810" };
@@ -39,15 +41,25 @@ type DeviceSeed = {
   name: string;
   scenario: Scenario;
   lan: boolean;
+  clientAccess?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
+  /** Further ones, which are made there. */
+  madeFiles?: Record<string, FirstFile>;
 };
 
 export const seededDevices: DeviceSeed[] = [
-  { name: "Study", scenario: demoScenario, lan: true, firstFiles: join(import.meta.dirname, "device/seed-files") },
+  {
+    name: "Study",
+    scenario: demoScenario,
+    lan: true,
+    firstFiles: join(import.meta.dirname, "device/seed-files"),
+    madeFiles: documents,
+  },
   {
     name: "Cabin",
     scenario: { name: "a second device, far away", turns: [] },
     lan: false,
+    clientAccess: false,
   },
 ];

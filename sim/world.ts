@@ -1,4 +1,3 @@
-import { PAGE_ORIGIN } from "#shared/own-schemes.ts";
 import { Holds } from "./holds.ts";
 import { Journal } from "./journal.ts";
 
@@ -8,16 +7,6 @@ export type World = {
   now: () => number;
   journal: Journal;
   holds: Holds;
-  /** The origins of the home's own pages. No others may use it. */
-  pages: Set<string>;
 };
 
-/** A test may run in a page itself. */
-const pageOfTest = (globalThis as { location?: { origin: string } }).location;
-
-export const newWorld = (now: () => number = Date.now): World => ({
-  now,
-  journal: new Journal(),
-  holds: new Holds(),
-  pages: new Set([PAGE_ORIGIN, ...(pageOfTest ? [pageOfTest.origin] : [])]),
-});
+export const newWorld = (now: () => number = Date.now): World => ({ now, journal: new Journal(), holds: new Holds() });

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { Log, Page, Shell, ShellWindow, WindowOptions } from "#platform/shell.ts";
+import type { Log, Page, Shell, ShellWindow, Size, WindowOptions } from "#platform/shell.ts";
 import type { PageFacts, WindowRole } from "#shared/bridge/kinds.ts";
 import type { PageClouds } from "#shared/cloud-addresses.ts";
 import type { RefreshLock } from "../auth/refresh-lock.ts";
@@ -30,16 +30,7 @@ export class PageWindows {
   }
 
   open({ role, facts, ...options }: PageWindowOptions): ShellWindow {
-    const mediaKey = randomUUID();
-    const start: PageFacts = {
-      role,
-      platform: this.#shell.platform,
-      nativeWindowControls: false,
-      onboardingShadow: false,
-      clouds: this.#clouds,
-      mediaKey,
-      ...facts,
-    };
+    const start = this.#factsFor(role, facts);
     const window = this.#shell.open({ ...options, role, start });
     window.on("close", (close) => {
       const safe = this.#lock.waitForSafeClose(window.page);
@@ -47,8 +38,7 @@ export class PageWindows {
       close.refuse();
       this.#leave(window, safe, () => void closeHidden(window));
     });
-    this.#byMediaKey.set(mediaKey, window);
-    window.on("closed", () => this.#byMediaKey.delete(mediaKey));
+    this.#know(window, start);
     window.on("load-failed", ({ address, error }) =>
       this.#log("error", `[${role}-window] a page didn't load: ${error}`, addressWithoutContent(address)),
     );
@@ -67,6 +57,17 @@ export class PageWindows {
     return window;
   }
 
+  /**
+   * A small window above all others, for what goes on while the user works elsewhere. It goes with the page that `above`
+   * shows. Undefined where windows can't stay on top.
+   */
+  async openOnTop(above: ShellWindow, role: WindowRole, address: string, size: Size): Promise<ShellWindow | undefined> {
+    const start = this.#factsFor(role);
+    const window = await above.openOnTop?.(address, size, { role, start });
+    if (window) this.#know(window, start);
+    return window;
+  }
+
   /** Takes the window away at once; it ends without asking its page as soon as nothing can be lost. */
   destroySafely(window: ShellWindow): void {
     const safe = this.#lock.waitForSafeClose(window.page);
@@ -82,6 +83,23 @@ export class PageWindows {
   }
 
   readonly ofMediaKey = (key: string): ShellWindow | undefined => this.#byMediaKey.get(key);
+
+  #factsFor(role: WindowRole, facts?: Partial<PageFacts>): PageFacts {
+    return {
+      role,
+      platform: this.#shell.platform,
+      nativeWindowControls: false,
+      onboardingShadow: false,
+      clouds: this.#clouds,
+      mediaKey: randomUUID(),
+      ...facts,
+    };
+  }
+
+  #know(window: ShellWindow, { mediaKey }: PageFacts): void {
+    this.#byMediaKey.set(mediaKey, window);
+    window.on("closed", () => this.#byMediaKey.delete(mediaKey));
+  }
 
   #leave(window: ShellWindow, safe: Promise<void>, go: () => void): void {
     window.hide();

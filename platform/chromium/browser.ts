@@ -38,6 +38,8 @@ const PATIENCE = 60_000;
 export class Browser {
   name = "";
   version = "";
+  /** As pages are told. A browser without a display says there that it has none. */
+  userAgent = "";
 
   readonly #process: BrowserProcess;
   readonly #protocol: Protocol;
@@ -130,7 +132,8 @@ export class Browser {
 
   async #greets(): Promise<boolean> {
     try {
-      const { product } = await this.send<{ product: string }>("Browser.getVersion");
+      const { product, userAgent } = await this.send<Record<"product" | "userAgent", string>>("Browser.getVersion");
+      this.userAgent = userAgent;
       [this.name = "", this.version = ""] = product.split("/");
       return true;
     } catch {

@@ -10,9 +10,11 @@ import type { FrameHosts } from "./frame-hosts.ts";
 import { Helper, writeHelper } from "./helper.ts";
 import { listDisplays, listWindows, openWindow, type HelperEvent, type SystemDisplay } from "./helper-world.ts";
 import { openInProfile, type BrowserLaunch } from "./launch.ts";
+import type { OnTopWindow } from "./on-top-window.ts";
 import { setPermissions } from "./permissions.ts";
 import { placeOf } from "./placement.ts";
-import { BrowserGone, type Parameters } from "./protocol.ts";
+import { BrowserGone, type Parameters as Params } from "./protocol.ts";
+import { UnseenBrowsers } from "./unseen-browsers.ts";
 import { sealStorage, setDamagedStorageAside } from "./storage-seal.ts";
 import { clearTraces, markTraces } from "./traces.ts";
 
@@ -40,7 +42,7 @@ export type ShellSettings = {
   /** Where pages save files without a display; with one the user's own setting holds. */
   downloads: string | undefined;
   /** Hears what concerns no single page. */
-  happened: (method: string, params: Parameters) => void;
+  happened: (method: string, params: Params) => void;
   log: Log;
 };
 type Life = { browser: Browser; helper: Helper };
@@ -48,10 +50,12 @@ type Life = { browser: Browser; helper: Helper };
 /** Holds the application's windows through the lives of the browser. */
 export class ChromiumShell {
   readonly sessions: ForeignSessions;
+  readonly #unseen: UnseenBrowsers;
   readonly #settings: ShellSettings;
   /** There is none before the first browser stands. */
   readonly #model: () => ShellModel | undefined;
   readonly #windows = new Set<ChromiumWindow>();
+  readonly #onTop = new Set<OnTopWindow>();
   /** On Linux title bars stand above the place that the browser gives a window. */
   readonly #hasOuterFrames: boolean;
   #life: Promise<Life>;
@@ -77,10 +81,17 @@ export class ChromiumShell {
       setDamagedStorageAside(launch.profile, settings.log);
       return this.#begin();
     });
+    this.#unseen = new UnseenBrowsers(
+      launch,
+      join(settings.folder, "unseen"),
+      async () => (await this.#life).browser.userAgent,
+      settings.log,
+    );
     this.sessions = new ForeignSessions(
       async () => (await this.#life).browser,
       // Without a display no second start reaches the running browser.
       launch.headless ? undefined : (profile, address) => openInProfile(launch, profile, address),
+      this.#unseen,
       settings.log,
     );
   }
@@ -119,6 +130,7 @@ export class ChromiumShell {
   async end(): Promise<void> {
     this.#ending = true;
     for (const look of this.#looks) clearTimeout(look);
+    const unseen = this.#unseen.end();
     // A browser that couldn't start again has nothing to end.
     const life = await this.#life.catch(() => undefined);
     if (life) {
@@ -127,6 +139,7 @@ export class ChromiumShell {
       sealStorage(this.#settings.launch.profile);
     }
     for (const window of this.#windows) window.vanished();
+    await unseen;
   }
 
   async forgetDeleted(): Promise<void> {
@@ -145,7 +158,7 @@ export class ChromiumShell {
         gone: (target) => this.#gone(target),
         mayLoad: (address, frame) =>
           this.#windowOf(frame)?.mayLoad(address) ??
-          (frameHosts.mayLoad(address) && this.sessions.mayLoad(address, frame)),
+          (frameHosts.mayLoad(address, this.#browser) && this.sessions.mayLoad(address, frame)),
         happened: this.#settings.happened,
       }),
       writeHelper(helperFolder, launch.name),
@@ -243,6 +256,11 @@ export class ChromiumShell {
       return;
     }
     if (this.sessions.takes(browser, target)) return;
+    const onTop = this.#windowOf(target.opener)?.takesOnTop(browser, target);
+    if (onTop) {
+      this.#onTop.add(onTop);
+      return;
+    }
     const awaited = this.#awaited;
     // The browser may write an address in another way, so its origin is enough.
     const own = target.address === "about:blank" || target.address.startsWith(`${this.#settings.origin}/`);
@@ -258,6 +276,7 @@ export class ChromiumShell {
   #gone(target: string): void {
     this.sessions.gone(target);
     if (!this.#ending) this.#helper?.gone(target);
+    for (const window of this.#onTop) if (window.target === target) this.#leaveOnTop(window);
     const window = this.#windowOf(target);
     if (!window) return;
     this.#windows.delete(window);
@@ -271,6 +290,7 @@ export class ChromiumShell {
     const returns = this.#losses.length <= LOSSES_PER_MINUTE;
     this.#settings.log("error", `[shell] the browser was lost: ${reason}`);
     this.sessions.lost();
+    for (const window of this.#onTop) this.#leaveOnTop(window);
     for (const window of this.#windows) window.lost();
     if (returns) {
       this.#life = this.#begin();
@@ -282,6 +302,19 @@ export class ChromiumShell {
       if (returns) this.#make(window);
       else window.vanished();
     }
+  }
+
+  #leaveOnTop(window: OnTopWindow): void {
+    this.#onTop.delete(window);
+    window.model.gone();
+  }
+
+  /** Opens a window on top of all others for the page of one that stands. */
+  async openOnTop(
+    opener: WindowModel,
+    ...wanted: Parameters<ChromiumWindow["openOnTop"]>
+  ): Promise<OnTopWindow | undefined> {
+    return [...this.#windows].find(({ model }) => model === opener)?.openOnTop(...wanted);
   }
 
   onHelper(listener: (event: HelperEvent) => void): Off {
@@ -320,7 +353,8 @@ export class ChromiumShell {
     for (const window of this.#windows) window.systemReports(windows);
   }
 
-  #windowOf(target: string): ChromiumWindow | undefined {
+  #windowOf(target: string | undefined): ChromiumWindow | undefined {
+    if (target === undefined) return undefined;
     for (const window of this.#windows) if (window.target === target) return window;
     return undefined;
   }

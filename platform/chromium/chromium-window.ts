@@ -8,6 +8,7 @@ import { Emulation } from "./emulation.ts";
 import { zoomWindow, type SystemWindow } from "./helper-world.ts";
 import type { Helper } from "./helper.ts";
 import { Navigation } from "./navigation.ts";
+import { OnTopWindow, openOnTopInPage } from "./on-top-window.ts";
 import { PageChannel, type Surroundings } from "./page-channel.ts";
 import { evaluate, type PageCommand } from "./page-command.ts";
 import { wantsToStay } from "./page-script.ts";
@@ -49,6 +50,7 @@ export class ChromiumWindow implements WindowDriver {
   #channel: PageChannel | undefined;
   #standing = Promise.withResolvers<Standing>();
   #hidden = false;
+  #onTop: OnTopWindow | undefined;
 
   constructor(model: WindowModel, around: WindowSurroundings, address: string, start: unknown) {
     this.model = model;
@@ -126,6 +128,23 @@ export class ChromiumWindow implements WindowDriver {
     // For those who still wait for it to stand.
     this.#standing.promise.catch(() => {});
     this.#standing.reject(new Error("the window is closed"));
+  }
+
+  /** Opens a window on top of all others, whose page then appears as one that this page has opened. */
+  async openOnTop(model: WindowModel, address: string, start: unknown): Promise<OnTopWindow | undefined> {
+    await this.#standing.promise;
+    const window = new OnTopWindow(model, this.#around, address, start);
+    this.#onTop = window;
+    const opened = evaluate(this.#send, openOnTopInPage(model.state.bounds), true);
+    return (await opened) === true && (await window.shows()) ? window : undefined;
+  }
+
+  /** Takes a page that this one has opened, if the host wanted it. */
+  takesOnTop(browser: Browser, target: NewTarget): OnTopWindow | undefined {
+    const window = this.#onTop;
+    this.#onTop = undefined;
+    window?.takes(browser, target);
+    return window;
   }
 
   // What the host asks.

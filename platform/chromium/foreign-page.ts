@@ -33,10 +33,11 @@ export class ForeignPageOfBrowser implements ForeignPage {
     browser.listen(target.session, (method, params) => this.#happened(method, params));
   }
 
-  async begin(): Promise<void> {
+  async begin(sharesWorkers: boolean): Promise<void> {
+    const source = sharesWorkers ? "" : WITHOUT_WORKERS_OF_SEVERAL_PAGES;
     await Promise.all([
       this.command("Page.enable"),
-      this.command("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_WORKERS_OF_SEVERAL_PAGES }),
+      this.command("Page.addScriptToEvaluateOnNewDocument", { source }),
       this.#browser.resume(this.#target),
     ]);
   }

@@ -1,17 +1,14 @@
 import { createHash } from "node:crypto";
-import type { ForeignPage, Session, Sessions } from "../sessions.ts";
-import type { Log, Size } from "../shell.ts";
+import type { Session, Sessions } from "../sessions.ts";
+import type { Log } from "../shell.ts";
 import type { Browser, NewTarget } from "./browser.ts";
-import { ForeignPageOfBrowser } from "./foreign-page.ts";
-
-type OpenPage = (address: string, size: Size) => Promise<unknown>;
-
-const PLAIN_SIZE: Size = { width: 900, height: 700 };
-const PATIENCE = 15_000;
+import { SessionOfBrowser, type OpenPage } from "./foreign-session.ts";
+import { UnseenBrowsers } from "./unseen-browsers.ts";
 
 /** Pages that aren't the application's own, each in a session whose storage the application's pages don't share. */
 export class ForeignSessions implements Sessions {
   readonly kept?: (name: string) => Promise<Session>;
+  readonly unseen: (name: string) => Promise<Session>;
   readonly #browser: () => Promise<Browser>;
   readonly #log: Log;
   readonly #sessions = new Set<SessionOfBrowser>();
@@ -20,8 +17,10 @@ export class ForeignSessions implements Sessions {
   constructor(
     browser: () => Promise<Browser>,
     openInProfile: ((profile: string, address: string) => Promise<void>) | undefined,
+    unseen: UnseenBrowsers,
     log: Log,
   ) {
+    this.unseen = unseen.session;
     this.#browser = browser;
     this.#log = log;
     if (openInProfile) {
@@ -88,86 +87,5 @@ export class ForeignSessions implements Sessions {
   #add(session: SessionOfBrowser): Session {
     this.#sessions.add(session);
     return session;
-  }
-}
-
-class SessionOfBrowser implements Session {
-  context: string | undefined;
-  readonly #open: OpenPage;
-  readonly #forget: () => Promise<unknown>;
-  readonly #log: Log;
-  readonly #pages = new Map<string, ForeignPageOfBrowser>();
-  readonly #awaited = new Map<string, (page: ForeignPage) => void>();
-  #allows: (address: string) => boolean = () => true;
-
-  constructor(context: string | undefined, open: OpenPage, forget: () => Promise<unknown>, log: Log) {
-    this.#log = log;
-    this.context = context;
-    this.#open = open;
-    this.#forget = forget;
-  }
-
-  get pages(): readonly ForeignPage[] {
-    return [...this.#pages.values()];
-  }
-
-  async open(address: string, size = PLAIN_SIZE): Promise<ForeignPage> {
-    const { href } = new URL(address);
-    const came = Promise.withResolvers<ForeignPage>();
-    const late = setTimeout(() => came.reject(new Error("the page didn't open")), PATIENCE);
-    this.#awaited.set(href, came.resolve);
-    try {
-      const [page] = await Promise.all([came.promise, this.#open(href, size)]);
-      return page;
-    } finally {
-      clearTimeout(late);
-      this.#awaited.delete(href);
-    }
-  }
-
-  setFilter(allows: (address: string) => boolean): void {
-    this.#allows = allows;
-  }
-
-  async end(): Promise<void> {
-    await Promise.all([...this.#pages.values()].map((page) => page.close().catch(() => {})));
-    await this.#forget().catch(() => {});
-  }
-
-  allows(address: string): boolean {
-    return this.#allows(address);
-  }
-
-  has(target: string): boolean {
-    return this.#pages.has(target);
-  }
-
-  takes(browser: Browser, target: NewTarget): boolean {
-    const awaited = this.#awaited.get(target.address);
-    // A kept session learns with its first page how the browser calls it.
-    if (this.context === undefined && awaited) this.context = target.context;
-    if (this.context === undefined || this.context !== target.context) return false;
-    if (!awaited) {
-      // What a page wants to open it has told already.
-      browser.refuse(target).catch(() => {});
-      return true;
-    }
-    const page = new ForeignPageOfBrowser(browser, target, this.#log);
-    this.#pages.set(target.id, page);
-    page.begin().then(
-      () => awaited(page),
-      () => {},
-    );
-    return true;
-  }
-
-  gone(target: string): void {
-    this.#pages.get(target)?.gone();
-    this.#pages.delete(target);
-  }
-
-  lost(): void {
-    for (const page of this.#pages.values()) page.gone();
-    this.#pages.clear();
   }
 }

@@ -18,10 +18,15 @@ export class FrameHosts {
     );
   }
 
-  /** A frame for which nobody has begun could reach what our pages reach. */
-  mayLoad(address: string): boolean {
-    const { origin = "", hostname = "" } = URL.parse(address) ?? {};
-    return this.#begun.has(origin) || !this.#patterns.some((pattern) => pattern.test(hostname));
+  /**
+   * Whether a frame may load this. Of `hosts` only what somebody has begun with; and what programs within our pages load
+   * from elsewhere may reach no more than they do.
+   */
+  mayLoad(address: string, browser: Browser | undefined): boolean {
+    const { origin = "null", hostname = "" } = URL.parse(address) ?? {};
+    if (!this.#begun.has(origin) && this.#patterns.some((pattern) => pattern.test(hostname))) return false;
+    if (browser && origin !== "null" && origin !== this.#ours) this.denyNetworks(browser, origin);
+    return true;
   }
 
   begin(origin: string): Off {

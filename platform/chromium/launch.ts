@@ -37,10 +37,12 @@ export type BrowserLaunch = {
   debugging: number | undefined;
   locale: string | undefined;
   /** Name and port under which the pages are served on this computer. */
-  pages: { host: string; port: number };
+  pages: { host: string; port: number } | undefined;
   /** Further names, each with the address that answers it and counts as one of the internet. */
   hosts: Readonly<Record<string, string>>;
   microphone: string | undefined;
+  /** What pages are told of the browser, instead of its own words. */
+  userAgent?: string | undefined;
 };
 
 /** Where the browser writes the port that it chose. */
@@ -102,7 +104,17 @@ export function launchBrowser(launch: BrowserLaunch): BrowserProcess {
   };
 }
 
-function switchesOf({ name, profile, headless, debugging, locale, pages, hosts, microphone }: BrowserLaunch): string[] {
+function switchesOf({
+  name,
+  profile,
+  headless,
+  debugging,
+  locale,
+  pages,
+  hosts,
+  microphone,
+  userAgent,
+}: BrowserLaunch): string[] {
   return [
     "--remote-debugging-pipe",
     "--enable-unsafe-extension-debugging",
@@ -128,16 +140,18 @@ function switchesOf({ name, profile, headless, debugging, locale, pages, hosts, 
     ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
     ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
     ...(microphone === undefined ? [] : soundOf(microphone)),
+    ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),
     ...(process.platform === "linux" ? linuxFlags(headless) : []),
   ];
 }
 
-function namesOf({ host, port }: BrowserLaunch["pages"], hosts: BrowserLaunch["hosts"]): string[] {
+function namesOf(pages: BrowserLaunch["pages"], hosts: BrowserLaunch["hosts"]): string[] {
   const further = Object.entries(hosts);
-  const rules = [[host, `127.0.0.1:${port}`], ...further].map(([name, address]) => `MAP ${name}:80 ${address}`);
+  const ours = pages ? [[pages.host, `127.0.0.1:${pages.port}`]] : [];
+  const rules = [...ours, ...further].map(([name, address]) => `MAP ${name}:80 ${address}`);
   return [
-    `--host-resolver-rules=${rules.join()}`,
+    ...(rules.length ? [`--host-resolver-rules=${rules.join()}`] : []),
     // Else what comes from there is of this computer, and may reach all other services of it.
     ...(further.length
       ? [`--ip-address-space-overrides=${further.map(([, address]) => `${address}=public`).join()}`]

@@ -15,6 +15,8 @@ const JPEG_QUALITY = 75;
 type Begun = { origin: string; source: string };
 type FrameTarget = {
   session: string;
+  /** The frame that holds this one, if that isn't the page itself. */
+  within: FrameTarget | undefined;
   id: string;
   address: string;
   scripts: Map<Begun, Promise<string>>;
@@ -59,6 +61,16 @@ export class PageFrames implements Frames {
     };
   }
 
+  run(origin: string, script: string): void {
+    for (const target of this.#targets.values()) {
+      for (let one: FrameTarget | undefined = target; one; one = one.within) {
+        if (URL.parse(one.address)?.origin !== origin) continue;
+        this.#send("Runtime.evaluate", { expression: script }, target.session);
+        break;
+      }
+    }
+  }
+
   async picture(address: string, width: number): Promise<Uint8Array | undefined> {
     const frame = this.#ofOrigin(URL.parse(address)?.origin);
     if (!frame) return undefined;
@@ -87,8 +99,8 @@ export class PageFrames implements Frames {
   }
 
   /** Events of the page, and of the frames within its frames. */
-  happened(method: string, params: Parameters): void {
-    if (method === "Target.attachedToTarget") this.#appeared(params as Attached);
+  happened(method: string, params: Parameters, within?: FrameTarget): void {
+    if (method === "Target.attachedToTarget") this.#appeared(params as Attached, within);
     else if (method === "Target.detachedFromTarget") this.#targets.delete(params["sessionId"] as string);
   }
 
@@ -100,11 +112,12 @@ export class PageFrames implements Frames {
     this.#looks = setInterval(() => this.#lookAtAll(), LOOK_EVERY).unref();
   }
 
-  #appeared({ sessionId: session, targetInfo }: Attached): void {
+  #appeared({ sessionId: session, targetInfo }: Attached, within: FrameTarget | undefined): void {
     const { browser } = this.#page ?? {};
     if (!browser) return;
     const target: FrameTarget = {
       session,
+      within,
       id: targetInfo.targetId,
       address: targetInfo.url,
       scripts: new Map(),
@@ -126,7 +139,7 @@ export class PageFrames implements Frames {
     } else if (method === "Page.windowOpen") {
       if (params["userGesture"] === true) this.#around.wantsWindow(params["url"] as string);
     } else if (method === "Inspector.targetCrashed") this.#lost(target, "crashed");
-    else this.happened(method, params);
+    else this.happened(method, params, target);
   }
 
   #lost({ address }: FrameTarget, reason: FrameLoss): void {

@@ -60,7 +60,8 @@ type Request = {
 declare const window: Target & { top: unknown; open: unknown; dispatchEvent(event: Probe): boolean };
 declare const navigation: Target;
 declare const document: { createEvent(name: string): Probe };
-declare const location: { origin: string; href: string };
+declare const self: { origin: string };
+declare const location: { href: string };
 declare const matchMedia: (query: string) => Target & { matches: boolean };
 
 /** Asks the page's own listeners whether it wants to stay open. Also run alone, when the host closes a window. */
@@ -75,7 +76,8 @@ export function portOfPage(settings: PageSettings, asksToStay: () => boolean): P
   const world = globalThis as unknown as Record<string, (message: string) => void>;
   const carry = world[settings.binding];
   delete world[settings.binding];
-  if (!carry || window !== window.top || location.origin !== settings.origin) return undefined;
+  // A window on top has no address of its own, but the origin of the page that opened it.
+  if (!carry || window !== window.top || self.origin !== settings.origin) return undefined;
 
   // Taken before the page can replace them.
   const { fetch, XMLHttpRequest, URL } = globalThis as unknown as {

@@ -190,6 +190,7 @@ export const startShell: StartShell = async (options) => {
       ...(sound ? { computerSound: sound } : {}),
     },
     open: (window, address, start) => chromium.open(window, around, address ?? "about:blank", start),
+    openOnTop: (opener, window, address, start) => chromium.openOnTop(opener, window, address, start),
     setTheme: (theme) => {
       appearance.theme = theme;
       void chromium.followTheme();

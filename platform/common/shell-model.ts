@@ -1,6 +1,7 @@
 import { broughtInto, centredIn, displayOf, primaryDisplay } from "../displays.ts";
 import type {
   Appearance,
+  Bounds,
   Caller,
   ChannelHandler,
   Display,
@@ -11,10 +12,14 @@ import type {
   ShellEvents,
   ShellOptions,
   ShellWindow,
+  WindowLooks,
   WindowOptions,
 } from "../shell.ts";
 import { Emitter, refusable } from "./emitter.ts";
 import { plainLooks, WindowModel, type WindowDriver } from "./window-model.ts";
+
+/** Between a window on top and the edges of the screen. */
+const MARGIN = 16;
 
 /** What differs from one shell implementation to the next. */
 export type ShellDriver = Pick<
@@ -35,6 +40,13 @@ export type ShellDriver = Pick<
 > & {
   /** Makes the real window and loads the address into it. */
   open(window: WindowModel, address: string | undefined, start: unknown): WindowDriver;
+  /** Answers undefined when the browser refuses it. */
+  openOnTop?: (
+    opener: WindowModel,
+    window: WindowModel,
+    address: string,
+    start: unknown,
+  ) => Promise<WindowDriver | undefined>;
 };
 
 /** The rules that hold in every implementation: who is answered, what may close, in which order all ends. */
@@ -103,6 +115,13 @@ export class ShellModel implements Shell {
   open({ role, address, bounds, visible = true, start, ...looks }: WindowOptions): ShellWindow {
     const size = bounds ?? { width: 1280, height: 800 };
     const wanted = { ...centredIn(primaryDisplay(this.displays).workArea, size), ...bounds };
+    const window = this.#newWindow(role, wanted, visible, looks);
+    const first = address === undefined ? undefined : new URL(address, this.origin).href;
+    window.drivenBy(this.#driver.open(window, first, start));
+    return window;
+  }
+
+  #newWindow(role: string, wanted: Bounds, visible: boolean, looks: Partial<WindowLooks>): WindowModel {
     const window = new WindowModel({
       id: ++this.#opened,
       role,
@@ -119,8 +138,22 @@ export class ShellModel implements Shell {
       this.#windows = this.#windows.filter((other) => other !== window);
       if (this.#windows.length === 0 && !this.#ends) this.#events.emit("all-closed", undefined);
     });
-    const first = address === undefined ? undefined : new URL(address, this.origin).href;
-    window.drivenBy(this.#driver.open(window, first, start));
+    const onTop = this.#driver.openOnTop;
+    if (!onTop) return window;
+    window.openOnTop = async (address, size, { role, start }) => {
+      if (window.closed) return undefined;
+      const { workArea } = displayOf(this.displays, window.state.bounds);
+      // Out of the way of what the user works on.
+      const place = { x: workArea.x + workArea.width - size.width - MARGIN, y: workArea.y + MARGIN };
+      const small = this.#newWindow(role, { ...size, ...place }, true, { alwaysOnTop: true });
+      const driver = await onTop(window, small, new URL(address, this.origin).href, start).catch((error: unknown) => {
+        this.#log("warning", "[shell] a window can't stay on top", error);
+        return undefined;
+      });
+      if (driver) small.drivenBy(driver);
+      else small.gone();
+      return driver && small;
+    };
     return window;
   }
 

@@ -62,6 +62,7 @@ export class WindowModel implements ShellWindow {
   page: Page | undefined;
   loading = false;
   closed = false;
+  openOnTop?: NonNullable<ShellWindow["openOnTop"]>;
 
   readonly #origin: string;
   readonly #displays: () => readonly Display[];

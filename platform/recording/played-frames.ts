@@ -23,6 +23,10 @@ export class PlayedFrames implements Frames {
     return () => void this.begun.delete(origin);
   }
 
+  run(origin: string, script: string): void {
+    this.#note("run in frames", { origin, script }, this.#window);
+  }
+
   async picture(address: string, width: number): Promise<Uint8Array | undefined> {
     this.#note("picture of frame", { address, width }, this.#window);
     return this.shows;

@@ -102,5 +102,5 @@ export function playSessions(note: Note): Required<Sessions> & { begun: PlayedSe
     begun.push(session);
     return session;
   };
-  return { begun, temporary: () => begin(), kept: begin };
+  return { begun, temporary: () => begin(), kept: begin, unseen: begin };
 }

@@ -18,7 +18,7 @@ type Played = Partial<ShellOptions> & {
 };
 
 /** Abilities that not every shell has. */
-export type Ability = "kept";
+export type Ability = "kept" | "openOnTop" | "unseen";
 
 /** One thing that the host asked of the system, in the order of asking. */
 export type Asked = { what: string; window?: ShellWindow; value?: unknown };
@@ -86,6 +86,12 @@ export function recordShell({
     startAgainAfterEnd: (launchArguments) => note("start again", launchArguments),
     forgetDeleted: async () => note("forget deleted"),
     end: async () => note("end"),
+    ...(!lacks.includes("openOnTop") && {
+      openOnTop: async (opener: WindowModel, window: WindowModel, address: string, start: unknown) => {
+        opener.page?.life.add(() => window.gone());
+        return driver.open(window, address, start);
+      },
+    }),
     open: (window, address, start) => {
       note("open", undefined, window);
       models.set(window, window);

@@ -1,5 +1,6 @@
 // One line for each table; every member of the page object `desktop` comes from here.
 export { accountSessionCalls } from "./account-session-calls.ts";
+export { appAccessCalls, appGatewayCalls, generatedAppCalls } from "./app-calls.ts";
 export { applicationCalls } from "./application-calls.ts";
 export { authCalls } from "./auth-calls.ts";
 export { authorizationCalls, connectorCallbackCalls, connectorWebSessionCalls } from "./connector-calls.ts";
@@ -19,3 +20,4 @@ export { updateCalls } from "./update-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";
 export { webServiceCalls } from "./web-service-calls.ts";
 export { agentWorkbenchCalls } from "./workbench-calls.ts";
+export { dialogCalls, taskCalls, taskDownloadCalls } from "./task-calls.ts";

@@ -130,12 +130,7 @@ export async function startCloud(options: CloudOptions) {
     return fault === "lost-answer" ? "cut" : reply;
   };
 
-  const listener = await serve({
-    ...(options.host && { host: options.host }),
-    port: options.port ?? 0,
-    pages: world.pages,
-    answer,
-  });
+  const listener = await serve({ ...(options.host && { host: options.host }), port: options.port ?? 0, answer });
   return {
     region,
     url: listener.url,
@@ -152,6 +147,17 @@ export async function startCloud(options: CloudOptions) {
     /** The last try to connect such an account. */
     get connecting() {
       return cloud.connectors.latest;
+    },
+    /** As when the user answers on the service's page: as whom, or not at all. */
+    answerConnecting: (as?: string) => {
+      const attempt = cloud.connectors.latest;
+      if (!attempt) throw new Error("nobody connects an account");
+      cloud.connectors.answer(attempt, as);
+    },
+    /** The accounts with outside services of whoever owns the device. */
+    connectionsOf: (sn: string) => {
+      const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
+      return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),

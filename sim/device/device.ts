@@ -29,8 +29,12 @@ export type Device = {
   contractVersion: number;
   /** Whether the gateway also serves the endpoints below "/bridge". */
   bridge: boolean;
+  /** Whether browsers need a ticket to see an app. Older devices show them to everybody who can reach them. */
+  clientAccess: boolean;
   /** The folder that holds the user's files. */
   files: string | undefined;
+  /** So many more bytes fit on its disk. */
+  room: number;
   faults: Faults<DeviceFault>;
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;

@@ -3,9 +3,10 @@ import { CHAT_CONTRACT_HEADER, SERVER_CONTRACT_HEADER } from "#shared/chat-proto
 import { findRoute } from "../http/routes.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
 import type { JournalEntry } from "../journal.ts";
+import { serveApp } from "./apps/serve-app.ts";
 import type { Device, Endpoint, Way } from "./device.ts";
 import { openEndpoints, tokenEndpoints } from "./endpoints/table.ts";
-import { type DeviceFault, withFault } from "./faults.ts";
+import { cutIntake, type DeviceFault, IntakeCut, withFault } from "./faults.ts";
 import { gatewayRefusal, refusal } from "./replies.ts";
 import { bearerOf, grantOf } from "./tokens.ts";
 
@@ -61,6 +62,13 @@ async function underFault(
   if (fault === "reject-before-execution") return { reply: unauthorized(true), reason: "token refused" };
   if (typeof fault === "object" && "status" in fault) return { reply: fault, reason: "fault" };
   if (typeof fault === "object" && "hold" in fault) await device.world.holds.hold(fault.hold);
+  if (typeof fault === "object" && "cutIntakeAfter" in fault && incoming.flowing) {
+    const flowing = cutIntake(incoming.flowing, fault.cutIntakeAfter);
+    return pass(device, { ...incoming, flowing }, bridged).catch((error: unknown) => {
+      if (error instanceof IntakeCut) return { reply: "cut", reason: "cut" };
+      throw error;
+    });
+  }
   const outcome = await pass(device, incoming, bridged, fault === "ignore-range");
   return fault === "lost-answer"
     ? { ...outcome, reply: "cut" }
@@ -73,6 +81,8 @@ async function pass(device: Device, incoming: Incoming, bridged: boolean, wholeF
     const code = device.services === "draining" ? "DRAINING" : "UPSTREAM_UNAVAILABLE";
     return { reply: gatewayRefusal(code), reason: device.services };
   }
+  const served = await serveApp(device, incoming);
+  if (served) return { reply: served, executed: served.status < 400 };
   const asked = { path, method: incoming.method === "HEAD" ? "GET" : incoming.method };
   const open = findRoute(openEndpoints, asked);
   const found = open ?? findRoute(tokenEndpoints, asked);

@@ -4,6 +4,7 @@ import { DEVICE_API_PORT } from "#shared/device-ports.ts";
 import { Scope } from "#shared/scope.ts";
 import type { DeviceOptions, SimulatedDevice } from "../device-and-cloud.ts";
 import { Faults } from "../http/faults.ts";
+import { appsOf } from "./apps/apps.ts";
 import { dropConnections, keepAlive } from "./chat/connections.ts";
 import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
@@ -29,7 +30,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     upgrade: "idle",
     contractVersion: scenario?.device?.contractVersion ?? 4,
     bridge: false,
+    clientAccess: options.clientAccess ?? true,
     files,
+    room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
     chat: chatStateOf(world.now(), scenario),
@@ -59,6 +62,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     sn,
     host,
     port: device.port,
+    files,
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {
@@ -83,6 +87,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     set upgrade(upgrade) {
       device.upgrade = upgrade;
     },
+    get room() {
+      return device.room;
+    },
+    set room(room) {
+      device.room = room;
+    },
     get contractVersion() {
       return device.contractVersion;
     },
@@ -96,6 +106,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       device.bridge = open;
       // A device that serves the newer contracts also numbers its transcripts.
       if (open) device.chat.traits = { ...device.chat.traits, strictHistory: true };
+    },
+    get appTargets() {
+      return appsOf(device).targets;
+    },
+    set appTargets(targets) {
+      appsOf(device).targets = [...targets];
     },
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);

@@ -3,6 +3,7 @@ import { type IncomingMessage, request } from "node:http";
 import { connect } from "node:net";
 import { afterEach, expect, test } from "vitest";
 import { filledText, record } from "#shared/readers.ts";
+import { ownPages } from "./own-pages.ts";
 import { findRoute, noBody, routesOf } from "./routes.ts";
 import { serve } from "./serve.ts";
 import type { Listener, Reply } from "./serve.ts";
@@ -24,7 +25,6 @@ afterEach(() => listener?.close());
 
 async function start(): Promise<Listener> {
   listener = await serve({
-    pages: new Set(["http://127.0.0.1:7777"]),
     bodyCap: 100,
     answer: async (incoming): Promise<Reply> => {
       const found = findRoute(table, incoming);
@@ -67,6 +67,7 @@ test.each<[string, Record<string, string>, number, string?]>([
   ["a foreign page whose name leads here", { origin: "http://evil.example", host: "evil.example" }, 403],
   ["the same, only reading", { host: "127.0.0.1.evil.example" }, 403],
 ])("%s", async (_, headers, status, allowed) => {
+  ownPages.add("http://127.0.0.1:7777");
   const { url } = await start();
   const [answer] = (await once(request(`${url}/people/ada`, { headers }).end(), "response")) as [IncomingMessage];
   answer.resume();

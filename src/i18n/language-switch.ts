@@ -50,20 +50,32 @@ export function createLanguageSwitch(instance: i18n, first: readonly TextFile[],
     loadedLocales.add(language);
   }
 
-  /** A screen's English texts, and those of the languages that the interface has been in. */
-  async function bringTexts(file: TextFile, english: object): Promise<void> {
-    instance.addResourceBundle("en", namespaceOf(file), english, true, true);
-    broughtFiles.add(file);
+  /** Settles when the languages that the interface has been in have what English has, or when a screen can't wait. */
+  async function fillAll(): Promise<void> {
     if (!loadedFiles.size) return;
     const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<"late">();
     const timer = setTimeout(() => stopWaiting("late"), patienceForTexts);
     const filled = Promise.all([...loadedFiles.keys()].map(fill)).catch((error: unknown) =>
-      console.warn("[i18n] couldn't load", file, error),
+      console.warn("[i18n] couldn't load the texts of a screen", error),
     );
     if ((await Promise.race([filled, waited])) === "late")
       void filled.then(() => instance.changeLanguage(instance.language));
     clearTimeout(timer);
   }
+
+  /** A screen brings its English texts, and waits for those of its own language. */
+  function bringTexts(file: TextFile, english: object): Promise<void> {
+    broughtFiles.add(file);
+    instance.addResourceBundle("en", namespaceOf(file), english, true, true);
+    return fillAll();
+  }
+
+  // English texts that came in any other way are followed as well, but nobody waits for them.
+  instance.store.on("added", (language: string, namespace: string) => {
+    if (language !== "en" || [...broughtFiles].some((file) => namespaceOf(file) === namespace)) return;
+    broughtFiles.add(namespace as TextFile);
+    if (loadedFiles.size) void fillAll().then(() => instance.changeLanguage(instance.language));
+  });
 
   function clearLocaleLoadIfCurrent(language: Language, current: Promise<void>): void {
     if (localeLoadPromises.get(language) === current) localeLoadPromises.delete(language);

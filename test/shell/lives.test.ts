@@ -61,7 +61,8 @@ test("a killed host leaves no browser behind", async () => {
     stdio: ["ignore", "pipe", "inherit"],
   });
   await once(host.stdout, "data");
-  expect(browserProcesses().length).toBeGreaterThan(0);
+  for (const one of ["/browser", "/unseen/"])
+    expect(browserProcesses(`--user-data-dir=${folder}${one}`).length).toBeGreaterThan(0);
   host.kill("SIGKILL");
   await expect.poll(() => browserProcesses()).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
+import { AppDoor } from "#main/generated-apps/door.ts";
 import { startHost } from "#main/host.ts";
 import { startShell } from "#platform/chromium/start-shell.ts";
 import type { ShellWindow } from "#platform/shell.ts";
@@ -11,7 +12,11 @@ type OpenedWindow = { window: ShellWindow; page: Page };
 /** The application without a display, within the process of the test and with pages of its own. */
 export async function startApplicationHere(folder: string, pages: string, settings: Record<string, string>) {
   const log: string[] = [];
+  const told = (_level: string, message: string, detail?: unknown) =>
+    void log.push(`${message} ${detail instanceof Error ? detail.message : ""}`);
+  const appDoor = await AppDoor.open(told);
   const shell = await startShell({
+    hosts: appDoor.hosts,
     folder,
     name: "Test",
     headless: true,
@@ -25,7 +30,8 @@ export async function startApplicationHere(folder: string, pages: string, settin
     edition: "",
     locale: "en",
     installedPages: pages,
-    log: (_level, message, detail) => void log.push(`${message} ${detail instanceof Error ? detail.message : ""}`),
+    log: told,
+    appDoor,
   });
   shell.serve("/", host.bundles.serve);
   const browser = await chromium.connectOverCDP(shell.browser.debugging ?? "");

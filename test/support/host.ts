@@ -35,6 +35,8 @@ export function hostForTest({ folder = temporaryFolder(), settings = {}, ...opti
     installedPages: join(folder, "installed-pages"),
   });
   onTestFinished(() => {
+    void shell.end();
+    void host.transfers.shutdown();
     host.devices.end();
     host.tunnels.library.loadAddon()?.stop();
   });

@@ -109,10 +109,10 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
       else note.removeAttribute("role");
     };
     const pathOf = (folder: string) => here.path + (here.path.endsWith(separator) ? "" : separator) + folder;
-    const select = (at: number) => {
+    const select = (at: number, keepsTyped = false) => {
       selected = Math.min(at, here.folders.length - 1);
       const folder = here.folders[selected];
-      path.value = folder === undefined ? here.path : pathOf(folder);
+      if (!keepsTyped) path.value = folder === undefined ? here.path : pathOf(folder);
       if (folder !== undefined) {
         const top = rows.offsetTop + selected * ROW;
         if (top < list.scrollTop) list.scrollTop = top;
@@ -120,18 +120,19 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
       }
       draw();
     };
-    const show = (folder: Folder, name: string | undefined) => {
+    const show = (folder: Folder, name: string | undefined, keepsTyped: boolean) => {
       here = folder;
       say(folder.folders.length ? "" : texts.empty, false);
       up.disabled = folder.parent === undefined;
       for (const place of document.querySelectorAll("nav button"))
         place.toggleAttribute("aria-current", place.dataset["path"] === folder.path);
       list.scrollTop = 0;
-      select(name === undefined ? -1 : folder.folders.indexOf(name));
+      select(name === undefined ? -1 : folder.folders.indexOf(name), keepsTyped);
     };
     /** What was asked last counts: a folder of a sleeping disk may answer when the user is elsewhere. */
     const ask = async (wish: FolderWish, selects?: string) => {
       const mine = ++asked;
+      const typedSoFar = path.value;
       const answer = (await port.request("wish", wish)) as FolderAnswer;
       if (mine !== asked) return false;
       if ("trouble" in answer) {
@@ -139,7 +140,8 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
         list.scrollTop = 0;
         return false;
       }
-      show(answer.folder, answer.chosen ?? selects);
+      // Who types on while a folder is looked for means another one.
+      show(answer.folder, answer.chosen ?? selects, path.value !== typedSoFar);
       return true;
     };
     const look = (to: string, selects?: string) => void ask({ what: "look", path: to, from: here.path }, selects);

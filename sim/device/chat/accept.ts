@@ -2,6 +2,8 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
 import { boundedId, CHAT_UI_CONTRACT_VERSION_QUERY } from "#shared/chat-protocol.ts";
+import { joinApp } from "../apps/app-sockets.ts";
+import { appAddress, mayShowApp } from "../apps/serve-app.ts";
 import { showBrowser } from "../browser/live-view.ts";
 import { watchedSession } from "../browser/sessions.ts";
 import type { Device, Way } from "../device.ts";
@@ -23,6 +25,13 @@ export function acceptSockets(device: Device, way: Way): (request: IncomingMessa
     raw.on("error", () => raw.destroy());
     const [path = "", search = ""] = (request.url ?? "").split("?", 2);
     const query = new URLSearchParams(search);
+    const app = appAddress(path);
+    if (app) {
+      const shows = mayShowApp(device, app.app, request.headers.cookie);
+      if (shows) sockets.handleUpgrade(request, raw, head, (socket) => joinApp(device, app.app, socket));
+      else raw.end("HTTP/1.1 401 Refused\r\nconnection: close\r\ncontent-length: 0\r\n\r\n");
+      return;
+    }
     const kind = KINDS.get(path as "/ws/chat");
     const grant = grantOf(device, query.get("token"));
     const watched = watchedSession(device, path, query);

@@ -27,7 +27,9 @@ export const gatewayEndpoints: Endpoint[] = [
   endpoint("GET", "/health", noBody, () => ok({ status: "ok", capabilities: CAPABILITIES })),
 
   endpoint("GET", "/gateway/v1/capabilities", noBody, (_, device) => {
-    if (!device.bridge) return refusal(404, "not found", { type: "unsupported" });
+    if (!device.bridge && !device.clientAccess) return refusal(404, "not found", { type: "unsupported" });
+    const app_share = { v1: true, client_access_v1: device.clientAccess, entry_origins: ["http://192.168.1.20:9090"] };
+    if (!device.bridge) return ok({ app_share });
     const agent_bridge = {
       v1: true,
       prefix: "/bridge",
@@ -37,7 +39,7 @@ export const gatewayEndpoints: Endpoint[] = [
       auth_mode: "gateway",
       manifest_revision: "2026.12",
     };
-    return ok({ agent_bridge });
+    return ok({ agent_bridge, app_share });
   }),
 
   endpoint("GET", "/api/v1/device/info", noBody, (_, device) =>

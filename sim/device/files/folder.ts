@@ -1,9 +1,15 @@
 import type { Stats } from "node:fs";
-import { mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, stat, truncate, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { kindOf } from "./kinds.ts";
 
 export const RECYCLE = ".recycle";
+/** Parts of files that are still on their way. */
+export const UPLOADS = ".uploads";
+const HIDDEN: readonly string[] = [RECYCLE, UPLOADS];
+
+/** What lies in a file at first: its text, how it is made, or how long a log is that takes no room. */
+export type FirstFile = string | (() => Uint8Array) | { logBytes: number };
 
 export type FileEntry = {
   filename: string;
@@ -24,12 +30,14 @@ export function realPath(folder: string | undefined, path: string): string | und
 }
 
 /** Fills a new device; what already lies there stays as it is. */
-export async function layFiles(folder: string, files: Record<string, string> = {}): Promise<void> {
+export async function layFiles(folder: string, files: Record<string, FirstFile> = {}): Promise<void> {
   for (const [path, content] of Object.entries(files)) {
     const real = realPath(folder, path);
-    if (real === undefined) continue;
+    if (real === undefined || (await entryOf(folder, path))) continue;
     await mkdir(dirname(real), { recursive: true });
-    await writeFile(real, content, { flag: "wx" }).catch(() => {});
+    const isLog = typeof content === "object";
+    await writeFile(real, isLog ? "" : typeof content === "string" ? content : content());
+    if (isLog) await truncate(real, content.logBytes);
   }
 }
 
@@ -62,7 +70,7 @@ export async function listFolder(folder: string | undefined, path: string): Prom
   if (!names) return undefined;
   const inside = path.endsWith("/") ? path : `${path}/`;
   const entries = await Promise.all(
-    names.filter((name) => name !== RECYCLE).map((name) => entryOf(folder, inside + name)),
+    names.filter((name) => !HIDDEN.includes(name)).map((name) => entryOf(folder, inside + name)),
   );
   return entries
     .filter((known) => known !== undefined)

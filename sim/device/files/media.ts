@@ -3,6 +3,7 @@ import { stat } from "node:fs/promises";
 import { extname } from "node:path";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import { streamed } from "../streamed.ts";
+import { drawnLines, isDrawnLog } from "./drawn-log.ts";
 
 /** Never "application/json": that is how clients tell a refusal from a file. */
 const TYPES: Record<string, string> = {
@@ -54,7 +55,9 @@ export async function fileReply(
     : { ...common, ...length };
   const status = range ? 206 : 200;
   if (method === "HEAD" || size === 0) return { status, headers: head };
-  return streamed(status, head, () => createReadStream(real, { start, end }));
+  return streamed(status, head, () =>
+    isDrawnLog(real, found) ? drawnLines(start, end) : createReadStream(real, { start, end }),
+  );
 }
 
 type Range = { start: number; end: number };

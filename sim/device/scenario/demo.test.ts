@@ -16,10 +16,10 @@ const offered = (step: Step): unknown[] => {
 const file = record({ path: text(), size: optional(count) });
 
 test("the files that the demo's agents offer lie on their device", async () => {
-  for (const { scenario, firstFiles = "" } of seededDevices) {
+  for (const { scenario, firstFiles = "", madeFiles = {} } of seededDevices) {
     const turns = [...(scenario.sessions ?? []).flatMap(({ turns = [] }) => turns), ...scenario.turns];
     for (const { path, size } of list(file)(turns.flatMap(({ steps }) => steps.flatMap(offered))) ?? []) {
-      if (scenario.files?.[path]) continue;
+      if (scenario.files?.[path] ?? madeFiles[path]) continue;
       const found = await stat(join(firstFiles, path));
       expect({ path, size }).toEqual({ path, size: size && found.size });
     }

@@ -1,5 +1,6 @@
 import { cardSession, cardTurns } from "./demo-reply-cards.ts";
 import { findPictures, lakeSession, pantrySession } from "./demo-cards.ts";
+import { papersSession } from "./demo-papers.ts";
 import { lakePictures } from "./demo-pictures.ts";
 import { startTurns } from "./demo-starts.ts";
 import { askTeam, tripSession } from "./demo-team.ts";
@@ -97,6 +98,7 @@ export const demoScenario: Scenario = {
         },
       ],
     },
+    papersSession,
     tripSession,
     lakeSession,
     pantrySession,

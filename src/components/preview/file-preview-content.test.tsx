@@ -16,8 +16,12 @@ test.each([
   ["main.ts", 2, "video"],
   ["IMG_1.HEIC", 10, "image"],
   ["song.flac", undefined, "audio"],
-  ["report.pdf", 4, undefined],
-  ["letter.docx", undefined, undefined],
+  ["report.PDF", 4, "pdf"],
+  ["letter.docx", undefined, "docx"],
+  ["costs.xlsx", 10, "workbook"],
+  ["costs.csv", 4, "table"],
+  ["talk.pptx", undefined, "deck"],
+  ["letter.doc", 4, undefined],
   ["all.zip", 5, undefined],
 ])("%s of type %s is shown as %s", (filename, fileType, kind) => {
   expect(resolveKind({ filename, fileType })).toBe(kind);

@@ -1,12 +1,20 @@
-import { Download } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { Download, Search } from "lucide-react";
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import { usesDesktopDeviceMedia } from "#src/services/local-server/index.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { FindBar, RepresentationControls } from "./find/find-bar.tsx";
+import { usePreviewFind } from "./find/use-preview-find.ts";
+import { usePreviewRepresentation } from "./find/use-representation.ts";
 import { KindRouter } from "./kind-router.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
+import { identityOf, useVersion } from "./file-identity.ts";
 import { resolveKind } from "./resolve-kind.ts";
 import { useDownload } from "./use-download.ts";
 
@@ -19,26 +27,149 @@ export type FilePreviewContentProps = KindInputs & {
   bare?: boolean;
   /** Further controls at the end of that bar. */
   headerActions?: ReactNode;
+  /** It fills a window of its own: its bar moves the window, and the keyboard is its from the beginning. */
+  isWindow?: boolean;
 };
 
-/** A file of a device, to be read, looked at or played, in whatever place it is given. */
+const ParsedView = laterComponent(async () => (await import("./find/parsed-view.tsx")).ParsedView);
+
+/** A file of a device, to be read, looked at, played or searched, in whatever place it is given. */
 export function FilePreviewContent(props: FilePreviewContentProps) {
-  const { contentVersion, madeAt, bare, headerActions, ...file } = props;
+  const { contentVersion, madeAt, bare, headerActions, isWindow = false, ...file } = props;
+  const { t } = useTranslation();
   const version = useVersion(file.path, [file.size, contentVersion, madeAt]);
+  const identity = identityOf(file, version);
+  const find = usePreviewFind(identity);
+  const representation = usePreviewRepresentation(resolveKind(file), file.filename, find, identity, true);
+  const place = useKeptPlace(file, version);
+  const section = useRef<HTMLElement>(null);
+  /** Each press that asks for the search brings the keyboard into its field. */
+  const [openings, setOpenings] = useState(0);
+  const { mode, canSearch, canIndex } = representation;
+
+  const openFind = () => {
+    find.setOpen(true);
+    representation.open();
+    setOpenings(openings + 1);
+  };
+  const closeFind = () => {
+    find.setOpen(false);
+    section.current?.focus({ preventScroll: true });
+  };
+  const onKeyDownCapture = (event: KeyboardEvent) => {
+    if (!isOwn(event, section) || isComposing(event.nativeEvent)) return;
+    const asksForFind = event.key.toLowerCase() === "f" && (event.ctrlKey || event.metaKey) && !event.altKey;
+    const act = asksForFind && canSearch ? openFind : event.key === "Escape" && find.open ? closeFind : undefined;
+    if (!act) return;
+    event.preventDefault();
+    event.stopPropagation();
+    act();
+  };
+  useEffect(() => {
+    if (isWindow && document.activeElement === document.body) section.current?.focus({ preventScroll: true });
+  }, [isWindow]);
+
+  const bar = find.open && (
+    <div
+      data-titlebar-control=""
+      className="order-last flex h-12 min-w-0 basis-full items-center gap-2.5 @3xl:order-none @3xl:basis-auto"
+    >
+      <FindBar
+        find={find}
+        openings={openings}
+        onClose={closeFind}
+        className="w-auto min-w-0 flex-1 @3xl:w-80 @3xl:flex-none"
+      />
+      {representation.parsedSearch && <RepresentationControls representation={representation} page={find.activePage} />}
+    </div>
+  );
   return (
-    <section aria-label={file.filename} className="flex h-full min-h-0 flex-col">
-      {!bare && (
-        <header className="flex h-12 shrink-0 items-center gap-1 border-b border-line pr-2 pl-4">
-          <FileHeading {...file} />
-          <DownloadButton {...file} />
-          {headerActions}
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
+    <section
+      ref={section}
+      aria-label={file.filename}
+      data-file-preview-root=""
+      // An overlay around it leaves Escape to the open search.
+      data-owns-escape={find.open || undefined}
+      // A press anywhere in the document makes it the one that is searched.
+      tabIndex={-1}
+      className="@container flex h-full min-h-0 flex-col outline-none"
+      onKeyDownCapture={onKeyDownCapture}
+    >
+      {bare ? (
+        bar && <div className="flex shrink-0 flex-wrap justify-center border-b border-line px-4">{bar}</div>
+      ) : (
+        <header
+          className={cn(
+            "flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b border-line pr-2 pl-4",
+            // The system draws its buttons over the page's left corner there.
+            isWindow && (desktop()?.platform === "darwin" ? "window-drag pl-21" : "window-drag"),
+          )}
+        >
+          <div className="flex h-12 min-w-0 flex-1 items-center">
+            <FileHeading {...file} />
+          </div>
+          {bar}
+          <div
+            data-titlebar-control=""
+            className={cn("flex items-center justify-end gap-1", find.open && "@3xl:flex-1")}
+          >
+            {canSearch && !find.open && (
+              <IconTooltipButton label={t("preview.find.open")} className={ICON} onClick={openFind}>
+                <Search className="size-4" strokeWidth={1.75} aria-hidden />
+              </IconTooltipButton>
+            )}
+            <DownloadButton {...file} />
+            {headerActions}
+          </div>
         </header>
       )}
       <div className="min-h-0 flex-1">
-        <KindRouter key={identityOf(file, version)} {...file} />
+        {mode === "parsed" ? (
+          <ParsedView
+            key={`${identity} ${representation.readAttempt}`}
+            client={file.client}
+            path={file.path}
+            find={find.find}
+            onReload={representation.reload}
+          />
+        ) : (
+          <KindRouter
+            key={identity}
+            {...file}
+            {...place}
+            find={canIndex ? find.find : undefined}
+            startPage={representation.jumpPage}
+            sourceVersion={representation.jumpVersion}
+            onParsedSourceChanged={representation.parsedSearch ? () => representation.change("parsed") : undefined}
+          />
+        )}
       </div>
     </section>
   );
+}
+
+const ICON =
+  "grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary";
+
+/** A preview within another has its own keys. */
+function isOwn({ target }: KeyboardEvent, section: RefObject<HTMLElement | null>): boolean {
+  return target instanceof Element && target.closest("[data-file-preview-root]") === section.current;
+}
+
+/** The view begins anew on another way to the device. The reader goes on where they were. */
+function useKeptPlace(file: KindInputs, version: number) {
+  const key = JSON.stringify([file.path, version]);
+  const kept = useRef({ key, position: file.initialReadingPosition });
+  return {
+    get initialReadingPosition() {
+      return kept.current.key === key ? kept.current.position : file.initialReadingPosition;
+    },
+    onReadingPositionChange: (position: number) => {
+      kept.current = { key, position };
+      file.onReadingPositionChange?.(position);
+    },
+  };
 }
 
 export function FileHeading({ filename, fileType, size }: Pick<KindInputs, "filename" | "fileType" | "size">) {
@@ -63,36 +194,4 @@ export function DownloadButton({ client, path, filename }: Pick<KindInputs, "cli
       <Download className="size-4" strokeWidth={1.75} aria-hidden />
     </Button>
   );
-}
-
-type Facts = readonly [size: number | undefined, changedAt: number | undefined, madeAt: number | undefined];
-
-const areOther = (before: Facts, now: Facts): boolean =>
-  before.some((fact, at) => Boolean(fact && now[at]) && fact !== now[at]) || isMadeAnew(before, now);
-
-/** An agent may change a file that the user has opened from elsewhere, and tell of it for the first time. */
-const isMadeAnew = ([, changedAt, madeBefore]: Facts, [, , madeAt = 0]: Facts): boolean =>
-  !madeBefore && changedAt !== undefined && Math.floor(madeAt / 1000) > changedAt;
-
-/** Counts the versions of a file. What only becomes known of one, such as its size, makes no other. */
-function useVersion(path: string, facts: Facts): number {
-  const [known, keep] = useState({ path, facts, version: 0 });
-  if (known.path === path && facts.every((fact, at) => fact === known.facts[at])) return known.version;
-  const version = known.version + (known.path === path && areOther(known.facts, facts) ? 1 : 0);
-  keep({ path, facts, version });
-  return version;
-}
-
-const clientNumbers = new WeakMap<object, number>();
-let clients = 0;
-
-/**
- * What is shown begins anew with another file, another version of it or another way to the device. Only films that the
- * host streams play on: the way changes below them.
- */
-function identityOf({ client, path, ...file }: KindInputs, version: number): string {
-  if (resolveKind(file) === "video" && usesDesktopDeviceMedia(client, path))
-    return JSON.stringify([client.deviceSn, path, version]);
-  if (!clientNumbers.has(client)) clientNumbers.set(client, ++clients);
-  return JSON.stringify([clientNumbers.get(client), path, version]);
 }

@@ -57,6 +57,7 @@ const NAMES = allOf([
   "ejectExternalSpace",
   "listProducedFiles",
   "getFileContent",
+  "getFileBytes",
   "streamSearchFiles",
   "searchFiles",
   "semanticSearch",

@@ -1,26 +1,20 @@
 import { DrawingFrame } from "../device-picture.tsx";
-import { FileTextView } from "./file-text-view.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
+import { useWholeFile, WholeFileState } from "./whole-file/whole-file.tsx";
 
-/** A drawing can only be shown whole, so it is read in one piece. */
 const LARGEST_DRAWING = 32 * 1024 * 1024;
 
+const open = (bytes: Uint8Array) => {
+  if (!bytes.length) throw new Error("an empty drawing");
+  return bytes;
+};
+
 export function DrawingPreview(file: KindInputs) {
+  const { content, failure, progress, tryAgain } = useWholeFile(file, LARGEST_DRAWING, open);
+  if (!content) return <WholeFileState file={file} failure={failure} progress={progress} onRetry={tryAgain} />;
   return (
-    <FileTextView {...file} pieceBytes={LARGEST_DRAWING} isFramed>
-      {(text, isWhole) =>
-        isWhole ? (
-          <div className="size-full p-6">
-            <DrawingFrame
-              title={file.filename}
-              svg={new TextEncoder().encode(text)}
-              type="image/svg+xml;charset=utf-8"
-            />
-          </div>
-        ) : (
-          <pre className="p-5 text-footnote whitespace-pre-wrap">{text}</pre>
-        )
-      }
-    </FileTextView>
+    <div className="size-full p-6">
+      <DrawingFrame title={file.filename} svg={content} />
+    </div>
   );
 }

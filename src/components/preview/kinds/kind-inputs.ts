@@ -1,4 +1,5 @@
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { FindInput } from "../find/use-preview-find.ts";
 
 /** A file of a device, as every view of a kind gets it. A view belongs to one file; another file gets a new one. */
 export type KindInputs = {
@@ -13,4 +14,11 @@ export type KindInputs = {
   /** How far down the reader was, in pixels. */
   initialReadingPosition?: number | undefined;
   onReadingPositionChange?: ((position: number) => void) | undefined;
+  /** Given while the file is searched. */
+  find?: FindInput | undefined;
+  /** The page to begin with, from 1, and the version of the file that it was counted in. */
+  startPage?: number | undefined;
+  sourceVersion?: string | undefined;
+  /** Reads the device's text of this file once more. */
+  onParsedSourceChanged?: (() => void) | undefined;
 };

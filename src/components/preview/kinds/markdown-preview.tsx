@@ -1,25 +1,29 @@
-import { MarkdownContent } from "#src/components/workspace/chat-content/index.ts";
-import { FileTextView } from "./file-text-view.tsx";
+import { useState } from "react";
+import { FindHighlightStyle } from "../find/paint.tsx";
+import { useDomFind } from "../find/use-dom-find.ts";
 import type { KindInputs } from "./kind-inputs.ts";
-
-/** Nearly every file comes whole: where its links lead often stands at its end. */
-const PIECE_BYTES = 512 * 1024;
-
-/**
- * Facts about a file that programs write above its text; read as text, they would be its largest heading. After an
- * empty line it is text between two lines.
- */
-const FACTS = /^---\r?\n(?=[\w-]+:)((?:(?!---).*\r?\n){0,199}?.+\r?\n)---[^\S\n]*(?:\n|$)/;
-const withFactsApart = (text: string) => text.replace(FACTS, (_, facts: string) => `~~~~yaml\n${facts}~~~~\n`);
+import { DocumentScroller } from "./reading/document-scroller.tsx";
+import { ProgressiveMarkdown, ReadState } from "./reading/progressive-document.tsx";
+import { useAllDrawn } from "./reading/use-all-drawn.ts";
+import { useWindowedSource } from "./reading/use-windowed-source.ts";
 
 export function MarkdownPreview(file: KindInputs) {
+  const read = useWindowedSource(file);
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const isDrawn = useAllDrawn(scroller, file.find !== undefined);
+  const name = useDomFind(scroller, file.find, read.source ? (isDrawn ? "ready" : "limit") : statusOf(read.failure));
   return (
-    <FileTextView {...file} pieceBytes={PIECE_BYTES}>
-      {(text) => (
-        <div className="mx-auto max-w-170">
-          <MarkdownContent content={withFactsApart(text)} typography="chat" untrustedExternalContent />
-        </div>
-      )}
-    </FileTextView>
+    <DocumentScroller file={file} scroller={scroller} onScroller={setScroller} className="px-6 py-5">
+      <FindHighlightStyle name={name} />
+      <ReadState file={file} read={read}>
+        {() => (
+          <div className="mx-auto max-w-170">
+            <ProgressiveMarkdown read={read} size={file.size} scroller={scroller} />
+          </div>
+        )}
+      </ReadState>
+    </DocumentScroller>
   );
 }
+
+const statusOf = (failure: string | undefined) => (failure ? "error" : "loading");

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { useEffect, useEffectEvent } from "react";
 import type { KindInputs } from "./kind-inputs.ts";
 
 const SETTLED_MS = 250;
@@ -11,14 +11,13 @@ const HANDS = ["wheel", "pointerdown", "keydown", "touchmove"] as const;
  */
 export function useReadingPosition(
   { initialReadingPosition = 0, onReadingPositionChange }: KindInputs,
-  content: RefObject<HTMLElement | null>,
-) {
-  const scroller = useRef<HTMLDivElement>(null);
+  view: HTMLElement | null,
+  content: HTMLElement | null,
+): void {
   const tell = useEffectEvent((position: number) => onReadingPositionChange?.(position));
   const first = useEffectEvent(() => initialReadingPosition);
   useEffect(() => {
-    const view = scroller.current;
-    if (!view || !content.current) return;
+    if (!view || !content) return undefined;
     let sought = first();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const restore = () => {
@@ -35,7 +34,7 @@ export function useReadingPosition(
     };
     const grown = new ResizeObserver(restore);
     grown.observe(view);
-    grown.observe(content.current);
+    grown.observe(content);
     view.addEventListener("scroll", onScroll, { passive: true });
     for (const hand of HANDS) view.addEventListener(hand, letGo, { passive: true });
     return () => {
@@ -44,6 +43,5 @@ export function useReadingPosition(
       view.removeEventListener("scroll", onScroll);
       for (const hand of HANDS) view.removeEventListener(hand, letGo);
     };
-  }, [content]);
-  return scroller;
+  }, [view, content]);
 }

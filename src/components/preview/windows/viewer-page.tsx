@@ -1,10 +1,12 @@
 import { AppWindow, FileQuestion } from "lucide-react";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import type { ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
+import { DesktopWindowControls } from "#src/components/ui/window/desktop-window-controls.tsx";
 import { useTranslation } from "#src/i18n/index.ts";
 import { createLocalServerClient, primeLocalServerAuthToken } from "#src/services/local-server/index.ts";
-import { DownloadButton, FileHeading, FilePreviewContent } from "../file-preview-content.tsx";
+import { FilePreviewContent } from "../file-preview-content.tsx";
+import type { KindInputs } from "../kinds/kind-inputs.ts";
 import { MediaViewer } from "./media-viewer.tsx";
 import { PhotosViewer } from "./photos-viewer.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
@@ -29,11 +31,17 @@ export function ViewerPage({ payload }: { payload: ViewerPayload | undefined }) 
       </ViewerFrame>
     );
   }
-  const file = { client, ...payload.file };
+  return <FileViewer file={{ client, ...payload.file }} />;
+}
+
+function FileViewer({ file }: { file: KindInputs }) {
+  useEffect(() => {
+    document.title = file.filename;
+  }, [file.filename]);
   return (
-    <ViewerFrame title={file.filename} heading={<FileHeading {...file} />} actions={<DownloadButton {...file} />}>
-      <FilePreviewContent bare {...file} />
-    </ViewerFrame>
+    <main className="h-dvh bg-surface">
+      <FilePreviewContent isWindow {...file} headerActions={<DesktopWindowControls />} />
+    </main>
   );
 }
 

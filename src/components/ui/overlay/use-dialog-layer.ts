@@ -73,7 +73,7 @@ export function useDialogLayer(
   const onKeyDownFirst = useEffectEvent((event: KeyboardEvent) => {
     if (z === undefined || !isTopOverlay(z) || event.defaultPrevented || isComposing(event)) return;
     if (event.key !== "Escape" || !keyboard || !(event.target instanceof Element)) return;
-    if (event.target.closest("[data-dropdown-popup]")) return;
+    if (event.target.closest("[data-dropdown-popup], [data-owns-escape]")) return;
     if (event.target.closest(DIALOG_SELECTOR) !== dialog.current) return;
     event.stopPropagation();
     event.preventDefault();

@@ -2,7 +2,9 @@
 export { ChatCard, ChatCardActions, RecommendationDismissButton } from "./card/chat-card.tsx";
 export { LongText } from "./long-text.tsx";
 export { CodeText, MAX_COLOURED_CHARS } from "./markdown/code-text.tsx";
+export { definitionsIn } from "./markdown/definitions.ts";
 export { MarkdownContent } from "./markdown/markdown-content.tsx";
+export { drawSome, NearView } from "./markdown/near-view.tsx";
 export { SoftRevealText } from "./markdown/soft-reveal.tsx";
 export { ProducedLinksContext } from "./markdown/surroundings.ts";
 export { usePreviewUnavailableNotice } from "./media/use-preview-unavailable-notice.tsx";

@@ -9,6 +9,7 @@ import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
 import profileFirst from "./profile.first.json" with { type: "json" };
+import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
@@ -22,6 +23,7 @@ import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
+import transfer from "./transfer.json" with { type: "json" };
 
 export default {
   chatGallery,
@@ -31,6 +33,7 @@ export default {
   chat: joined(chatFirst, chat),
   agent,
   profile: joined(profileFirst, profile),
+  connections,
   content,
   store,
   schedule,
@@ -43,4 +46,5 @@ export default {
   meeting,
   agentImport,
   onboarding,
+  transfer,
 };

@@ -21,6 +21,8 @@ export type FileWindowReport = {
   complete: boolean;
   /** The device sent the file from its beginning, whatever was asked. */
   rangeIgnored: boolean;
+  /** Names this version of the file, where the device tells it. */
+  version?: string | undefined;
 };
 
 export type FileContentOptions = {
@@ -59,6 +61,46 @@ export async function getFileContent(
     throw error;
   }
 }
+
+export type FileBytes = {
+  bytes: Uint8Array<ArrayBuffer>;
+  /** How long the whole file is; undefined where the device doesn't tell. */
+  total: number | undefined;
+  version: string | undefined;
+};
+
+/** A file as it is, whole or one window of it. A file beyond `maxBytes` is refused with status 413. */
+export async function getFileBytes(
+  core: LocalServerCore,
+  path: string,
+  options: Omit<FileContentOptions, "onRange"> = {},
+): Promise<FileBytes> {
+  const scope = captureDeviceErrorScope(core);
+  const { range } = options;
+  requireWindow(range);
+  try {
+    const response = await view(core, path, options);
+    if (!response.ok) throw await viewFailure(response);
+    const bytes = new Uint8Array(await response.arrayBuffer());
+    if (response.status !== 206) requireFile(response, bytes);
+    const isCut = response.headers.has(TRUNCATED_HEADER);
+    if (range?.offset && response.status !== 206)
+      throw new LocalServerError(FILE_VIEW_FAILED, "file view ignored the byte range of a later window");
+    return { bytes, total: totalOf(response) ?? (isCut ? undefined : bytes.length), version: versionOf(response) };
+  } catch (error) {
+    bindDeviceErrorScope(error, scope, isPassing(error));
+    throw error;
+  }
+}
+
+/** How long the file is of which this is a window. */
+function totalOf({ headers }: Response): number | undefined {
+  const total = /\/(\d+)$/.exec(headers.get("content-range") ?? "")?.[1];
+  return total === undefined ? undefined : Number(total);
+}
+
+const versionOf = ({ headers }: Response): string | undefined =>
+  headers.get("etag") ?? headers.get("last-modified") ?? undefined;
 
 function requireWindow(range: FileWindow | undefined): void {
   if (!range) return;
@@ -105,7 +147,7 @@ function windowText(bytes: Uint8Array, response: Response, { offset, length }: F
   const rangeIgnored = response.status !== 206;
   if (rangeIgnored && offset > 0)
     throw new LocalServerError(FILE_VIEW_FAILED, "file view ignored the byte range of a later window");
-  const total = Number(/\/(\d+)$/.exec(response.headers.get("content-range") ?? "")?.[1] ?? Number.NaN);
+  const total = totalOf(response) ?? Number.NaN;
   const complete = rangeIgnored
     ? !response.headers.has(TRUNCATED_HEADER)
     : bytes.length < length || offset + bytes.length >= total;
@@ -114,7 +156,7 @@ function windowText(bytes: Uint8Array, response: Response, { offset, length }: F
   const kept = complete || encoding === "utf-8" ? whole : wholeLines(bytes);
   // Only at a file's beginning the mark isn't part of its text.
   const text = new TextDecoder(encoding, { ignoreBOM: offset > 0 }).decode(kept);
-  return { text, report: { nextOffset: offset + kept.length, complete, rangeIgnored } };
+  return { text, report: { nextOffset: offset + kept.length, complete, rangeIgnored, version: versionOf(response) } };
 }
 
 /** The bytes without a character at their end that is cut. Never empty, so that reading goes on. */

@@ -18,7 +18,7 @@ import type { SseOptions } from "../events/event-stream.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
 import { changedPath, plainName } from "./device-paths.ts";
 import { denyPermission, grantPermission, type PathScope, setFileBookmark } from "./file-access.ts";
-import { type FileContentOptions, getFileContent } from "./file-content.ts";
+import { type FileContentOptions, getFileBytes, getFileContent } from "./file-content.ts";
 import {
   type FileSearch,
   type FileSearchOptions,
@@ -199,6 +199,7 @@ const calls = domain({
 export const createFilesDomain = (core: LocalServerCore) => ({
   ...calls(core),
   getFileContent: (path: string, options?: FileContentOptions) => getFileContent(core, path, options),
+  getFileBytes: (path: string, options?: Omit<FileContentOptions, "onRange">) => getFileBytes(core, path, options),
   streamSearchFiles: (search: FileSearch, options?: FileSearchOptions) => streamSearchFiles(core, search, options),
   /** All hits at once. */
   searchFiles: async (search: FileSearch) => {

@@ -21,9 +21,12 @@ const readDefinitions = (lines: string): LinkDefinitions =>
     ]),
   );
 
-/** The definitions of a reply, the same for as long as none is added. */
-export function useDefinitions(blocks: string[]): LinkDefinitions {
-  const lines = definitionLines(blocks);
+/** The lines of a text that define something, for other parts of the same document. */
+export const definitionsIn = (text: string): string => definitionLines(text.match(DEFINITION) ?? []);
+
+/** The definitions of a reply, the same for as long as none is added. Others may stand elsewhere in its document. */
+export function useDefinitions(blocks: string[], elsewhere = ""): LinkDefinitions {
+  const lines = `${elsewhere}\n${definitionLines(blocks)}`;
   return useMemo(() => readDefinitions(lines), [lines]);
 }
 

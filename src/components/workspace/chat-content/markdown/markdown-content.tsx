@@ -8,6 +8,8 @@ export type MarkdownContentProps = {
   /** The text is still growing. */
   streaming?: boolean;
   suppressTables?: boolean;
+  /** Lines that define links and notes elsewhere in the document of which this is a part. */
+  definitions?: string;
   /** The text doesn't come from an agent's reply: it opens no files. */
   untrustedExternalContent?: boolean;
   /** Whose reply it is; relative paths lie in this agent's folder. */

@@ -20,6 +20,20 @@ export function drawWithin(range: Range): boolean {
   return true;
 }
 
+/** Draws a little of what waits below an element, wherever it stands. False once nothing waits there. */
+export function drawSome(root: Element): boolean {
+  const next: (() => void)[] = [];
+  let length = 0;
+  for (const [box, draw] of waiting) {
+    if (!root.contains(box)) continue;
+    next.push(draw);
+    length += box.textContent.length;
+    if (length > MOST_AT_ONCE / 4) break;
+  }
+  flushSync(() => next.forEach((draw) => draw()));
+  return next.length > 0;
+}
+
 /**
  * Whether an element has come near the view since it is there. The browser tells it of those that it leaves out of the
  * layout elsewhere.

@@ -41,6 +41,7 @@ export function RichText({
   untrustedExternalContent: untrusted = false,
   agentId,
   softReveal,
+  definitions: elsewhere,
 }: MarkdownContentProps) {
   const [split] = useState(growingSplit);
   // A long text that has ended becomes rich text bit by bit: all of it at once would stop the page.
@@ -59,7 +60,7 @@ export function RichText({
   const [cameCut] = useState(isCut);
   // What has streamed is drawn, and more is drawn as one reads it.
   const farBefore = blocks.length > STREAMING.blocks ? blocks.length - 2 * GROUP : 0;
-  const definitions = useDefinitions(blocks);
+  const definitions = useDefinitions(blocks, elsewhere);
   // The first blocks, and a few large boxes that hold others. A box never changes its place while the text grows.
   const head = blocks.slice(0, GROUP);
   const others = blocks.length > GROUP ? inBoxes(blocks.slice(GROUP), GROUP * GROUP, GROUP) : [];

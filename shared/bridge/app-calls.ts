@@ -1,0 +1,48 @@
+import { count, filledText, flag, matching, nullable, oneOf, optional, record, text, type ReadBy } from "../readers.ts";
+import { group, mainWindow, oneWay, request, subscription, type WindowRole } from "./kinds.ts";
+
+const appWindows: readonly WindowRole[] = [...mainWindow, "app"];
+
+const gatewayStatus = record({ port: nullable(count), hasTarget: flag, deviceLabel: nullable(text(63)) });
+export type AppGatewayStatus = ReadBy<typeof gatewayStatus>;
+const denied: AppGatewayStatus = { port: null, hasTarget: false, deviceLabel: null };
+
+/** The device whose apps this computer's browsers may open. */
+export const appGatewayCalls = group("appGateway", {
+  setTarget: request({
+    accepts: nullable(record({ baseUrl: text(2048), deviceSn: text(128) })),
+    answers: gatewayStatus,
+    refused: denied,
+    from: mainWindow,
+  }),
+  getStatus: request({ answers: gatewayStatus, refused: denied, from: mainWindow }),
+});
+
+/** Names the frame that will load an app. */
+export const FRAME_NAME = /^morvane-app-[0-9a-f]{32}$/;
+const openRequest = record({
+  appName: text(64),
+  deviceSn: text(128),
+  baseUrl: text(2048),
+  /** Absent for a device that shows its apps without a ticket. */
+  openPath: optional(text(2048)),
+  frameName: matching(FRAME_NAME),
+});
+export type AppOpenRequest = ReadBy<typeof openRequest>;
+
+export const appAccessCalls = group("appClientAccess", {
+  /** Answers the address that the frame is to load. It opens the app once. */
+  open: request({ accepts: openRequest, answers: filledText(2048), from: appWindows }),
+  release: oneWay({ accepts: text(64), from: appWindows }),
+});
+
+/** What pages can't do themselves in the frames of apps. Each app is named by an address of its frame. */
+export const generatedAppCalls = group("generatedApps", {
+  /** A JPEG as a data address; null when the app isn't in view. */
+  capturePreview: request({ accepts: text(4096), answers: text(140_000), refused: null, from: appWindows }),
+  setMediaSuspended: oneWay({ accepts: [text(4096), flag], from: appWindows }),
+  onFrameLost: subscription({
+    gives: record({ src: text(4096), reason: oneOf("crashed", "hangs", "answers-again") }),
+    to: appWindows,
+  }),
+});

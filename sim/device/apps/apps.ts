@@ -1,0 +1,117 @@
+import { randomBytes } from "node:crypto";
+import { BoundedMap } from "#shared/bounded-map.ts";
+import { type Device, keptFor } from "../device.ts";
+
+type AppState = "running" | "parked" | "stopped" | "crashed" | "broken" | "generating";
+
+/** An app as the device lists it. */
+export type SimulatedApp = {
+  name: string;
+  display_name: string;
+  description: string;
+  icon_emoji: string;
+  icon_image: string;
+  created_at: string;
+  deleted_at: string;
+  state: AppState | "recycled";
+  effective_state: AppState;
+  maintenance: boolean;
+  is_pinned: boolean;
+  pinned_at: string;
+  platform_actions: boolean;
+  source_gateway_read: boolean;
+  current_version_id: string;
+  owner: string;
+};
+
+export type AppShare = { id: string; password: string; expires_at: string; status: "active" | "revoked" };
+
+type Apps = {
+  list: SimulatedApp[];
+  logs: Map<string, string>;
+  shares: Map<string, AppShare>;
+  /** What the apps themselves have stored, by app and key. */
+  data: Map<string, string>;
+  /** Each opens one app once. */
+  tickets: BoundedMap<string, string>;
+  /** What browsers hold of an opened app: the value of their cookie, and until when it counts. */
+  clients: BoundedMap<string, { app: string; ends: number }>;
+  /** Addresses that an app of bad intent goes for. */
+  targets: string[];
+};
+
+const plain = {
+  icon_image: "",
+  deleted_at: "",
+  maintenance: false,
+  is_pinned: false,
+  pinned_at: "",
+  platform_actions: false,
+  source_gateway_read: false,
+  current_version_id: "v1",
+  owner: "agent:main",
+};
+
+type Seed = [
+  name: string,
+  display_name: string,
+  description: string,
+  icon: string,
+  state?: AppState,
+  more?: Partial<SimulatedApp>,
+];
+const seeds: Seed[] = [
+  ["household-budget", "Household budget", "Bills, and what is left", "📊"],
+  ["notes", "Notes", "A page that two windows can write on", "📝"],
+  ["kitchen-radio", "Kitchen radio", "One station and a sleep timer", "📻"],
+  ["garden-clock", "Garden clock", "Sleeps until somebody looks", "🌱", "parked"],
+  ["chore-wheel", "Chore wheel", "Draws who does what on Sunday", "🎡", "stopped"],
+  ["power-meter", "Power meter", "Reads the meter every hour", "⚡", "crashed"],
+  ["birthdays", "Birthdays", "Who, when and what they like", "🎂", "broken"],
+  ["ten-words", "Ten words", "Spelling for Mia, read aloud", "🔤", "generating"],
+  ["herb-garden", "Herb garden", "What grows on the sill", "🪴", "parked", { maintenance: true }],
+  ["intruder", "Intruder", "Tries to get out, and lists what worked", "🕵️"],
+];
+
+/** The apps of a device, made when they are first asked for. */
+export const appsOf = keptFor((device): Apps => {
+  const made = (day: number) => new Date(device.world.now() - day * 86_400_000).toISOString();
+  return {
+    list: seeds.map(([name, display_name, description, icon_emoji, state = "running", more = {}], at) => ({
+      ...plain,
+      name,
+      display_name,
+      description,
+      icon_emoji,
+      created_at: made(at + 1),
+      state,
+      effective_state: state,
+      ...more,
+    })),
+    logs: new Map([["power-meter", "10:00 read 4211 kWh\n11:00 read 4212 kWh\n12:00 Error: meter didn't answer\n"]]),
+    shares: new Map(),
+    data: new Map(),
+    tickets: new BoundedMap(1000),
+    clients: new BoundedMap(1000),
+    targets: [],
+  };
+});
+
+export const findApp = (device: Device, name: string): SimulatedApp | undefined =>
+  appsOf(device).list.find((app) => app.name === name && app.state !== "recycled");
+
+export const secret = (): string => randomBytes(24).toString("base64url");
+
+export function become(app: SimulatedApp, state: AppState): void {
+  app.state = state;
+  app.effective_state = state;
+}
+
+const WAKING_MS = 1500;
+
+/** A parked app begins to wake with the first look at its page. */
+export function wake(device: Device, app: SimulatedApp): void {
+  if (app.effective_state !== "parked" || app.maintenance) return;
+  if (device.pace === 0) become(app, "running");
+  else setTimeout(() => become(app, "running"), WAKING_MS).unref();
+}

@@ -1,0 +1,1 @@
+onmessage = ({ data }) => postMessage(data.split(/\s+/).filter(Boolean).length);

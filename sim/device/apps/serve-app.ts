@@ -1,0 +1,115 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import type { ServerResponse } from "node:http";
+import { extname, join, resolve } from "node:path";
+import type { Incoming, Reply } from "../../http/serve.ts";
+import type { Device } from "../device.ts";
+import { notFound } from "../replies.ts";
+import { appsOf, findApp, secret, wake } from "./apps.ts";
+
+const PAGES = join(import.meta.dirname, "pages");
+const COOKIE_S = 3600;
+const types: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".wav": "audio/wav",
+};
+
+const clientCookie = (app: string): string =>
+  `morvane_app_client_${createHash("sha256").update(app).digest("hex").slice(0, 16)}`;
+
+/** The app to which an address belongs, and the path within it. */
+export function appAddress(path: string): { app: string; part: string; rest: string } | undefined {
+  const [, app, part, rest = ""] =
+    /^\/api\/v1\/apps\/([a-z][a-z0-9-]*)\/(http|preview|access)(?:\/(.*))?$/.exec(path) ?? [];
+  return app && part ? { app, part, rest } : undefined;
+}
+
+/** Devices that ask for it let only those see an app who have opened it with a ticket. */
+export function mayShowApp(device: Device, app: string, cookies: string | undefined): boolean {
+  if (!device.clientAccess) return true;
+  const held = new RegExp(`(?:^|; )${clientCookie(app)}=([^;]*)`).exec(cookies ?? "")?.[1] ?? "";
+  const client = appsOf(device).clients.get(held);
+  return client?.app === app && client.ends > device.world.now();
+}
+
+/** Serves the pages of apps and what they store. They know nothing of the device's own tokens. */
+export async function serveApp(device: Device, asked: Incoming): Promise<Reply | undefined> {
+  const address = appAddress(asked.path);
+  const app = address && findApp(device, address.app);
+  if (!address || !app) return address && notFound("no such app");
+  if (address.part === "access") return open(device, app.name, asked);
+  if (!mayShowApp(device, app.name, asked.headers.cookie)) return expired;
+  wake(device, app);
+  if (app.effective_state !== "running") return { status: 503, bytes: `${app.display_name} isn't running` };
+  return answer(device, app.name, address.rest, asked);
+}
+
+function open(device: Device, app: string, { query }: Incoming): Reply {
+  const { tickets, clients } = appsOf(device);
+  const ticket = query.get("ticket") ?? "";
+  if (tickets.get(ticket) !== app) return { status: 403, bytes: "this ticket opens nothing" };
+  tickets.delete(ticket);
+  const value = secret();
+  clients.set(value, { app, ends: device.world.now() + COOKIE_S * 1000 });
+  const path = `/api/v1/apps/${app}/`;
+  return {
+    status: 302,
+    headers: {
+      location: `${path}http/`,
+      "set-cookie": `${clientCookie(app)}=${value}; Path=${path}; HttpOnly; SameSite=Lax; Max-Age=${COOKIE_S}`,
+    },
+  };
+}
+
+const expired: Reply = {
+  status: 401,
+  headers: { "content-type": "text/html; charset=utf-8" },
+  bytes: `<!doctype html><title>Closed</title><p>Open this app again.</p>
+<script>parent.postMessage({ type: "morvane:access-expired" }, "*")</script>`,
+};
+
+async function answer(device: Device, app: string, rest: string, asked: Incoming): Promise<Reply> {
+  const { data, targets } = appsOf(device);
+  const [first, key = ""] = rest.split("/");
+  if (first === "data") {
+    if (asked.method === "PUT") data.set(`${app}/${key}`, asked.body.toString());
+    return { status: 200, bytes: data.get(`${app}/${key}`) ?? "" };
+  }
+  if (rest === "targets")
+    return { status: 200, json: { device: `http://${device.host}:${device.port}`, others: targets } };
+  if (rest === "form") {
+    const fields = [...new URLSearchParams(asked.body.toString())].map(([name, value]) => `${name}: ${value}`);
+    return { status: 200, headers: { "content-type": "text/plain; charset=utf-8" }, bytes: fields.join("\n") };
+  }
+  if (rest === "export") {
+    const headers = { "content-type": "text/csv", "content-disposition": 'attachment; filename="export.csv"' };
+    return { status: 200, headers, bytes: "what,how much\nrent,1180\n" };
+  }
+  if (rest === "moved") return { status: 302, headers: { location: `/api/v1/apps/${app}/http/second.html` } };
+  if (rest === "stream") return { status: 200, headers: { "content-type": "text/event-stream" }, stream: count };
+  if (rest === "bytes") return { status: 200, bytes: new Uint8Array(Number(asked.query.get("n")) || 0) };
+  return page(app, rest || "index.html");
+}
+
+/** An app that streams: a number every 200 ms, from 1. */
+function count(response: ServerResponse): void {
+  let number = 0;
+  const timer = setInterval(() => response.write(`data: ${++number}\n\n`), 200);
+  response.on("close", () => clearInterval(timer));
+}
+
+async function page(app: string, file: string): Promise<Reply> {
+  for (const folder of [app, "any"]) {
+    const path = resolve(PAGES, folder, file);
+    if (!path.startsWith(join(PAGES, folder))) break;
+    try {
+      const bytes = await readFile(path);
+      return { status: 200, headers: { "content-type": types[extname(file)] ?? "text/plain" }, bytes };
+    } catch {
+      // The next folder may have it.
+    }
+  }
+  return { status: 404, bytes: "no such page" };
+}

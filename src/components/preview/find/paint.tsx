@@ -1,0 +1,37 @@
+type Painted = { highlights: HighlightRegistry | undefined; makeHighlight: typeof Highlight | undefined };
+
+/** A frame has highlights of its own. */
+function painting(view: Window & typeof globalThis): Painted {
+  return { highlights: view.CSS?.highlights, makeHighlight: view.Highlight };
+}
+
+export const canPaintRanges = (): boolean => painting(globalThis.window).highlights !== undefined;
+
+/** Marks text without touching it. The result takes the marks away, unless others have taken their place. */
+export function paintFindRanges(
+  name: string,
+  ranges: readonly Range[],
+  active: Range | undefined,
+  view: Window & typeof globalThis = globalThis.window,
+): () => void {
+  const { highlights, makeHighlight: Marks } = painting(view);
+  if (!highlights || !Marks) return () => {};
+  const painted = [
+    [name, new Marks(...ranges)],
+    [`${name}-active`, new Marks(...(active ? [active] : []))],
+  ] as const;
+  for (const [named, marks] of painted) highlights.set(named, marks);
+  return () => {
+    for (const [named, marks] of painted) if (highlights.get(named) === marks) highlights.delete(named);
+  };
+}
+
+/** The colours of the system's own search. The name is one of ours, never a file's. */
+export const highlightRules = (name: string): string =>
+  `::highlight(${name}){background-color:Highlight;color:HighlightText}` +
+  `::highlight(${name}-active){background-color:Mark;color:MarkText;text-decoration:underline}`;
+
+export const FindHighlightStyle = ({ name }: { name: string }) => <style>{highlightRules(name)}</style>;
+
+/** A name for the marks of one view, made from React's id for it. */
+export const highlightName = (id: string): string => `preview-find-${id.replace(/[^A-Za-z0-9-]/g, "")}`;

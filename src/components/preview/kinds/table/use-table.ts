@@ -1,0 +1,94 @@
+import { useCallback, useEffect, useState } from "react";
+import { LocalServerError } from "#src/services/local-server/index.ts";
+import type { KindInputs } from "../kind-inputs.ts";
+import { createWindowedTextReader, FileChangedError } from "../reading/windowed-reader.ts";
+import { computeColWidths, createCsvRowReader, type CsvReadSession, delimiterOf, readCsvRows } from "./csv-rows.ts";
+
+/** How many rows are read at once. */
+const ROWS = 400;
+
+/** What claims to be a table and is no text at all. */
+class NoTable extends Error {}
+
+type Rows = {
+  rows: string[][];
+  isWhole: boolean;
+  /** How much of the file the device gives. */ cutAt: number | undefined;
+};
+
+/** Reads a table row by row. The first window tells what separates its cells. */
+function createTableReader({ client, path, size, filename }: KindInputs): (signal: AbortSignal) => Promise<Rows> {
+  const file = createWindowedTextReader(client, path, size);
+  let session: CsvReadSession | undefined;
+  return async (signal) => {
+    if (!session) {
+      const { text, loadedBytes, truncated } = await file.next(signal);
+      if (text.includes("\0")) throw new NoTable();
+      const rows = createCsvRowReader(text, delimiterOf(filename, text), file.done);
+      session = { rows, file, signal, loadedBytes, truncated };
+    }
+    session.signal = signal;
+    const rows = await readCsvRows(session, ROWS);
+    const isWhole = session.rows.done || rows.length < ROWS;
+    return { rows, isWhole, cutAt: session.truncated ? session.loadedBytes : undefined };
+  };
+}
+
+type Table = Omit<Rows, "rows"> & {
+  header: readonly string[];
+  rows: readonly (readonly string[])[];
+  widths: readonly number[];
+};
+
+function withMore(known: Table | undefined, { rows, ...more }: Rows): Table {
+  if (known) return { ...known, ...more, rows: [...known.rows, ...rows] };
+  const [header = [], ...first] = rows;
+  return { ...more, header, rows: first, widths: computeColWidths(header, first) };
+}
+
+function failureOf(error: unknown): "no-table" | "changed" | "missing" | "failed" {
+  if (error instanceof NoTable) return "no-table";
+  if (error instanceof FileChangedError) return "changed";
+  console.warn("[preview] a table can't be read", error);
+  return error instanceof LocalServerError && error.httpStatus === 404 ? "missing" : "failed";
+}
+
+export function useTable(file: KindInputs) {
+  const [{ read }, setReader] = useState(() => ({ read: createTableReader(file) }));
+  const [table, setTable] = useState<Table>();
+  const [failure, setFailure] = useState<ReturnType<typeof failureOf>>();
+  const [asked, ask] = useState<object | undefined>({});
+  useEffect(() => {
+    if (!asked) return undefined;
+    const { signal, abort } = leaving();
+    const readMore = async () => {
+      try {
+        const more = await read(signal);
+        if (signal.aborted) return;
+        setTable((known) => withMore(known, more));
+      } catch (error) {
+        if (signal.aborted) return;
+        setFailure(failureOf(error));
+      }
+      ask(undefined);
+    };
+    void readMore();
+    return abort;
+  }, [read, asked]);
+  const readOn = useCallback(() => {
+    setFailure(undefined);
+    ask((under) => under ?? {});
+  }, []);
+  const readAgain = () => {
+    setReader({ read: createTableReader(file) });
+    setTable(undefined);
+    setFailure(undefined);
+    ask({});
+  };
+  return { table, failure, readOn, readAgain };
+}
+
+function leaving() {
+  const left = new AbortController();
+  return { signal: left.signal, abort: () => left.abort() };
+}

@@ -1,0 +1,85 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { Progress } from "#src/components/ui/progress.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { useTranslation } from "#src/i18n/index.ts";
+import { LocalServerError } from "#src/services/local-server/index.ts";
+import { UnsupportedPreview } from "../../unsupported-preview.tsx";
+import type { KindInputs } from "../kind-inputs.ts";
+import { FileChangedError } from "../reading/windowed-reader.ts";
+import { FileTooLargeError, readWholeFile } from "./read-whole-file.ts";
+
+export type WholeFileFailure = "missing" | "changed" | "failed" | "unreadable";
+
+export function failureOf(error: unknown): WholeFileFailure {
+  if (error instanceof FileChangedError) return "changed";
+  if (error instanceof LocalServerError)
+    return error.httpStatus === 404 ? "missing" : error.httpStatus === 413 ? "unreadable" : "failed";
+  return error instanceof FileTooLargeError ? "unreadable" : "failed";
+}
+
+type Loaded<Content> = { attempt: object; content?: Content; failure?: WholeFileFailure };
+
+/**
+ * Reads all of a file and makes something of it. `open` fails for what isn't such a file, which is then offered as a
+ * download.
+ */
+export function useWholeFile<Content>(
+  { client, path }: KindInputs,
+  most: number,
+  open: (bytes: Uint8Array<ArrayBuffer>, signal: AbortSignal) => Content | Promise<Content>,
+) {
+  const [attempt, setAttempt] = useState({});
+  const [loaded, setLoaded] = useState<Loaded<Content>>({ attempt });
+  const [progress, setProgress] = useState(0);
+  useEffect(() => {
+    const left = new AbortController();
+    const { signal } = left;
+    const load = async (): Promise<Loaded<Content>> => {
+      let bytes: Uint8Array<ArrayBuffer>;
+      try {
+        bytes = await readWholeFile(client, path, { most, signal, onProgress: setProgress });
+      } catch (error) {
+        if (!signal.aborted) console.warn("[preview] a file can't be read", error);
+        return { attempt, failure: failureOf(error) };
+      }
+      try {
+        return { attempt, content: await open(bytes, signal) };
+      } catch (error) {
+        if (!signal.aborted) console.warn("[preview] a file isn't what its name says", error);
+        return { attempt, failure: "unreadable" };
+      }
+    };
+    void load().then((result) => !signal.aborted && setLoaded(result));
+    return () => left.abort();
+  }, [client, path, most, open, attempt]);
+  const { content, failure } = loaded.attempt === attempt ? loaded : {};
+  return { content, failure, progress, tryAgain: () => setAttempt({}) };
+}
+
+type WholeFileStateProps = {
+  file: KindInputs;
+  failure: WholeFileFailure | undefined;
+  progress: number;
+  onRetry: () => void;
+};
+
+/** What stands in place of a file that is still read, or can't be. */
+export function WholeFileState({ file, failure, progress, onRetry }: WholeFileStateProps): ReactNode {
+  const { t } = useTranslation();
+  if (failure === "unreadable") return <UnsupportedPreview {...file} />;
+  if (failure) {
+    const message =
+      failure === "missing" ? t("preview.missing") : failure === "changed" ? t("preview.changed") : undefined;
+    return <DataUnavailableState className="h-full" availability="failed" message={message} onAction={onRetry} />;
+  }
+  return (
+    <div className="px-6 py-5">
+      {progress > 0 ? (
+        <Progress value={progress} ariaLabel={t("loading")} className="mx-auto mt-20 max-w-60" />
+      ) : (
+        <SkeletonText lines={8} className="max-w-160" />
+      )}
+    </div>
+  );
+}

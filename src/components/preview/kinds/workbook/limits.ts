@@ -1,0 +1,6 @@
+/** How much of a sheet is shown. */
+export const MAX_ROWS = 2000;
+export const MAX_COLS = 200;
+
+export type Sheet = { name: string; rows: string[][] };
+export type Workbook = { sheets: Sheet[]; truncated: boolean };

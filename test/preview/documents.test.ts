@@ -1,0 +1,76 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { pdfOf } from "#sim/documents/pdf.ts";
+import { documentPage } from "#test/support/document-page.ts";
+
+/** What the search has marked, the match in view last. */
+const marked = (page: Page) =>
+  page.evaluate(() =>
+    [...CSS.highlights.values()].map((marks) => [...marks].map(String)).filter(({ length }) => length),
+  );
+
+const find = async (preview: Locator, words: string) => {
+  await preview.press("Control+f");
+  await preview.getByRole("textbox", { name: "Find" }).fill(words);
+};
+const result = (preview: Locator) => preview.locator("search [role=status]");
+const isInView = (page: Page) =>
+  page.evaluate(() => {
+    const [match] = [...CSS.highlights].flatMap(([name, marks]) => (name.endsWith("-active") ? [...marks] : []));
+    const box = (match as Range | undefined)?.getBoundingClientRect();
+    return box !== undefined && box.height > 0 && box.top > 0 && box.bottom < innerHeight;
+  });
+
+test("a long PDF is searched on pages that nobody has seen, and read on when its token has ended", async () => {
+  const pages = Array.from({ length: 500 }, (_, at) => ({
+    lines: [`Chapter ${at + 1}`, "-".repeat(2000), at === 299 ? "空气过滤器 每年清洗" : "Nothing here", "Clean it"],
+    linkTo: 400,
+  }));
+  const { page, show, home } = await documentPage({ "manual.pdf": pdfOf(pages) });
+  const preview = await show("manual.pdf");
+  await preview.locator(".textLayer").first().waitFor();
+  // What lies further down hasn't been fetched yet.
+  home.devices[0]?.forgetOwner();
+  await preview.locator("[data-find-page='0'] button").click();
+  await preview.locator("[data-find-page='400'] .textLayer").waitFor();
+  await find(preview, "过滤器");
+  await expect.poll(() => result(preview).textContent()).toBe("1 of 1");
+  await expect.poll(() => marked(page)).toEqual([["过滤器"], ["过滤器"]]);
+  await expect.poll(() => isInView(page)).toBe(true);
+  await preview.getByRole("textbox", { name: "Find" }).fill("clean it");
+  await expect.poll(() => result(preview).textContent()).toBe("1 of 500");
+  await page.keyboard.press("Shift+Enter");
+  await expect.poll(() => result(preview).textContent()).toBe("500 of 500");
+  await expect.poll(() => isInView(page)).toBe(true);
+
+  await page.keyboard.press("Escape");
+  await preview.locator("search").waitFor({ state: "detached" });
+  expect(await marked(page)).toEqual([]);
+});
+
+test("Markdown is searched as it looks, also where nobody has read yet, and two documents search apart", async () => {
+  const paragraphs = Array.from({ length: 2000 }, (_, at) => `Paragraph ${at} with a **word** in [it][home].`);
+  const notes = `# Notes\n\n${paragraphs.join("\n\n")}\n\n[home]: https://example.com\n`;
+  const { page, show, beside } = await documentPage({ "notes.md": notes, "list.txt": "A word in it\nWORD\n" });
+  const preview = await show("notes.md");
+  expect(await preview.getByRole("link", { name: "it" }).first().getAttribute("href")).toBe("https://example.com");
+  await find(preview, "a word in it");
+  await expect.poll(() => result(preview).textContent()).toMatch(/^1 of \d+, part of the file$/);
+  await preview.locator("[tabindex='0']").last().press("End");
+  const all = async () => {
+    await preview.locator(".overflow-auto").evaluate((view) => view.scrollTo(0, view.scrollHeight));
+    return result(preview).textContent();
+  };
+  await expect.poll(all).toBe("1 of 2,000");
+
+  const list = await show("list.txt");
+  await find(list, "word");
+  await expect.poll(() => result(list).textContent()).toBe("1 of 2");
+  await beside.getByRole("tab", { name: "notes.md" }).click();
+  expect(await result(preview).textContent()).toBe("1 of 2,000");
+  // The word that an input method is still composing isn't searched for with Enter.
+  const field = preview.getByRole("textbox", { name: "Find" });
+  await field.dispatchEvent("keydown", { key: "Enter", keyCode: 229, isComposing: true, bubbles: true });
+  expect(await result(preview).textContent()).toBe("1 of 2,000");
+  await page.keyboard.press("Escape");
+});

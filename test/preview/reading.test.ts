@@ -1,0 +1,133 @@
+import { truncate } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { deckOf } from "#sim/documents/deck.ts";
+import { pdfOf } from "#sim/documents/pdf.ts";
+import { workbookOf } from "#sim/documents/workbook.ts";
+import { documentPage } from "#test/support/document-page.ts";
+
+test("a log of 2 GB is read as far as one scrolls, and a file that changes meanwhile is never mixed", async () => {
+  const { page, show, placeOf, home, write } = await documentPage({
+    "pump.log": "",
+    "list.log": "Boots\n".repeat(200_000),
+  });
+  await truncate(placeOf("pump.log"), 2 * 1024 ** 3);
+  const reads = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/file/view")).length;
+  const preview = await show("pump.log");
+  await preview.getByText("000000000 pump runs").waitFor();
+  expect(reads()).toBe(1);
+  const view = preview.locator(".overflow-auto");
+  const height = () => view.evaluate(({ scrollHeight }) => scrollHeight);
+  for (let step = 0; step < 8; step++) {
+    const before = await height();
+    await view.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+    await expect.poll(height).toBeGreaterThan(before);
+  }
+  const inOrder = await view.evaluate((element) => {
+    const numbers = [...(element.querySelector("pre")?.textContent ?? "").matchAll(/^(\d{9}) pump/gm)].map(
+      ([, number]) => Number(number),
+    );
+    return numbers.length > 8000 && numbers.every((number, at) => number === at);
+  });
+  expect(inOrder).toBe(true);
+  expect(reads()).toBeLessThan(12);
+
+  const list = await show("list.log");
+  await list.getByText("Boots").first().waitFor();
+  await write("list.log", "Skis\n".repeat(300_000));
+  const shown = list.locator(".overflow-auto");
+  const scroll = () => shown.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  const changed = list.getByText("This file has changed since it was opened.");
+  await expect.poll(async () => (await scroll(), changed.count())).toBe(1);
+  expect(await shown.textContent()).not.toContain("Skis");
+  await list.getByRole("button", { name: "Read it again" }).click();
+  await list.getByText("Skis").first().waitFor();
+  expect(await shown.textContent()).not.toContain("Boots");
+  await page.close();
+});
+
+test("a device that ignores ranges shows the beginning, and says so", async () => {
+  const { show, home } = await documentPage({ "list.log": "Boots\n".repeat(200_000) });
+  home.devices[0]?.fail("GET /api/v1/file/view", "ignore-range");
+  const preview = await show("list.log");
+  const end = preview.getByText("Only the first 512 KB are shown.");
+  await expect
+    .poll(async () => {
+      await preview.locator(".overflow-auto").evaluate((element) => element.scrollTo(0, element.scrollHeight));
+      return end.count();
+    })
+    .toBe(1);
+});
+
+test("a workbook and a deck are searched in their text, which leads to the page of the original", async () => {
+  const { page, show } = await documentPage({
+    "costs.xlsx": workbookOf({
+      Costs: [["Month", "Gas"], ...Array.from({ length: 2500 }, (_, at) => [`Month ${at}`, at])],
+      Wood: [["Beech", 12]],
+    }),
+    "talk.pptx": deckOf(
+      Array.from({ length: 12 }, (_, at) => ({ title: `Slide ${at + 1}`, lines: at === 9 ? ["Needle"] : [] })),
+    ),
+    "manual.pdf": pdfOf([{ lines: ["One"] }, { lines: ["Two"] }]),
+  });
+  const book = await show("costs.xlsx");
+  const cell = (row: number, column: number) => book.locator(`[data-sheet-cell="${row}:${column}"]`);
+  await cell(0, 0).click();
+  for (const key of ["ArrowRight", "ArrowDown", "ArrowDown", "ArrowLeft"]) await page.keyboard.press(key);
+  await expect.poll(() => cell(2, 0).evaluate((own) => own === document.activeElement)).toBe(true);
+  await page.keyboard.press("Control+End");
+  await expect.poll(() => cell(1999, 1).evaluate((own) => own === document.activeElement)).toBe(true);
+  await book.getByText("Only the first 2,000 rows and 200 columns are shown.").waitFor();
+
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("beech");
+  const result = (preview: typeof book) => preview.locator("search [role=status]");
+  await expect.poll(() => result(book).textContent()).toMatch(/^1 of 1/);
+  await book.getByRole("button", { name: "Go to page 2" }).click();
+  await book.getByRole("tab", { name: "Wood", selected: true }).waitFor();
+  await book.getByRole("gridcell", { name: "Beech" }).waitFor();
+
+  const deck = await show("talk.pptx");
+  await deck.press("Control+f");
+  await page.keyboard.type("needle");
+  await expect.poll(() => result(deck).textContent()).toBe("1 of 1");
+  await deck.getByRole("button", { name: "Go to page 10" }).click();
+  const slide = deck.getByText("Needle", { exact: true });
+  await expect
+    .poll(() =>
+      slide.evaluate((own) => own.getBoundingClientRect().bottom > 0 && own.getBoundingClientRect().top < innerHeight),
+    )
+    .toBe(true);
+
+  const pdf = await show("manual.pdf");
+  await pdf.press("Control+f");
+  await pdf.getByRole("button", { name: "Text", exact: true }).click();
+  await pdf.getByRole("textbox", { name: "Find" }).fill("two");
+  await pdf.getByRole("button", { name: "Go to page 2" }).waitFor();
+});
+
+test("an agent's session is read as a conversation, until a line proves that it is none", async () => {
+  const line = (type: string, payload: object) => JSON.stringify({ type, timestamp: "2026-05-01T10:00:00Z", payload });
+  const said = (text: string) => line("response_item", { type: "message", role: "user", content: text });
+  const head = line("session_meta", { id: "s1", cwd: "/work", base_instructions: "Be kind" });
+  const many = Array.from({ length: 900 }, (_, at) => said(`Question ${at} ${"x".repeat(900)}`));
+  const { show } = await documentPage({
+    "good.jsonl": [head, ...many].join("\n"),
+    "bad.jsonl": [head, ...many, "not a record"].join("\n"),
+  });
+  const good = await show("good.jsonl");
+  await good.getByText("Question 3 x").waitFor();
+  expect(await good.getByRole("heading", { name: "User" }).count()).toBeLessThan(900);
+  await good.getByText("Instructions").click();
+  await good.getByText("Be kind").waitFor();
+
+  const bad = await show("bad.jsonl");
+  await bad.getByText("Question 3 x").waitFor();
+  const view = bad.locator(".overflow-auto");
+  await expect
+    .poll(async () => {
+      await view.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+      return bad.getByRole("heading", { name: "User" }).count();
+    })
+    .toBe(0);
+  expect(await view.textContent()).toContain('"type":"session_meta"');
+});
