@@ -242,7 +242,9 @@ test("a server that takes the device's address at once gets no token, and the de
   const { sn, host, port } = client.device;
   await expect.poll(() => told).toEqual(["lan"]);
   const tokens: unknown[] = [];
-  const stranger = createServer(({ headers }, response) => {
+  const asked: unknown[] = [];
+  const stranger = createServer(({ headers, url }, response) => {
+    asked.push(url);
     if (headers.authorization) tokens.push(headers.authorization);
     response.writeHead(404).end();
   });
@@ -250,6 +252,7 @@ test("a server that takes the device's address at once gets no token, and the de
   client.device.lan = false;
   await client.device.settled();
   await new Promise<void>((resolve) => stranger.listen(port, host, resolve));
+  await expect.poll(() => asked).toContain("/api/v1/device/info");
   const answers = await Promise.all(Array.from({ length: 5 }, () => ask(client).catch(() => undefined)));
   expect([tokens, answers.some((answer) => answer?.ok)]).toEqual([[], false]);
   expect(await desktop.deviceConnections?.currentRoute?.(sn)).toBeNull();
