@@ -48,7 +48,10 @@ export function useConversationHistory(
         visited.current = named;
         return true;
       }
-      return !feedback.signal.aborted && loadChatSessionHistory(agentId, conversationId, feedback);
+      // Who has begun a new chat meanwhile, whose address comes a moment later, isn't called back.
+      const preserveActiveConversation = useChatStore.getState().activeConversationId !== conversationId;
+      const options = { ...feedback, preserveActiveConversation };
+      return !feedback.signal.aborted && loadChatSessionHistory(agentId, conversationId, options);
     });
   }, [agentId, conversationId, anchorMessageId, scope, connection, loadWithFeedback]);
 
