@@ -23,7 +23,8 @@ const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => 
   },
 ]);
 
-const laterPackages = /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/;
+const laterPackages =
+  /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|@aiden0z|echarts|docx-preview|fflate|katex|leaflet)/;
 
 const laterTexts =
   /\/src\/i18n\/locales\/en\/(auth|chat|connections|content|error|meeting|onboarding|profile|schedule|snapshot|transfer)\.json/;

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Log, Shell, ShellOptions } from "#platform/shell.ts";
-import { cloudsForPages } from "#shared/cloud-addresses.ts";
+import { cloudsForPages, SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import { OUTSIDE_STAND_IN_SETTING, standInFor } from "#shared/outside-stand-in.ts";
 import { AccountSession } from "./account-session/account-session.ts";
 import { RefreshLock } from "./auth/refresh-lock.ts";
 import { serveBridge, type Serve } from "./bridge/serve.ts";
@@ -81,8 +82,9 @@ export function pageRules(host: () => Host): Pick<ShellOptions, "permits" | "nav
 
 /** Starts every feature over a running shell. The first window is still to be opened. */
 export function startHost({ shell, log, folder, settings, edition, locale, installedPages, appDoor }: Start): Host {
+  const outsideStandIn = settings[SIMULATED_HOME_SETTING] === "1" ? settings[OUTSIDE_STAND_IN_SETTING] : undefined;
   const outside = new OutsideAddresses(
-    (address) => shell.native.openOutside(address),
+    (address) => shell.native.openOutside(standInFor(address, outsideStandIn)),
     {
       origin: shell.origin,
       connectorScheme: connectorScheme(edition),

@@ -1,3 +1,4 @@
+import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
@@ -41,6 +42,8 @@ export type DeviceOptions = {
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
   files?: string;
+  /** So many pictures lie on it that are only drawn when somebody looks at them. */
+  pictures?: number;
   /** What the device knew beyond its scenario when an earlier run ended. */
   memory?: DeviceMemory;
   /** Told whenever there is something new to remember; `memory` gives it as it then stands. */
@@ -79,6 +82,8 @@ export type SimulatedDevice = {
   /** Begins a new transcript. False while a turn runs. */
   clear: (session: string) => boolean;
   drop: (what: Drop) => void;
+  /** What somebody does with a disk who stands at the device. False when there is none of that name. */
+  disk: (how: DiskChange, name: string) => Promise<boolean>;
   /** As when it is unbound: every token that it has given out is worthless. */
   forgetOwner: () => void;
   /** The next request to this address ("METHOD /path") meets the fault, once. */

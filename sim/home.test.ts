@@ -2,6 +2,7 @@ import { mkdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { DEVICE_RESOURCE } from "#shared/cloud-protocol.ts";
+import { OUTSIDE_STAND_IN_SETTING, standInFor } from "#shared/outside-stand-in.ts";
 import { testClient } from "./cloud/test-client.ts";
 import { startHome } from "./home.ts";
 import type { Home, HomeOptions } from "./home.ts";
@@ -157,4 +158,25 @@ test("any browser gets the pages, and the clouds below their address; nothing ou
   // The signature covers the address that the cloud sees, without the prefix.
   const ask = await testClient(`${ready.url}__morvane_us`);
   expect(await ask("GET", "/api/vorn/v1/me?b=2&a=1")).toMatchObject({ status: 401, reason: "AUTH_TOKEN_INVALID" });
+});
+
+test("outside pages say for whom they ask, and lead back with what was decided", async () => {
+  const { clouds, settings } = await start();
+  const open = (address: string) => fetch(standInFor(address, settings[OUTSIDE_STAND_IN_SETTING]));
+  const back = `${clouds.CN.url}/back`;
+  const asked = `https://slack.com/oauth/v2/authorize?state=s1&redirect_uri=${encodeURIComponent(back)}`;
+  const page = await (await open(asked)).text();
+  expect(page).toContain("Slack asks for your consent");
+  expect(page).toContain("Allow as demo@example.com");
+  const decide = async (as: string) => {
+    const query = new URLSearchParams({ address: asked, as });
+    const answer = await fetch(`${clouds.Global.url}/sim/outside/answer?${query.toString()}`, { redirect: "manual" });
+    return answer.headers.get("location")?.replace(/code=[\w-]+/, "code=…");
+  };
+  expect([await decide("somebody"), await decide("")]).toEqual([
+    `${back}?code=…&state=s1`,
+    `${back}?error=access_denied&state=s1`,
+  ]);
+  const unknown = await fetch(`${clouds.Global.url}/sim/outside?address=https%3A%2F%2Felse.example`);
+  expect(unknown.status).toBe(404);
 });

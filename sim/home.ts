@@ -6,20 +6,24 @@ import {
   TUNNEL_SERVER_SETTING,
 } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
+import { OUTSIDE_STAND_IN_SETTING } from "#shared/outside-stand-in.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_SETTING } from "#shared/demo-accounts.ts";
 import { claimAddresses } from "./claim-addresses.ts";
 import { startCloud } from "./cloud/start.ts";
 import type { SimulatedCloud } from "./cloud/start.ts";
+import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { cloudState, emptyState } from "./cloud/state.ts";
-import { serveControl } from "./control/control.ts";
+import { type Steerable, serveControl } from "./control/control.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 import { deviceMemory } from "./device/memory.ts";
+import { DeviceFiles } from "./device/files/device-files.ts";
 import { layFiles } from "./device/files/folder.ts";
 import { startDevice } from "./device/start.ts";
 import type { CloudForDevices, SimulatedDevice } from "./device-and-cloud.ts";
 import { openKeptFolder } from "./kept-folder.ts";
 import { forgetful } from "./kept-record.ts";
+import { PHONE_PAGE, phonePages } from "./phone/phone.ts";
 import { servePages } from "./pages.ts";
 import { startPeerServer } from "./peers.ts";
 import { challengedAccounts, demoAccounts, seededAccounts, seededDevices, SIMULATED_WECHAT } from "./seeds.ts";
@@ -33,6 +37,8 @@ export type HomeOptions = {
   port?: number;
   /** What the first device holds and answers, in place of the seeded conversations. */
   scenario?: Scenario;
+  /** So many drawn pictures lie on that device; none beside a scenario. */
+  pictures?: number;
   /** Opens an address through which another process steers the home. */
   control?: boolean;
   /** The folder in which accounts, sign-ins, conversations and files outlive the run. */
@@ -57,6 +63,10 @@ export async function startHome(options: HomeOptions = {}) {
   const plans = planDevices(folder.number ?? addresses.block, addresses.hosts);
 
   const clouds: SimulatedCloud[] = [];
+  const devices: SimulatedDevice[] = [];
+  const peers = await startPeerServer();
+  ends.defer(peers.close);
+  const steerable: Steerable = { world, clouds, devices, peers };
   for (const region of REGIONS) {
     const kept = await folder.record(`cloud-${region}`, cloudState);
     ends.defer(kept.saved);
@@ -67,6 +77,7 @@ export async function startHome(options: HomeOptions = {}) {
       host: addresses.clouds,
       accounts: [{ ...seededAccounts[region], devices: plans.map(({ sn }) => sn) }, ...challengedAccounts[region]],
       state,
+      besides: phonePages(steerable),
       onChange: () => kept.save(() => state),
       onDelivery: ({ to, code }) => options.onCode?.(`${region}: the code for ${to} is ${code}`),
     });
@@ -74,22 +85,20 @@ export async function startHome(options: HomeOptions = {}) {
     clouds.push(cloud);
   }
 
-  const peers = await startPeerServer();
-  ends.defer(peers.close);
-  const devices: SimulatedDevice[] = [];
-  for (const [at, { lan, firstFiles, madeFiles, ...plan }] of plans.entries()) {
+  for (const [at, { lan, firstFiles, madeFiles, pictures = 0, ...plan }] of plans.entries()) {
     const replaced = at === 0 ? options.scenario : undefined;
     const kept = replaced ? forgetful : await folder.record(`device-${at + 1}`, deviceMemory);
     ends.defer(kept.saved);
     const isNew = !replaced && !kept.value;
     const files = await folder.files?.(plan.sn, isNew ? firstFiles : undefined);
-    if (files !== undefined && isNew) await layFiles(files, madeFiles);
+    if (files !== undefined && isNew) await layFiles(new DeviceFiles(files), madeFiles);
     const device = await startDevice({
       ...plan,
       world,
       cloud: allOf(clouds),
       scenario: replaced ?? plan.scenario,
       pace: options.pace ?? 1,
+      pictures: replaced ? (options.pictures ?? 0) : pictures,
       onChange: kept.save,
       ...(kept.value && { memory: kept.value }),
       ...(files !== undefined && { files }),
@@ -107,7 +116,7 @@ export async function startHome(options: HomeOptions = {}) {
   const gateways = Object.fromEntries(clouds.map(({ region, url }) => [region, url])) as Record<Region, string>;
   const pages = options.pages ? await servePages(options.pages, options.port, gateways) : undefined;
   if (pages) ends.defer(pages.close);
-  const control = options.control ? await serveControl({ world, clouds, devices, peers }) : undefined;
+  const control = options.control ? await serveControl(steerable) : undefined;
   if (control) ends.defer(control.close);
 
   const running = ends.move();
@@ -125,6 +134,7 @@ export async function startHome(options: HomeOptions = {}) {
       ...(control && { control: control.url }),
       accounts: REGIONS.map((region) => ({ region, ...demoAccounts[region] })),
       devices: devices.map(({ sn, name }) => ({ sn, name })),
+      phone: gateways.Global + PHONE_PAGE,
     },
     close: () => running.disposeAsync(),
   };
@@ -146,6 +156,7 @@ function settingsFor(gateways: Record<Region, string>, peerServer: string): Reco
     [SIMULATED_HOME_SETTING]: "1",
     [DEMO_ACCOUNTS_SETTING]: JSON.stringify(demoAccounts),
     [TUNNEL_SERVER_SETTING]: peerServer,
+    [OUTSIDE_STAND_IN_SETTING]: outsideStandIn(gateways),
     [SOCIAL_SETTINGS.googleClientId]: "sim-google",
     [SOCIAL_SETTINGS.googleAuthorizePage]: `${gateways.Global}/sim/google/authorize`,
     [SOCIAL_SETTINGS.wechatAppId]: SIMULATED_WECHAT.appId,

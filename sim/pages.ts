@@ -6,7 +6,9 @@ import { CLOUD_PROXY_PREFIXES } from "#shared/cloud-addresses.ts";
 import { REGIONS } from "#shared/cloud-protocol.ts";
 import { DEMO_ACCOUNTS_MARK } from "#shared/demo-accounts.ts";
 import type { Region } from "#shared/cloud-protocol.ts";
+import { OUTSIDE_STAND_IN_MARK } from "#shared/outside-stand-in.ts";
 import { pageFileHeaders } from "#shared/page-files.ts";
+import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
@@ -25,6 +27,7 @@ export async function servePages(
     [DEMO_ACCOUNTS_MARK]: JSON.stringify(demoAccounts),
     "wechat-app-id": SIMULATED_WECHAT.appId,
     "simulated-wechat-page": gateways.CN + SIMULATED_WECHAT.page,
+    [OUTSIDE_STAND_IN_MARK]: outsideStandIn(gateways),
   };
   const at = (port: number) =>
     serve({

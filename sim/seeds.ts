@@ -3,6 +3,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
+import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
@@ -44,6 +45,8 @@ type DeviceSeed = {
   clientAccess?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
+  /** So many pictures lie on it that are drawn when somebody looks at them. */
+  pictures?: number;
   /** Further ones, which are made there. */
   madeFiles?: Record<string, FirstFile>;
 };
@@ -54,7 +57,8 @@ export const seededDevices: DeviceSeed[] = [
     scenario: demoScenario,
     lan: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
-    madeFiles: documents,
+    pictures: 100_000,
+    madeFiles: { ...familyFiles, ...documents },
   },
   {
     name: "Cabin",

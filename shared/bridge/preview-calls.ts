@@ -1,5 +1,6 @@
 import { canonicalSn } from "../device-serial.ts";
 import { routeKind } from "../device-route.ts";
+import { type MediaItem, mediaItem } from "../media-item.ts";
 import {
   constant,
   count,
@@ -10,10 +11,10 @@ import {
   list,
   mapped,
   matching,
-  openRecord,
   optional,
   or,
   type ReadBy,
+  type Reader,
   record,
   sound,
   text,
@@ -36,13 +37,10 @@ const shownFile = record({
   size: or(finite, 0),
   fileType: optional(finite),
 });
-/** A picture, film or sound as the device lists it. */
-export const shownMedium = openRecord({
-  path: filledText(8192),
-  filename: text(1024),
-  file_type: finite,
-  size: or(finite, 0),
-});
+
+/** Files and media of any list can be shown: the viewer needs no more of them than that. */
+export type ShownMedium = Pick<MediaItem, "path" | "filename" | "file_type" | "size"> & Partial<MediaItem>;
+const shownMedium: Reader<ShownMedium> = mediaItem;
 
 const fileWindow = record({ mode: constant("file"), ...device, file: shownFile });
 const mediaWindow = record({

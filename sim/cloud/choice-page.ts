@@ -5,7 +5,7 @@ type ChoicePage = {
   title: string;
   text: string;
   choices: { label: string; as: string }[];
-  otherAddress?: { label: string; confirm: string };
+  otherAddress?: { label: string; confirm: string; type?: "email" | "text" };
   cancel: string;
   /** Where a choice leads, with the page's own query and `as`. */
   action: string;
@@ -32,12 +32,24 @@ export function choicePage(page: ChoicePage): Reply {
     ({ label, as }) => `<button name="as" value="${escaped(as)}">${escaped(label)}</button>`,
   );
   const other = page.otherAddress;
-  const html = `<!doctype html><html lang="${page.lang}"><meta charset="utf-8"><link rel="icon" href="data:,"><title>${escaped(page.title)}</title>
-<meta name="viewport" content="width=device-width"><style>${STYLE}</style><main><h1>${escaped(page.title)}</h1><p>${escaped(page.text)}</p>
-${form(buttons.join(""))}
-${other ? form(`<label>${escaped(other.label)}<input name="as" type="email" required></label><button>${escaped(other.confirm)}</button>`) : ""}
-${form(`<button class="quiet">${escaped(page.cancel)}</button>`)}</main></html>`;
-  return { status: 200, headers: { "content-type": "text/html; charset=utf-8" }, bytes: html };
+  const content = `${form(buttons.join(""))}
+${other ? form(`<label>${escaped(other.label)}<input name="as" type="${other.type ?? "email"}" required></label><button>${escaped(other.confirm)}</button>`) : ""}
+${form(`<button class="quiet">${escaped(page.cancel)}</button>`)}`;
+  return simplePage({ ...page, content });
 }
 
-const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
+/** A page with a title, a text and what else stands on it, as HTML. */
+export function simplePage(page: {
+  lang: string;
+  title: string;
+  text: string;
+  content?: string;
+  status?: number;
+}): Reply {
+  const html = `<!doctype html><html lang="${page.lang}"><meta charset="utf-8"><link rel="icon" href="data:,"><title>${escaped(page.title)}</title>
+<meta name="viewport" content="width=device-width"><style>${STYLE}</style><main><h1>${escaped(page.title)}</h1><p>${escaped(page.text)}</p>
+${page.content ?? ""}</main></html>`;
+  return { status: page.status ?? 200, headers: { "content-type": "text/html; charset=utf-8" }, bytes: html };
+}
+
+export const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);

@@ -71,12 +71,12 @@ export const providerPages = pages([
 /** Pages in a plain browser are served from this computer. */
 const mayBeCalled = (address: string | null) => URL.parse(address ?? "")?.protocol === "https:" || isLoopback(address);
 
-function isLoopback(address: string | null): boolean {
+export function isLoopback(address: string | null): boolean {
   const url = URL.parse(address ?? "");
   return url?.protocol === "http:" && /^(127\.\d+\.\d+\.\d+|localhost|\[::1\])$/.test(url.hostname);
 }
 
-function goBack(redirectUri: string, query: URLSearchParams, name: "code" | "error", value: string): Reply {
+export function goBack(redirectUri: string, query: URLSearchParams, name: "code" | "error", value: string): Reply {
   const address = new URL(redirectUri);
   address.searchParams.set(name, value);
   address.searchParams.set("state", query.get("state") ?? "");

@@ -21,6 +21,7 @@ import type { Delivery } from "./flows.ts";
 import { cloudModels } from "./models.ts";
 import { speech } from "./speech.ts";
 import { pictures, profile } from "./profile.ts";
+import { outsidePages } from "./outside/pages.ts";
 import { providerPages } from "./provider-pages.ts";
 import { security } from "./security.ts";
 import { handshakes, signIn } from "./sign-in.ts";
@@ -43,6 +44,7 @@ const families: Family[] = [
   speech,
   peerDirectory,
   providerPages,
+  outsidePages,
   pictures,
 ];
 
@@ -61,6 +63,8 @@ export type CloudOptions = {
   noSignInOrUp?: boolean;
   /** A code that the cloud would have sent. */
   onDelivery?: (delivery: Delivery) => void;
+  /** Answers pages that belong to the whole home. */
+  besides?: (incoming: Incoming) => Promise<Reply> | undefined;
   /** The state may have changed. */
   onChange?: () => void;
 };
@@ -103,8 +107,11 @@ export async function startCloud(options: CloudOptions) {
   }
 
   const answer = async (incoming: Incoming): Promise<Reply | "cut"> => {
+    const besides = options.besides?.(incoming);
+    if (besides) return besides;
     const note: Note = { executed: false, details: {} };
-    const reply = await answerWith(faults.take(incoming.method, incoming.path), incoming, note);
+    const fault = faults.take(incoming.method, incoming.path) ?? world.cuts.take(incoming.method, incoming.path);
+    const reply = await answerWith(fault, incoming, note);
     world.journal.add({
       time: world.now(),
       at: region,
@@ -148,11 +155,12 @@ export async function startCloud(options: CloudOptions) {
     get connecting() {
       return cloud.connectors.latest;
     },
-    /** As when the user answers on the service's page: as whom, or not at all. */
-    answerConnecting: (as?: string) => {
+    /** As when the user answers on the service's page: as whom, or not at all, and why. */
+    answerConnecting: (as?: string, why?: string) => {
       const attempt = cloud.connectors.latest;
       if (!attempt) throw new Error("nobody connects an account");
-      cloud.connectors.answer(attempt, as);
+      if (why) cloud.connectors.refuse(attempt, why);
+      else cloud.connectors.answer(attempt, as);
     },
     /** The accounts with outside services of whoever owns the device. */
     connectionsOf: (sn: string) => {

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { count, filledText, finite, flag, oneOf, record } from "#shared/readers.ts";
+import { count, filledText, finite, flag, oneOf, record, text } from "#shared/readers.ts";
 import type { Reader } from "#shared/readers.ts";
 import type { SimulatedCloud } from "../cloud/start.ts";
 import type { Drop } from "../device/scenario/steps.ts";
@@ -8,6 +8,7 @@ import type { SimulatedDevice } from "../device-and-cloud.ts";
 import { findRoute, noBody, routesOf } from "../http/routes.ts";
 import { serve } from "../http/serve.ts";
 import type { Listener, Reply } from "../http/serve.ts";
+import { scan } from "../phone/phone.ts";
 import type { PeerServer } from "../peers.ts";
 import type { World } from "../world.ts";
 
@@ -69,6 +70,26 @@ const operations = [
       return done;
     },
   ),
+  // As when somebody stands at the device with a disk.
+  route(
+    "POST",
+    "/disk",
+    record({ sn: filledText(), name: filledText(255), how: oneOf("plug", "pull", "swap", "busy", "free") }),
+    async ({ body: { sn, name, how } }, { devices }) => {
+      const device = devices.find((known) => known.sn === sn);
+      return (await device?.disk(how, name)) ? done : refused(404, "no such disk");
+    },
+  ),
+  // As the phone's page does; `how` is one of the choices that it shows.
+  route("POST", "/scan", record({ text: filledText(), how: given(text(64)) }), async ({ body }, home) => ({
+    status: 200,
+    json: await scan(home, body.text, body.how ?? undefined),
+  })),
+  // Seconds. What comes due by then has happened when this answers.
+  route("POST", "/clock", record({ ahead: finite }), async ({ body }, { world }) => {
+    await world.putForward(body.ahead * 1000);
+    return { status: 200, json: { ok: true, now: new Date(world.now()).toISOString() } };
+  }),
   route(
     "POST",
     "/cloud",

@@ -8,6 +8,7 @@ import type { JournalEntry } from "../journal.ts";
 import type { World } from "../world.ts";
 import type { ChatState } from "./chat/state.ts";
 import type { DeviceFault } from "./faults.ts";
+import type { DeviceFiles } from "./files/device-files.ts";
 
 /** How a request came: over the local network, through a tunnel, or relayed by the cloud. */
 export type Way = Exclude<JournalEntry["route"], "cloud">;
@@ -31,8 +32,7 @@ export type Device = {
   bridge: boolean;
   /** Whether browsers need a ticket to see an app. Older devices show them to everybody who can reach them. */
   clientAccess: boolean;
-  /** The folder that holds the user's files. */
-  files: string | undefined;
+  files: DeviceFiles;
   /** So many more bytes fit on its disk. */
   room: number;
   faults: Faults<DeviceFault>;

@@ -4,6 +4,7 @@ import { findRoute } from "../http/routes.ts";
 import type { Incoming, Reply } from "../http/serve.ts";
 import type { JournalEntry } from "../journal.ts";
 import { serveApp } from "./apps/serve-app.ts";
+import { answerDav, isDavPath } from "./dav/dav.ts";
 import type { Device, Endpoint, Way } from "./device.ts";
 import { openEndpoints, tokenEndpoints } from "./endpoints/table.ts";
 import { cutIntake, type DeviceFault, IntakeCut, withFault } from "./faults.ts";
@@ -30,7 +31,8 @@ export const gate = (device: Device, way: Way) => async (incoming: Incoming) => 
   const path = bridged ? incoming.path.slice(BRIDGE.length) : incoming.path;
   let outcome: Outcome = { reply: "cut", executed: true, reason: "crashed" };
   try {
-    const fault = device.faults.take(incoming.method, incoming.path);
+    const { method } = incoming;
+    const fault = device.faults.take(method, incoming.path) ?? device.world.cuts.take(method, incoming.path);
     outcome = await underFault(device, { ...incoming, path }, bridged, fault);
     return withHeaders(device, path, outcome.reply);
   } finally {
@@ -80,6 +82,10 @@ async function pass(device: Device, incoming: Incoming, bridged: boolean, wholeF
   if (device.services !== "up" && !path.startsWith("/gateway/")) {
     const code = device.services === "draining" ? "DRAINING" : "UPSTREAM_UNAVAILABLE";
     return { reply: gatewayRefusal(code), reason: device.services };
+  }
+  if (isDavPath(path)) {
+    const reply = await answerDav(device, incoming);
+    return { reply, executed: reply.status < 400 };
   }
   const served = await serveApp(device, incoming);
   if (served) return { reply: served, executed: served.status < 400 };

@@ -10,13 +10,18 @@ import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { answerDiscovery } from "./discovery.ts";
+import { changeDisk } from "./files/disks.ts";
+import { DeviceFiles } from "./files/device-files.ts";
+import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
 
 export async function startDevice(options: DeviceOptions): Promise<SimulatedDevice> {
-  const { world, cloud, sn, name, host, scenario, pace = 0, files } = options;
+  const { world, cloud, sn, name, host, scenario, pace = 0 } = options;
+  const drawn =
+    options.files && options.pictures ? new DrawnPictures(options.files, options.pictures, world.now()) : undefined;
   const device: Device = {
     world,
     cloud,
@@ -31,7 +36,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     contractVersion: scenario?.device?.contractVersion ?? 4,
     bridge: false,
     clientAccess: options.clientAccess ?? true,
-    files,
+    files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
@@ -39,7 +44,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     onChange: () => options.onChange?.(memory),
   };
   const memory = recall(device, options.memory);
-  if (files !== undefined && !options.memory) await layFiles(files, scenario?.files);
+  if (!options.memory) await layFiles(device.files, scenario?.files);
 
   await using starting = new AsyncDisposableStack();
   starting.defer(() => device.scope.end());
@@ -62,7 +67,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     sn,
     host,
     port: device.port,
-    files,
+    files: options.files,
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {
@@ -134,6 +139,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       return true;
     },
     drop: (what) => dropConnections(device, what),
+    disk: (how, name) => changeDisk(device, how, name),
     fail: (request, fault) => device.faults.next(request, fault),
     close: () => running.disposeAsync(),
   };

@@ -2,7 +2,10 @@
 export class Faults<Fault> {
   readonly #planned: { method: string; path: string; fault: Fault }[] = [];
 
-  /** `request` is "METHOD /path" as in the route table; a path that ends with "*" fits everything below. */
+  /**
+   * `request` is "METHOD /path" as in the route table, where a segment like ":id" fits any; a path that ends with "*" fits
+   * everything below.
+   */
   next(request: string, fault: Fault): void {
     const [method = "", path = ""] = request.split(" ");
     this.#planned.push({ method, path, fault });
@@ -12,8 +15,14 @@ export class Faults<Fault> {
     const at = this.#planned.findIndex(
       (plan) =>
         plan.method === method &&
-        (plan.path.endsWith("*") ? path.startsWith(plan.path.slice(0, -1)) : path === plan.path),
+        (plan.path.endsWith("*") ? path.startsWith(plan.path.slice(0, -1)) : fits(plan.path, path)),
     );
     return at < 0 ? undefined : this.#planned.splice(at, 1)[0]?.fault;
   }
+}
+
+function fits(planned: string, path: string): boolean {
+  const segments = path.split("/");
+  const wanted = planned.split("/");
+  return wanted.length === segments.length && wanted.every((part, at) => part.startsWith(":") || part === segments[at]);
 }

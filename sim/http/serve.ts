@@ -85,7 +85,8 @@ async function respond(service: Service, request: IncomingMessage, response: Ser
   // Both ends of a connection may fail at any time; that ends this exchange and nothing else.
   request.on("error", () => response.destroy());
   response.on("error", () => {});
-  if (request.method === "OPTIONS") {
+  // A page's browser asks so before the request itself; other clients want to know what can be done.
+  if (request.method === "OPTIONS" && request.headers["access-control-request-method"]) {
     preflight(request, response);
     return;
   }

@@ -21,10 +21,11 @@ async function desktopApplication(systemOpens?: string) {
     await application.end();
     return startApplication(folder, settings);
   };
+  const lastOpened = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n").at(-1) : undefined);
   const inBrowser = async () => {
     await expect.poll(() => existsSync(opened)).toBe(true);
     const outside = await (await openProfile()).newPage();
-    await outside.goto(readFileSync(opened, "utf8").trim().split("\n").at(-1) ?? "");
+    await outside.goto(lastOpened() ?? "");
     rmSync(opened);
     return outside;
   };
@@ -33,7 +34,7 @@ async function desktopApplication(systemOpens?: string) {
     await application.end();
     return readFileSync(join(folder, "browser", "Default", "Web Data")).includes(typed);
   };
-  return { home, page, application, inBrowser, startAgain, remembers };
+  return { home, page, application, opened: lastOpened, inBrowser, startAgain, remembers };
 }
 
 test("Google signs in through the system's browser, a restart keeps the sign-in, and WeChat has a window of its own, where no form remembers the number", async () => {
@@ -70,6 +71,18 @@ test("Google signs in through the system's browser, a restart keeps the sign-in,
   await next.keyboard.type(home.clouds.CN.outbox[1]?.code ?? "");
   await next.waitForURL(/#\/onboarding\/setup$/);
   expect(await remembers(again, "0000 0000")).toBe(false);
+});
+
+test("services that the simulated home plays open there, with the system's browser; others where they are", async () => {
+  const { page, inBrowser, opened } = await desktopApplication();
+  const open = (address: string) =>
+    page.evaluate((address) => globalThis.desktop?.openAuthorizationUrl?.(address), address);
+  expect(await open("https://slack.com/oauth/v2/authorize?client_id=1")).toBe(true);
+  const outside = await inBrowser();
+  await outside.getByRole("button", { name: "Allow as demo@example.com" }).click();
+  await outside.getByText("You can close this page.").waitFor();
+  expect(await open("https://developers.facebook.com/apps")).toBe(true);
+  await expect.poll(opened).toBe("https://developers.facebook.com/apps");
 });
 
 test("an address that has an account already is merged with its owner's word, also where the system has no browser", async () => {

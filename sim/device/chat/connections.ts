@@ -95,17 +95,15 @@ function turnSnapshot({ chat, world }: Device): ChatEvent {
 
 /** A healthy device is never silent for long. */
 export function keepAlive(device: Device): void {
-  const heartbeat = setInterval(() => {
+  const heartbeat = () => {
     for (const connection of device.chat.connections)
       if (connection.kind === "chat") send(connection, { type: "heartbeat", ts: device.world.now(), data: {} });
-  }, HEARTBEAT_MS);
-  const snapshot = setInterval(() => {
+  };
+  const snapshot = () => {
     if (!device.chat.traits.noSnapshots) tellAccount(device, null, turnSnapshot(device));
-  }, SNAPSHOT_MS);
-  device.scope.add(() => {
-    clearInterval(heartbeat);
-    clearInterval(snapshot);
-  });
+  };
+  device.scope.add(device.world.every(HEARTBEAT_MS, heartbeat));
+  device.scope.add(device.world.every(SNAPSHOT_MS, snapshot));
 }
 
 export function dropConnections({ chat }: Device, { how, socket = "chat", code = 1012, refuse = 0 }: Drop): void {

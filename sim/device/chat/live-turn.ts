@@ -9,7 +9,7 @@ import { changeGoal } from "./goals.ts";
 import { type ChatSession, textOfLast } from "./state.ts";
 
 /** A turn that runs now, with every frame that it has sent, for those who join late. */
-export type LiveTurn = { turn: Turn; play: Play; sent: string[]; timer?: NodeJS.Timeout };
+export type LiveTurn = { turn: Turn; play: Play; sent: string[]; giveUp?: () => void };
 
 export function startTurn(
   device: Device,
@@ -50,7 +50,7 @@ function playOn(device: Device, session: ChatSession, live: LiveTurn, answer?: s
         void device.world.holds.hold(beat.hold).then(() => advance(device, session, live));
         return;
       } else if (device.pace > 0 && beat.pause > 0) {
-        live.timer = setTimeout(() => advance(device, session, live), beat.pause);
+        live.giveUp = device.world.at(device.world.now() + beat.pause, () => advance(device, session, live));
         return;
       }
     }
@@ -77,7 +77,7 @@ export function stopTurns({ chat }: Device): void {
   for (const { live } of chat.sessions.values()) {
     if (!live) continue;
     live.turn.over = true;
-    clearTimeout(live.timer);
+    live.giveUp?.();
   }
 }
 
@@ -92,7 +92,7 @@ export function tell(device: Device, session: ChatSession, live: LiveTurn, beat:
 }
 
 function finish(device: Device, session: ChatSession, live: LiveTurn): void {
-  clearTimeout(live.timer);
+  live.giveUp?.();
   const { traits, counters } = device.chat;
   const { rows, host } = live.turn;
   // What the history has kept back until now is new to everybody.

@@ -1,9 +1,10 @@
 import { FileType } from "#shared/device-files.ts";
-import { anything, count, filledText, list, or, optional, record, text } from "#shared/readers.ts";
+import { anything, count, filledText, optional, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
-import { entryOf, type FileEntry, walk } from "../files/folder.ts";
+import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
+import { indexed, newest } from "./file-index.ts";
 
 type Tag = { id: number; name: string; color?: string };
 const tagsOf = keptFor(() => ({ catalogue: new Map<number, Tag>(), files: new Map<number, Set<string>>() }));
@@ -12,23 +13,6 @@ const TAGS = "/api/v1/file/tags";
 const path = filledText(4096);
 const tagFields = record({ name: optional(filledText(100)), color: optional(text(32)) });
 const tagged = record({ path, tag_id: count });
-
-/** The newest files first, as the device's index has them. */
-async function indexed({ files }: Device, types: number[] = []): Promise<FileEntry[]> {
-  const found: FileEntry[] = [];
-  for await (const item of walk(files, "/"))
-    if (!item.is_dir && (types.length === 0 || types.includes(item.file_type))) found.push(item);
-  return found.toSorted((a, b) => b.mtime - a.mtime);
-}
-
-const media = ({ mtime, ...item }: FileEntry) => ({
-  ...item,
-  taken_at: mtime,
-  source: "user",
-  thumbnail_ready: item.file_type === FileType.Image,
-});
-
-const monthOf = (seconds: number) => new Date(seconds * 1000).toISOString().slice(0, 7);
 
 /** Tags, rights, and what the device has found out about its files. */
 export const fileKnowledgeEndpoints: Endpoint[] = [
@@ -65,9 +49,9 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
 
   // Newer forms of older calls; the gateway names them as contracts.
   endpoint("GET", "/api/v1/file/recent-activity", noBody, async ({ query }, device) => {
-    const all = await indexed(device);
-    const items = all.slice(0, Number(query.get("limit"))).map((item) => ({ ...item, accessed_at: item.mtime }));
-    return ok({ contract_version: 1, items, total: all.length });
+    const found = await newest(device, Number(query.get("limit")));
+    const items = found.map((item) => ({ ...item, accessed_at: item.mtime }));
+    return ok({ contract_version: 1, items, total: (await indexed(device, {})).length });
   }),
   endpoint(
     "POST",
@@ -76,8 +60,9 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
     async ({ body: { query, type, limit } }, device) => {
       const searched_types = type === "all" ? ["image", "document"] : [type];
       const kinds = { image: FileType.Image, document: FileType.Document } as Record<string, number>;
-      const all = await indexed(
+      const all = await newest(
         device,
+        Infinity,
         searched_types.map((name) => kinds[name] ?? 0),
       );
       const hits = all.filter(({ filename }) => filename.toLowerCase().includes(query.toLowerCase()));
@@ -102,38 +87,9 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
   endpoint("POST", "/api/v1/file/permissions/deny", record({ path }), () => ok()),
 
   endpoint("GET", "/api/v1/file/recent", noBody, async ({ query }, device) =>
-    ok({ content: (await indexed(device)).slice(0, Number(query.get("limit") ?? 20)) }),
-  ),
-  endpoint(
-    "POST",
-    "/api/v1/file/index/dblist",
-    record({ types: or(list(count), []), page: or(count, 1), size: or(count, 100) }),
-    async ({ body: { types, page, size } }, device) => {
-      const all = await indexed(device, types);
-      const start = (Math.max(page, 1) - 1) * size;
-      const items = all.slice(start, start + size).map(({ filename, ...row }) => ({ ...row, name: filename }));
-      return ok({ items, total: all.length, size });
-    },
+    ok({ content: await newest(device, Number(query.get("limit") ?? 20)) }),
   ),
   endpoint("POST", "/api/v1/file/index/ai-search", record({ q: text(2048) }), () => ok({ hits: [] })),
   endpoint("POST", "/api/v1/file/index/similar-images", record({ path }), () => ok({ hits: [], distance_max: 0.35 })),
   endpoint("GET", "/api/v1/file/index/ocr-result", noBody, () => ok({ found: false, text: "", lines: [], ocr_at: 0 })),
-
-  endpoint(
-    "POST",
-    "/api/v1/media/timeline",
-    record({ types: or(list(count), [1, 2]), size: or(count, 100) }),
-    async ({ body }, device) => ok({ items: (await indexed(device, body.types)).slice(0, body.size).map(media) }),
-  ),
-  endpoint("GET", "/api/v1/media/timeline/buckets", noBody, async ({ query }, device) => {
-    const all = await indexed(device, query.getAll("types").map(Number));
-    const months = Map.groupBy(all, ({ mtime }) => monthOf(mtime));
-    const buckets = [...months].map(([key, items]) => ({
-      key,
-      title: key,
-      count: items.length,
-      cover: items[0] && media(items[0]),
-    }));
-    return ok({ buckets, total: all.length });
-  }),
 ];

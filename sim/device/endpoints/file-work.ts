@@ -1,11 +1,11 @@
-import { copyFile, cp, mkdir, rename } from "node:fs/promises";
+import { copyFile, mkdir } from "node:fs/promises";
 import { dirname, posix } from "node:path";
-import { LocalTaskStatus, LocalTaskType, NasSpaceType, SAME_NAME_MODES } from "#shared/device-files.ts";
+import { LocalTaskStatus, LocalTaskType, SAME_NAME_MODES } from "#shared/device-files.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
-import { entryOf, freePath, realPath, walk } from "../files/folder.ts";
+import { copyEntry, entryOf, freePath, realPath, renameEntry, walk } from "../files/folder.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 import { partOf, storing, takePiece } from "../files/upload-parts.ts";
@@ -20,19 +20,13 @@ const tasksOf = keptFor(() => new Map<number, Task>());
 
 /** Copies or moves at once; what can't be done is told by the task's status. */
 function runTask({ files }: Device, task: Task): Promise<Task> {
+  const put = task.type === LocalTaskType.Move ? renameEntry : copyEntry;
   return storing.run("", async () => {
     let hasFailed = false;
     // One after the other, or two sources of one name would find the same place free.
     for (const source of task.source_paths) {
-      const old = realPath(files, source);
-      const target = realPath(files, await freePath(files, posix.join(task.target_path, posix.basename(source))));
-      try {
-        if (old === undefined || target === undefined) throw new Error("outside the device's files");
-        await mkdir(dirname(target), { recursive: true });
-        await (task.type === LocalTaskType.Move ? rename(old, target) : cp(old, target, { recursive: true }));
-      } catch {
-        hasFailed = true;
-      }
+      const place = await freePath(files, posix.join(task.target_path, posix.basename(source)));
+      if (!(await put(files, source, place))) hasFailed = true;
     }
     return Object.assign(task, { status: hasFailed ? LocalTaskStatus.Fail : LocalTaskStatus.Finish });
   });
@@ -88,7 +82,7 @@ export const fileWorkEndpoints: Endpoint[] = [
       if (real === undefined) return refusal(403, "outside the device's files", { code: 64_003 });
       await mkdir(dirname(real), { recursive: true });
       await copyFile(file.at, real);
-      return ok(await entryOf(files, stored));
+      return ok(await files.update(stored));
     });
   }),
 
@@ -130,17 +124,6 @@ export const fileWorkEndpoints: Endpoint[] = [
     });
   }),
 
-  endpoint("GET", "/api/v1/file/spaces", noBody, async (_, { files }) => {
-    const spaces = [
-      { type: NasSpaceType.User, path: "/data/user", name: "My files" },
-      { type: NasSpaceType.AgentSpaceBase, path: "/data/agents", name: "Agents" },
-    ];
-    const there = await Promise.all(spaces.map(({ path: root }) => entryOf(files, root)));
-    // A device whose files are laid out otherwise shows them all.
-    if (!there[0]) return ok({ spaces: [{ type: NasSpaceType.User, path: "/", name: "My files" }] });
-    return ok({ spaces: spaces.filter((_space, at) => there[at]) });
-  }),
-  endpoint("POST", "/api/v1/file/spaces/eject", record({ path }), () => refusal(409, "not mounted", { code: 60_020 })),
   endpoint("POST", "/api/v1/file/document/retry", record({ path }), () => ok()),
   endpoint("GET", "/api/v1/file/pipelines/:key/files", noBody, ({ params }) => ok({ key: params.key, files: [] })),
   endpoint("POST", "/api/v1/file/pipelines/:key/retry", noBody, ({ params }) => ok({ key: params.key, submitted: 0 })),

@@ -1,20 +1,32 @@
 import { posix } from "node:path";
-import { count, filledText, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
+import { count, filledText, flag, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
-import { createFolder, entryOf, listFolder, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
-import { fileReply } from "../files/media.ts";
+import { createFolder, entryOf, pageOf, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
+import { drawSmall } from "../files/drawn/draw.ts";
+import { fileReply, pictureReply } from "../files/media.ts";
+import type { DeviceFiles } from "../files/device-files.ts";
+import type { FileEntry } from "../files/entry.ts";
+import type { Order } from "../files/rows.ts";
 import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 
 const path = filledText(4096);
+/** The longest side of the small copies of drawn pictures. */
+const SMALL = 400;
+const KEPT_A_DAY = { "cache-control": "private, max-age=86400" };
+/** By the number under which they are asked for. */
+const ORDERS: Order[] = ["name", "name", "size", "kind", "created", "changed"];
 const noFile = refusal(404, "file not found", { code: 65000, type: "not_found" });
 
 async function viewFile(incoming: Pick<Incoming, "method" | "headers" | "query">, { files }: Device) {
-  const real = realPath(files, incoming.query.get("path") ?? "");
+  const path = incoming.query.get("path") ?? "";
+  const picture = await files.picture(path);
+  if (picture) return pictureReply(picture, incoming);
+  const real = realPath(files, path);
   return (real !== undefined && (await fileReply(real, incoming))) || noFile;
 }
 
@@ -28,7 +40,7 @@ function matcherOf(keyword: string): (name: string) => boolean {
 type Sum = { files: number; folders: number; bytes: number };
 
 /** What goes with the path. */
-async function sumOf(files: string | undefined, gone: string): Promise<Sum> {
+async function sumOf(files: Device["files"], gone: string): Promise<Sum> {
   const sum = { files: 0, folders: 0, bytes: 0 };
   const found = await entryOf(files, gone);
   const add = (entry: { is_dir: boolean; size: number }) => {
@@ -40,15 +52,28 @@ async function sumOf(files: string | undefined, gone: string): Promise<Sum> {
   return sum;
 }
 
+async function filesBelow(files: DeviceFiles, folder: string): Promise<FileEntry[]> {
+  const found: FileEntry[] = [];
+  for await (const entry of walk(files, folder)) if (!entry.is_dir) found.push(entry);
+  return found;
+}
+
 export const fileEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/file/view", noBody, (asked, device) => viewFile(asked, device)),
 
   // Pictures that can't be made smaller here stand for themselves; other files have no thumbnail.
   endpoint("GET", "/api/v1/file/thumbnail", noBody, async (asked, device) => {
-    const found = await entryOf(device.files, asked.query.get("path") ?? "");
+    const path = asked.query.get("path") ?? "";
+    const size = Number(asked.query.get("size")) || 250;
+    const picture = await device.files.picture(path);
+    if (picture && (size <= SMALL || picture.isFilm))
+      return { status: 200, headers: { ...KEPT_A_DAY, "content-type": "image/jpeg" }, bytes: drawSmall(picture) };
+    const found = await entryOf(device.files, path);
     if (found?.file_type !== 1) return noFile;
-    const small = await thumbnailOf(realPath(device.files, found.path) ?? "", Number(asked.query.get("size")) || 250);
-    return small ? { status: 200, headers: { "content-type": "image/png" }, bytes: small } : viewFile(asked, device);
+    const small = !picture && (await thumbnailOf(realPath(device.files, found.path) ?? "", size));
+    if (small) return { status: 200, headers: { ...KEPT_A_DAY, "content-type": "image/png" }, bytes: small };
+    const whole = await viewFile(asked, device);
+    return { ...whole, headers: { ...whole.headers, ...KEPT_A_DAY } };
   }),
 
   // One segment, the film as it is.
@@ -65,24 +90,38 @@ export const fileEndpoints: Endpoint[] = [
 
   endpoint("POST", "/api/v1/file/detail", record({ path }), async ({ body }, { files }) => {
     const found = await entryOf(files, body.path);
-    return found ? ok(found) : noFile;
+    return found ? ok(found) : refusal(404, "file not found", { code: 60_001, type: "not_found" });
   }),
 
   endpoint(
     "POST",
     "/api/v1/file/list",
-    record({ path, index: or(count, 1), size: or(count, 50), types: optional(list(count)) }),
-    async ({ body: { path: folder, index, size, types } }, { files }) => {
-      const all = await listFolder(files, folder);
-      if (!all) return noFile;
-      const wanted = types?.length ? all.filter(({ file_type }) => types.includes(file_type)) : all;
+    record({
+      path,
+      index: or(count, 1),
+      size: or(count, 50),
+      types: optional(list(count)),
+      sort_type: or(count, 0),
+      sort_order: or(count, 0),
+      skip_stat: or(flag, false),
+    }),
+    async ({ body: { path: folder, index, size, types, sort_type, sort_order, skip_stat } }, { files }) => {
       const start = (Math.max(index, 1) - 1) * size;
-      return ok({ total: wanted.length, content: wanted.slice(start, start + size), index, size });
+      const order = ORDERS[sort_type] ?? "name";
+      const page = await pageOf(files, folder, { start, size, types, order, isFalling: sort_order === 1 });
+      if (!page) return refusal(404, "folder not found", { code: 60_004, type: "not_found" });
+      // Names alone cost a device less.
+      const light = (item: FileEntry) => ({ ...item, size: 0, created_at: 0, updated_at: 0, mtime: 0 });
+      const content = skip_stat ? page.content.map(light) : page.content;
+      return ok({ ...page, content, index, size });
     },
   ),
 
   endpoint("POST", "/api/v1/file/folder", record({ path, name: filledText(255) }), async ({ body }, { files }) => {
-    const made = await createFolder(files, posix.join(body.path, body.name)).catch(() => undefined);
+    const wanted = posix.join(body.path, body.name);
+    const there = await entryOf(files, wanted);
+    // One that is there already is as good as a new one.
+    const made = there?.is_dir ? there : await createFolder(files, wanted).catch(() => undefined);
     return made ? ok(made) : refusal(409, "folder can't be created", { type: "conflict" });
   }),
 
@@ -90,7 +129,12 @@ export const fileEndpoints: Endpoint[] = [
     "PUT",
     "/api/v1/file/rename",
     record({ old: from("old_path", path), renamed: from("new_path", path) }),
-    async ({ body }, { files }) => ((await renameEntry(files, body.old, body.renamed)) ? ok() : noFile),
+    async ({ body }, { files }) => {
+      if (await entryOf(files, body.renamed)) return refusal(409, "file exists", { code: 62_017, type: "conflict" });
+      return (await renameEntry(files, body.old, body.renamed))
+        ? ok()
+        : refusal(404, "file not found", { code: 60_001, type: "not_found" });
+    },
   ),
 
   endpoint(
@@ -126,13 +170,24 @@ export const fileEndpoints: Endpoint[] = [
           data: { total_files: sum("files"), total_dirs: sum("folders"), total_size: sum("bytes") },
         };
         const done = { deleted_files: 0, deleted_size: 0, skipped_files: 0 };
+        const tell = (current_path: string) => ({ event: "progress", data: { ...done, current_path } });
         for (const [at, gone] of body.paths.entries()) {
+          const isForGood = body.behavior === "delete";
+          // What is deleted for good goes file by file, so that whoever stops it keeps the others.
+          const inside = isForGood ? await filesBelow(files, gone) : [];
+          for (const { path: file, size } of inside) {
+            if (!(await removeEntry(files, file))) continue;
+            done.deleted_files++;
+            done.deleted_size += size;
+            yield tell(file);
+          }
           const { files: count, bytes } = sums[at]!;
-          if (await (body.behavior === "delete" ? removeEntry : recycleEntry)(files, gone)) {
+          if (!(await (isForGood ? removeEntry : recycleEntry)(files, gone))) done.skipped_files += Math.max(count, 1);
+          else if (inside.length === 0) {
             done.deleted_files += count;
             done.deleted_size += bytes;
-          } else done.skipped_files += Math.max(count, 1);
-          yield { event: "progress", data: { ...done, current_path: gone } };
+          }
+          yield tell(gone);
         }
         yield { event: "done", data: done };
       }),

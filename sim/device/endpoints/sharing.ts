@@ -1,29 +1,42 @@
-import { flag, oneOf, record, text } from "#shared/readers.ts";
+import { flag, oneOf, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { shareOf } from "../dav/share.ts";
+import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { notFound, ok } from "../replies.ts";
 
 const DAV = "/api/v1/dav";
-type Credential = { id: string; label: string; last_used_at: number };
-const share = keptFor(() => ({ enabled: false, running: false }));
 const tunnel = keptFor(() => ({ enabled: false, running: false }));
-const credentials = keptFor(() => new Map<string, Credential>());
 const levels = keptFor(() => new Map<string, "read" | "off">());
+
+const stateOf = (device: Device) => {
+  const { enabled } = shareOf(device).state;
+  return { enabled, running: enabled };
+};
 
 /** Files that other programs may reach, and what agents may see of them. */
 export const sharingEndpoints: Endpoint[] = [
-  endpoint("GET", `${DAV}/state`, noBody, (_, device) => ok(share(device))),
-  endpoint("PUT", `${DAV}/state`, record({ enabled: flag }), ({ body: { enabled } }, device) =>
-    ok(Object.assign(share(device), { enabled, running: enabled })),
+  endpoint("GET", `${DAV}/state`, noBody, (_, device) => ok(stateOf(device))),
+  endpoint(
+    "PUT",
+    `${DAV}/state`,
+    record({ enabled: flag, only_if_not_user_disabled: or(flag, false) }),
+    ({ body: { enabled, only_if_not_user_disabled } }, device) => {
+      shareOf(device).switch(enabled, only_if_not_user_disabled);
+      return ok(stateOf(device));
+    },
   ),
-  endpoint("GET", `${DAV}/credentials`, noBody, (_, device) => ok({ credentials: [...credentials(device).values()] })),
-  endpoint("POST", `${DAV}/credentials`, record({ label: text(200) }), ({ body }, device) => {
-    const made = { id: `c${credentials(device).size + 1}`, label: body.label, last_used_at: 0 };
-    credentials(device).set(made.id, made);
-    return ok({ ...made, username: "robin", password: `pass-${made.id}` });
-  }),
+  endpoint("GET", `${DAV}/credentials`, noBody, (_, device) =>
+    ok({ credentials: shareOf(device).state.credentials.map(({ hash: _secret, ...shown }) => shown) }),
+  ),
+  endpoint(
+    "POST",
+    `${DAV}/credentials`,
+    record({ label: text(200), password: or(text(200), ""), purpose: or(text(64), "") }),
+    ({ body: { label, password, purpose } }, device) =>
+      ok({ ...shareOf(device).addCredential(label, purpose, password), label, username: "robin" }),
+  ),
   endpoint("DELETE", `${DAV}/credentials/:id`, noBody, ({ params }, device) =>
-    credentials(device).delete(params.id) ? ok() : notFound("no such credential"),
+    shareOf(device).revoke(Number(params.id)) ? ok() : notFound("no such credential"),
   ),
   endpoint("GET", `${DAV}/tunnel`, noBody, (_, device) => ok(tunnel(device))),
   endpoint("PUT", `${DAV}/tunnel`, record({ enabled: flag }), ({ body: { enabled } }, device) =>

@@ -9,6 +9,7 @@ import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
 import { delegationEndpoints } from "./delegations.ts";
+import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
 import { fileWorkEndpoints } from "./file-work.ts";
 import { fileEndpoints } from "./files.ts";
@@ -21,6 +22,7 @@ import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
+import { spaceEndpoints } from "./spaces.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -38,7 +40,9 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...systemEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,
+  ...spaceEndpoints,
   ...producedFileEndpoints,
+  ...fileIndexEndpoints,
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,

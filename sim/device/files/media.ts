@@ -1,8 +1,11 @@
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { extname } from "node:path";
+import { Readable } from "node:stream";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import { streamed } from "../streamed.ts";
+import { draw, measuresOf } from "./drawn/draw.ts";
+import type { Picture } from "./drawn/plan.ts";
 import { drawnLines, isDrawnLog } from "./drawn-log.ts";
 
 /** Never "application/json": that is how clients tell a refusal from a file. */
@@ -27,22 +30,50 @@ const TYPES: Record<string, string> = {
   ".csv": "text/csv; charset=utf-8",
 };
 
+type Source = {
+  type: string;
+  size: number;
+  mtimeMs: number;
+  read: (range: { start: number; end: number }) => Readable;
+};
+type Asked = Pick<Incoming, "method" | "headers">;
+
+export const typeOf = (name: string): string => TYPES[extname(name).toLowerCase()] ?? "application/octet-stream";
+
+const tagFor = ({ size, mtimeMs }: Pick<Source, "size" | "mtimeMs">) =>
+  `"${size.toString(16)}-${Math.floor(mtimeMs * 1000).toString(16)}"`;
+
+/** Tells one version of a file from the next. */
+export async function tagOf(real = ""): Promise<string | undefined> {
+  const found = await stat(real).catch(() => undefined);
+  return found?.isFile() ? tagFor(found) : undefined;
+}
+
 /** A file or the asked range of it; undefined when there is none. */
-export async function fileReply(
-  real: string,
-  { method, headers }: Pick<Incoming, "method" | "headers">,
-): Promise<Reply | undefined> {
+export async function fileReply(real: string, asked: Asked): Promise<Reply | undefined> {
   const found = await stat(real).catch(() => undefined);
   if (!found?.isFile()) return undefined;
-  const { size, mtimeMs, mtime } = found;
-  const etag = `"${size.toString(16)}-${Math.floor(mtimeMs * 1000).toString(16)}"`;
-  const modified = mtime.toUTCString();
-  const common = {
-    "content-type": TYPES[extname(real).toLowerCase()] ?? "application/octet-stream",
-    "accept-ranges": "bytes",
-    etag,
-    "last-modified": modified,
-  };
+  const type = typeOf(real);
+  const { size, mtimeMs } = found;
+  const read = (range: Range) =>
+    isDrawnLog(real, found) ? drawnLines(range.start, range.end) : createReadStream(real, range);
+  return sourceReply({ type, size, mtimeMs, read }, asked);
+}
+
+export const tagOfPicture = (picture: Picture): string =>
+  tagFor({ size: measuresOf(picture).size, mtimeMs: picture.changedAt * 1000 });
+
+/** A picture that has no file, as if it had one. */
+export function pictureReply(picture: Picture, asked: Asked): Reply {
+  const { type, bytes } = draw(picture);
+  const read = ({ start, end }: Range) => Readable.from([bytes.subarray(start, end + 1)]);
+  return sourceReply({ type, size: bytes.length, mtimeMs: picture.changedAt * 1000, read }, asked);
+}
+
+function sourceReply({ type, size, mtimeMs, read }: Source, { method, headers }: Asked): Reply {
+  const etag = tagFor({ size, mtimeMs });
+  const modified = new Date(mtimeMs).toUTCString();
+  const common = { "content-type": type, "accept-ranges": "bytes", etag, "last-modified": modified };
   const condition = headers["if-range"];
   const unchanged = condition === undefined || condition === etag || condition === modified;
   const range = unchanged ? rangeOf(headers.range, size) : undefined;
@@ -55,9 +86,7 @@ export async function fileReply(
     : { ...common, ...length };
   const status = range ? 206 : 200;
   if (method === "HEAD" || size === 0) return { status, headers: head };
-  return streamed(status, head, () =>
-    isDrawnLog(real, found) ? drawnLines(start, end) : createReadStream(real, { start, end }),
-  );
+  return streamed(status, head, () => read({ start, end }));
 }
 
 type Range = { start: number; end: number };

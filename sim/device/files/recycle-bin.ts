@@ -1,57 +1,67 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { entryOf, type FileEntry, realPath, RECYCLE } from "./folder.ts";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type DeviceFiles, RECYCLE } from "./device-files.ts";
+import type { FileEntry } from "./entry.ts";
+import { freePath, removeEntry, renameEntry } from "./folder.ts";
 
 /** Each deleted thing has a folder of its own, with the path that it had and the thing itself. */
 const PATH = "path";
 const ITEM = "item";
 
-type Recycled = FileEntry & { id: string; original_path: string };
+type Recycled = FileEntry & { id: string; original_path: string; deleted_at: number };
+
+const binOf = (id: string) => `/${RECYCLE}/${id}`;
+const placeIn = ({ root = "" }: DeviceFiles, ...names: string[]) => join(root, RECYCLE, ...names);
 
 /** False when nothing was there. */
-export async function recycleEntry(folder: string | undefined, path: string): Promise<boolean> {
-  const real = realPath(folder, path);
-  if (folder === undefined || real === undefined || real === join(folder) || !(await entryOf(folder, path)))
+export async function recycleEntry(files: DeviceFiles, path: string): Promise<boolean> {
+  const real = files.realPath(path);
+  if (files.root === undefined || real === undefined || real === join(files.root) || !(await files.entry(path)))
     return false;
-  const bin = join(folder, RECYCLE, randomUUID());
-  await mkdir(bin, { recursive: true });
-  await writeFile(join(bin, PATH), path);
-  await rename(real, join(bin, ITEM));
-  return true;
+  const id = randomUUID();
+  await mkdir(placeIn(files, id), { recursive: true });
+  await writeFile(placeIn(files, id, PATH), path);
+  return renameEntry(files, path, `${binOf(id)}/${ITEM}`);
 }
 
-export async function recycledEntries(folder: string | undefined): Promise<Recycled[]> {
-  const ids = folder === undefined ? [] : await readdir(join(folder, RECYCLE)).catch(() => []);
-  const entries = await Promise.all(ids.map((id) => recycled(folder, id)));
-  return entries.filter((entry) => entry !== undefined).toSorted((a, b) => b.updated_at - a.updated_at);
+export async function recycledEntries(files: DeviceFiles): Promise<Recycled[]> {
+  const ids = files.root === undefined ? [] : await readdir(placeIn(files)).catch(() => []);
+  const entries = await Promise.all(ids.map((id) => recycled(files, id)));
+  return entries.filter((entry) => entry !== undefined).toSorted((a, b) => b.deleted_at - a.deleted_at);
 }
 
-async function recycled(folder: string | undefined, id: string): Promise<Recycled | undefined> {
-  const original = await originalPath(folder, id);
-  const item = await entryOf(folder, `/${RECYCLE}/${id}/${ITEM}`);
+async function recycled(files: DeviceFiles, id: string): Promise<Recycled | undefined> {
+  const original = await originalPath(files, id);
+  const item = await files.entry(`${binOf(id)}/${ITEM}`);
   // The kind of a file hangs on its name, which only its old path tells.
-  return item && original !== undefined
-    ? { ...item, id, original_path: original, path: original, filename: original.split("/").pop() ?? "" }
-    : undefined;
+  if (!item || original === undefined) return undefined;
+  const deleted = await stat(placeIn(files, id, PATH));
+  const deleted_at = Math.floor(deleted.mtimeMs / 1000);
+  const filename = original.split("/").pop() ?? "";
+  return { ...item, id, original_path: original, path: original, filename, deleted_at };
 }
 
-const originalPath = (folder: string | undefined, id: string) =>
-  readFile(join(folder ?? "", RECYCLE, id, PATH), "utf8").catch(() => undefined);
+const originalPath = (files: DeviceFiles, id: string) =>
+  readFile(placeIn(files, id, PATH), "utf8").catch(() => undefined);
+
+/** Where something else has taken the place, it comes back beside that. */
+export async function restoreBeside(files: DeviceFiles, id: string): Promise<"restored" | "renamed" | "skipped"> {
+  const original = await originalPath(files, id);
+  if (original === undefined) return "skipped";
+  const place = await freePath(files, original);
+  if (!(await restoreEntry(files, id, place))) return "skipped";
+  return place === original ? "restored" : "renamed";
+}
 
 /** False when it is gone, or something else has taken its place. */
-export async function restoreEntry(folder: string | undefined, id: string): Promise<boolean> {
-  const original = await originalPath(folder, id);
-  const real = original === undefined ? undefined : realPath(folder, original);
-  if (folder === undefined || real === undefined || (await entryOf(folder, original ?? ""))) return false;
-  await mkdir(dirname(real), { recursive: true });
-  await rename(join(folder, RECYCLE, id, ITEM), real);
-  await rm(join(folder, RECYCLE, id), { recursive: true });
+export async function restoreEntry(files: DeviceFiles, id: string, place?: string): Promise<boolean> {
+  const original = place ?? (await originalPath(files, id));
+  if (original === undefined || !(await renameEntry(files, `${binOf(id)}/${ITEM}`, original))) return false;
+  await rm(placeIn(files, id), { recursive: true });
   return true;
 }
 
-export async function purgeEntry(folder: string | undefined, id: string): Promise<boolean> {
-  if (folder === undefined || (await originalPath(folder, id)) === undefined) return false;
-  await rm(join(folder, RECYCLE, id), { recursive: true });
-  return true;
+export async function purgeEntry(files: DeviceFiles, id: string): Promise<boolean> {
+  return (await originalPath(files, id)) !== undefined && removeEntry(files, binOf(id));
 }

@@ -6,7 +6,8 @@ import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import type { Reply } from "../../http/serve.ts";
 import type { Device } from "../device.ts";
 import { notFound, ok, refusal } from "../replies.ts";
-import { entryOf, freePath, realPath, UPLOADS } from "./folder.ts";
+import { UPLOADS } from "./device-files.ts";
+import { entryOf, freePath, realPath } from "./folder.ts";
 
 /** Two files of one name mustn't find the same place free. */
 export const storing = new InTurn();
@@ -14,15 +15,15 @@ const appending = new InTurn();
 
 const KEY = /^[0-9a-f]{32}$/;
 
-function placesOf(key: string, files: string) {
-  const begin = join(files, UPLOADS, key);
+function placesOf(key: string, root: string) {
+  const begin = join(root, UPLOADS, key);
   return { part: `${begin}.part`, answer: `${begin}.json` };
 }
 
 /** What the device has of a file: its answer, once it is whole, or how much of it. */
 export async function partOf(key: string, { files }: Device): Promise<Reply> {
-  if (files === undefined || !KEY.test(key)) return notFound("no such upload");
-  const { part, answer } = placesOf(key, files);
+  if (files.root === undefined || !KEY.test(key)) return notFound("no such upload");
+  const { part, answer } = placesOf(key, files.root);
   const ended = await readFile(answer, "utf8").catch(() => undefined);
   if (ended !== undefined) return ok(JSON.parse(ended));
   const found = await stat(part).catch(() => undefined);
@@ -37,12 +38,12 @@ export function takePiece(query: URLSearchParams, flowing: AsyncIterable<Buffer>
     const [folder, rel] = [query.get("path") ?? "", query.get("rel") ?? ""];
     const path = posix.join(folder, rel);
     const real = realPath(files, path);
-    if (files === undefined || !KEY.test(key)) return refusal(400, "malformed upload", { code: 64_000 });
+    if (files.root === undefined || !KEY.test(key)) return refusal(400, "malformed upload", { code: 64_000 });
     if (real === undefined || rel.split("/").includes("..") || rel === "")
       return refusal(403, "outside the device's files", { code: 64_003 });
     if (rel.split("/").some((name) => Buffer.byteLength(name) > 255))
       return refusal(400, "name too long", { code: 62_036 });
-    const { part, answer } = placesOf(key, files);
+    const { part, answer } = placesOf(key, files.root);
     const known = await readFile(answer, "utf8").catch(() => undefined);
     if (known !== undefined) return ok(JSON.parse(known));
     if (!(await entryOf(files, folder))?.is_dir) return refusal(404, "no such folder", { code: 60_004 });
@@ -81,6 +82,7 @@ export function takePiece(query: URLSearchParams, flowing: AsyncIterable<Buffer>
       const place = realPath(files, stored) as string;
       await mkdir(dirname(place), { recursive: true });
       await rename(part, place);
+      await files.update(stored);
       return end({ received, path: stored, filename: basename(stored), size });
     });
   });

@@ -39,6 +39,7 @@ export function fileErrorMessageForCode(code: unknown): string | undefined {
 /** What the user reads when something with files has failed. The device's own words are for the log. */
 export function humanizeFileError(error: unknown, fallback: string): string {
   if (error instanceof KeptFolderError) return t("error:file.keptFolder");
+  if (isNotFound(error)) return t("error:file.notFound");
   if (error instanceof LocalServerError) {
     console.warn(`[files] the device refused with ${error.code}:`, error.message);
     return fileErrorMessageForCode(error.code) ?? fallback;

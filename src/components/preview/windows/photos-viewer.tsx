@@ -1,7 +1,7 @@
 import { Images, Play } from "lucide-react";
 import { useEffect, useState } from "react";
-import { shownMedium } from "#shared/bridge/preview-calls.ts";
 import { FileType } from "#shared/device-files.ts";
+import { type MediaItem, mediaItem } from "#shared/media-item.ts";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
@@ -12,7 +12,7 @@ import { DevicePicture } from "../device-picture.tsx";
 import { useWayToDevice } from "./use-way-to-device.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
-type Photos = NonNullable<ReturnType<typeof shownMedium>>[];
+type Photos = MediaItem[];
 const NEWEST = 500;
 const SMALL = 250;
 const TILES = "grid grid-cols-[repeat(auto-fill,minmax(160px,1fr))] gap-2 p-5";
@@ -37,7 +37,7 @@ function Newest({ client, onRetry }: { client: LocalServerClient; onRetry: () =>
     const list = async () => {
       await client.ensureAuth();
       const { items } = await client.getMediaTimeline({ types: [FileType.Image, FileType.Video], size: NEWEST });
-      return items.flatMap((item) => shownMedium(item) ?? []);
+      return items.flatMap((item) => mediaItem(item) ?? []);
     };
     const fail = (error: unknown) => {
       console.warn("[preview] the photos can't be listed", error);

@@ -22,6 +22,7 @@ import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
+import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
 import transfer from "./transfer.json" with { type: "json" };
 
@@ -45,6 +46,7 @@ export default {
   imChannel,
   meeting,
   agentImport,
+  apps,
   onboarding,
   transfer,
 };

@@ -10,7 +10,7 @@ import {
   text,
   type ReadBy,
 } from "#shared/readers.ts";
-import { call, domain, withQuery } from "../device-call.ts";
+import { call, type CallLimits, domain, withQuery } from "../device-call.ts";
 import { normalizeNasPath } from "../file-addresses.ts";
 
 const path = filledText(8192);
@@ -46,7 +46,7 @@ const imageText = openRecord({
   ocr_at: or(finite, 0),
 });
 
-export type FileIndexQuery = {
+export type FileIndexQuery = CallLimits & {
   types: readonly number[];
   paths?: readonly string[] | undefined;
   agent_id?: string | undefined;
@@ -73,8 +73,10 @@ export type MediaBucketQuery = {
 export const createFileIndexDomain = domain({
   nasFileIndexDBList: ({ types, paths, agent_id, scope, ...asked }: FileIndexQuery) => {
     const narrowed = { ...(paths?.length && { paths }), ...(agent_id && { agent_id }), ...(scope && { scope }) };
-    const { sort_type = 5, sort_order = 1, page = 1, size = 100 } = asked;
+    const { sort_type = 5, sort_order = 1, page = 1, size = 100, signal, timeoutMs } = asked;
     return call("POST", "/api/v1/file/index/dblist", {
+      signal,
+      timeoutMs,
       body: { types, ...narrowed, sort_type, sort_order, page, size },
       changesNothing: true,
       reads: indexPage,

@@ -1,0 +1,34 @@
+import { isPlayedBy } from "#shared/outside-stand-in.ts";
+import type { Reply } from "../../http/serve.ts";
+import type { Cloud } from "../cloud.ts";
+
+export type OutsideChoice = {
+  address: URL;
+  /** Who allows it; undefined when it was refused. */
+  as: string | undefined;
+  cloud: Cloud;
+};
+
+export type OutsideParty = {
+  name: string;
+  /** Hosts, ".example.com" for all below a name, "tg:" for a scheme. */
+  at: string[];
+  /** Who can be chosen, beside the accounts that this cloud knows. */
+  identities?: (asked: Omit<OutsideChoice, "as">) => string[];
+  /** What follows from the choice. Without an answer the page leads back to where the address says, as most services do. */
+  settle?: (choice: OutsideChoice) => Reply | void | Promise<Reply | void>;
+};
+
+/** Who is played when the application opens an outside page. Each feature adds its parties. */
+export const outsideParties: readonly OutsideParty[] = [
+  { name: "Slack", at: ["slack.com", "api.slack.com"] },
+  { name: "Discord", at: ["discord.com"] },
+  { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
+  { name: "飞书", at: ["open.feishu.cn", "accounts.feishu.cn", "applink.feishu.cn"] },
+  { name: "Lark", at: ["open.larksuite.com", "accounts.larksuite.com", "applink.larksuite.com"] },
+];
+
+export const playedAddresses = (): string => outsideParties.flatMap(({ at }) => at).join(",");
+
+export const partyAt = (address: URL): OutsideParty | undefined =>
+  outsideParties.find(({ at }) => isPlayedBy(address, at));
