@@ -92,9 +92,7 @@ export function ChatInput(props: ChatInputProps) {
       if (isReply(options.intent) && useChatStore.getState().pendingAttachments.length > 0)
         notify.info(t("composer.filesStay"), { id: "chat-files-stay" });
       // Who has gone elsewhere meanwhile stays there, with what they have written since.
-      const { activeConversationId: shown, blankChats } = useChatStore.getState();
-      const isStillBlank = shown === null && conversationId === null && blankChats === blankChat;
-      if (sentTo && shown !== sentTo && !isStillBlank) return;
+      if (sentTo && useChatStore.getState().activeConversationId !== sentTo) return;
       if (sentTo && sentTo !== draftKey) carryOnIn(sentTo, isOurs);
       onSent(sentTo);
     },

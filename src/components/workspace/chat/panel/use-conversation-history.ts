@@ -48,9 +48,8 @@ export function useConversationHistory(
         visited.current = named;
         return true;
       }
-      // Who has begun a new chat meanwhile, whose address comes a moment later, isn't called back.
-      const preserveActiveConversation = useChatStore.getState().activeConversationId !== conversationId;
-      const options = { ...feedback, preserveActiveConversation };
+      const isStillShown = () => useChatStore.getState().activeConversationId === conversationId;
+      const options = { ...feedback, isStillShown };
       return !feedback.signal.aborted && loadChatSessionHistory(agentId, conversationId, options);
     });
   }, [agentId, conversationId, anchorMessageId, scope, connection, loadWithFeedback]);
