@@ -154,6 +154,8 @@ const NAMES = allOf([
   "retryMeetingAsNew",
   "refreshMeetingSummary",
   "deleteMeeting",
+  "listMediaFavorites",
+  "setMediaFavorite",
   "listAlbumItems",
   "listFaceClusterPhotos",
   "reassignAndLinkFacePhotos",

@@ -1,4 +1,16 @@
-import { finite, isRecord, list, openRecord, or, type Reader } from "#shared/readers.ts";
+import {
+  filledText,
+  finite,
+  isRecord,
+  list,
+  mapped,
+  openRecord,
+  optional,
+  or,
+  type Reader,
+  record,
+  text,
+} from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, run, withQuery } from "../device-call.ts";
 import { numberOrName } from "./readers.ts";
@@ -66,7 +78,20 @@ const listIn = (answer: unknown, name: string) => (isRecord(answer) ? rowsIn(ans
 
 const paging = ({ page, size }: MapPaging) => ({ page, size });
 
+const favorites = mapped(
+  openRecord({
+    items: or(
+      list(record({ path: filledText(8192), uniKey: optional(text(512)), type: or(text(16), "") }), 100_000),
+      [],
+    ),
+  }),
+  ({ items }) => ({ items }),
+);
+
 const calls = domain({
+  listMediaFavorites: () => call("GET", "/api/v1/media/favorites", { reads: favorites }),
+  setMediaFavorite: (wanted: { path: string; type: string; favorite: boolean }) =>
+    call("PUT", "/api/v1/media/favorites", { body: wanted }),
   listAlbumItems: (id: string | number, { limit, offset }: Paged = {}) =>
     call("GET", withQuery(path`/api/v1/album/${id}/items`, { limit, offset }), { reads: albumPage({ limit, offset }) }),
   listFaceClusterPhotos: (id: string | number, limit?: number) =>

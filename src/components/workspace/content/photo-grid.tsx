@@ -1,0 +1,202 @@
+import { Download, Heart, SquareCheck, Trash2 } from "lucide-react";
+import { type ComponentProps, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { MediaItem } from "#shared/media-item.ts";
+import { FilePreview } from "#src/components/preview/file-preview.tsx";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import { runStreamDelete } from "#src/stores/device-files/deletion.ts";
+import { isFavoriteItem, usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { downloadMediaItems } from "./media-downloads.ts";
+import { openNativeMedia } from "./open-native-media.ts";
+import { FloatingSelectionBar } from "./selection/floating-selection-bar.tsx";
+import { placeOfId, sameSelection } from "./selection/timeline-ids.ts";
+import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
+
+type PhotoGridProps = Omit<
+  ComponentProps<typeof MediaTimelineGrid>,
+  "selected" | "onSelect" | "isFavorite" | "onToggleFavorite" | "onOpen" | "bottomRoom"
+> & {
+  /** Pictures have gone. */
+  onChanged: () => void;
+};
+
+/** The last row isn't hidden by what floats above it. */
+const BAR_ROOM = 72;
+
+/** A grid of pictures with everything that can be done to them. */
+export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGridProps) {
+  const { t } = useTranslation("content");
+  const confirm = useConfirm();
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const [isBusy, setBusy] = useState(false);
+  const [opened, setOpened] = useState<MediaItem>();
+  const [pointed, setPointed] = useState<MediaItem>();
+  const favorites = usePhotoFavoritesStore();
+  const { load } = favorites;
+  useEffect(() => void load(client), [load, client]);
+
+  const known = useRef(source);
+  useLayoutEffect(() => {
+    if (known.current === source) return;
+    known.current = source;
+    setSelected((old) => sameSelection(old, source, moved));
+  }, [source, moved]);
+
+  const isFavorite = (item: MediaItem) => isFavoriteItem(favorites, client.deviceSn, item);
+  const toggleFavorite = async (item: MediaItem, wanted = !isFavorite(item)) => {
+    try {
+      await favorites.toggle(client, item, wanted);
+    } catch (cause) {
+      notify.error(t("photoAlbum.errors.saveFailed"), { cause });
+    }
+  };
+
+  const chosenItems = async (): Promise<MediaItem[]> => {
+    const places = [...selected].map((id) => placeOfId(source, id)).filter((place) => place >= 0);
+    return source.load(places.toSorted((a, b) => a - b));
+  };
+  /** Does something with all that is selected, also with what nobody has seen yet. */
+  const withChosen = async (work: (items: MediaItem[]) => Promise<unknown>) => {
+    setBusy(true);
+    try {
+      const items = await chosenItems();
+      await work(items);
+    } catch (cause) {
+      notify.error(t("photoAlbum.errors.selectionFailed"), { cause });
+    }
+    setBusy(false);
+  };
+  const remove = async (items: readonly MediaItem[]) => {
+    const isWanted = await confirm({
+      title: t("photoAlbum.delete.title", { count: items.length }),
+      description: t("photoAlbum.delete.description"),
+      confirmLabel: t("photoAlbum.actions.delete"),
+      tone: "destructive",
+    });
+    if (!isWanted) return;
+    const paths = items.map(({ path }) => path);
+    const outcome = await runStreamDelete(client, paths);
+    if (outcome.status !== "success") return;
+    setSelected((old) => new Set([...old].filter((id) => !paths.includes(id))));
+    onChanged();
+  };
+
+  const open = async (place: number) => {
+    const item = source.item(place);
+    if (item && !(await openNativeMedia(client, source, place))) setOpened(item);
+  };
+
+  const toggle = ({ path }: MediaItem) =>
+    setSelected((old) => (old.has(path) ? new Set([...old].filter((id) => id !== path)) : new Set([...old, path])));
+  const menu = (item: MediaItem): MenuItem[] => [
+    { key: "select", label: t("photoAlbum.actions.select"), icon: <SquareCheck />, onClick: () => toggle(item) },
+    {
+      key: "favorite",
+      label: t(isFavorite(item) ? "photoAlbum.actions.unfavorite" : "photoAlbum.actions.favorite"),
+      icon: <Heart />,
+      onClick: () => void toggleFavorite(item),
+    },
+    {
+      key: "download",
+      label: t("photoAlbum.actions.download"),
+      icon: <Download />,
+      onClick: () => void downloadMediaItems(client, [item]),
+    },
+    { key: "divider", type: "divider" },
+    {
+      key: "delete",
+      label: t("photoAlbum.actions.delete"),
+      icon: <Trash2 />,
+      danger: true,
+      onClick: () => void remove([item]),
+    },
+  ];
+  const onContextMenuCapture = (event: MouseEvent) => {
+    const tile = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
+    const item = tile ? source.item(Number(tile.dataset["timelineIndex"])) : undefined;
+    flushSync(() => setPointed(item));
+  };
+
+  return (
+    <>
+      <ContextMenu items={pointed ? menu(pointed) : []}>
+        <div
+          role="presentation"
+          className="flex min-h-0 min-w-0 flex-1"
+          onContextMenuCapture={onContextMenuCapture}
+          onKeyDown={(event) => {
+            if (isComposing(event.nativeEvent) || event.defaultPrevented) return;
+            if (event.key === "Escape" && selected.size) setSelected(new Set());
+            else if (event.key === "a" && (event.ctrlKey || event.metaKey)) {
+              event.preventDefault();
+              setSelected(new Set(Array.from({ length: source.total }, (_, at) => source.item(at)?.path ?? `#${at}`)));
+            }
+          }}
+        >
+          <MediaTimelineGrid
+            {...grid}
+            client={client}
+            source={source}
+            moved={moved}
+            selected={selected}
+            onSelect={setSelected}
+            isFavorite={isFavorite}
+            onToggleFavorite={(item) => void toggleFavorite(item)}
+            onOpen={(place) => void open(place)}
+            bottomRoom={selected.size ? BAR_ROOM : 0}
+          />
+        </div>
+      </ContextMenu>
+      {selected.size > 0 && (
+        <FloatingSelectionBar
+          selectionLabel={t("photoAlbum.selected", { count: selected.size })}
+          disabled={isBusy}
+          onCancel={() => setSelected(new Set())}
+        >
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() =>
+              void withChosen(async (items) => {
+                for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
+              })
+            }
+          >
+            <Heart />
+            {t("photoAlbum.actions.favorite")}
+          </Button>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => void withChosen((items) => downloadMediaItems(client, items))}
+          >
+            <Download />
+            {t("photoAlbum.actions.download")}
+          </Button>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(remove)}>
+            <Trash2 />
+            {t("photoAlbum.actions.delete")}
+          </Button>
+        </FloatingSelectionBar>
+      )}
+      {opened && (
+        <FilePreview
+          open
+          path={opened.path}
+          filename={opened.filename}
+          size={opened.size}
+          fileType={opened.file_type}
+          client={client}
+          onClose={() => setOpened(undefined)}
+        />
+      )}
+    </>
+  );
+}
