@@ -18,4 +18,5 @@ export { tunnels } from "./tunnels/feature.ts";
 export { updates } from "./updates/updates.ts";
 export { network } from "./network/network.ts";
 export { webService } from "./web-service/feature.ts";
+export { transferTasks } from "./transfer-tasks/feature.ts";
 export { meetingRecording } from "./meeting-recording/feature.ts";

@@ -20,7 +20,9 @@ import { applicationNameLookup } from "./policy/mail-program.ts";
 import { OutsideAddresses } from "./policy/open-outside.ts";
 import { pagePermitted } from "./policy/permissions.ts";
 import { serveSystemMenus, type SystemMenus } from "./tray/serve-menus.ts";
+import { SidecarTransferBridge } from "./transfer-tasks/bridge.ts";
 import { Tunnels } from "./tunnels/tunnels.ts";
+import { type NativeRequests, nativeRequests } from "./web-service/native-requests.ts";
 import type { MainWindow } from "./windows/main-window.ts";
 import { PageWindows } from "./windows/page-windows.ts";
 import { mainWindowWithCalls } from "./windows/window-calls.ts";
@@ -43,6 +45,10 @@ export type Host = {
   /** Where the frames of apps come in. */
   appDoor: AppDoor | undefined;
   tunnels: Tunnels;
+  /** Requests and transfers that the host makes by itself, on checked ways. */
+  native: NativeRequests;
+  /** Uploads and downloads. */
+  transfers: SidecarTransferBridge;
   /** The bundle of pages that the windows show, and its updates. */
   bundles: PageBundles;
   windows: PageWindows;
@@ -114,9 +120,12 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     watchRequest: tunnels.leftovers.beginRendererCleanupRequest,
     ownsTunnel: (caller, address) => tunnels.ofPages.isOwnedLoopbackTunnelUrl(caller.page, address),
   });
+  const native = nativeRequests({ settings, devices, tunnels });
+  const account = new AccountSession(serve, log);
+  const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask: () => {} });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);
-  const menus = serveSystemMenus(serve, { shell, main, quit, log, locale, settings });
+  const menus = serveSystemMenus(serve, { shell, main, log, locale, settings });
   const launches = new Launches(main, log);
 
   quit.addStep("page requests", endDevices);
@@ -136,10 +145,12 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     settings,
     edition,
     main,
-    account: new AccountSession(serve, log),
+    account,
     devices,
     appDoor,
     tunnels,
+    native,
+    transfers,
     bundles,
     windows,
     refreshLock,

@@ -22,6 +22,8 @@ export type CloudForDevices = {
   checkBearer: (bearer: string | undefined, sn: string) => BearerCheck;
   /** What `issue-bind-token` of the device answers; the cloud takes it once, within five minutes. */
   issueBindToken: (sn: string) => string;
+  /** The accounts that the device's owner has with outside services. */
+  connectionsOf?: (sn: string) => { id: string; service: string; status: string }[];
 };
 
 export type DeviceOptions = {
@@ -53,6 +55,8 @@ export type SimulatedDevice = {
   readonly name: string;
   readonly host: string;
   readonly port: number;
+  /** The folder of this computer that holds the device's files. */
+  readonly files: string | undefined;
   /** Loopback ports of the ways that don't lead over the LAN: tunnels to the two services, and the cloud relay. */
   readonly tunnel: { api: number; firmware: number };
   readonly relay: number;
@@ -63,6 +67,8 @@ export type SimulatedDevice = {
   services: "starting" | "up" | "draining";
   /** "upgrading" while it installs its firmware; its other services go down by themselves meanwhile. */
   upgrade: "idle" | "upgrading";
+  /** So many more bytes can be uploaded before its disk is full. */
+  room: number;
   contractVersion: number;
   /** Whether the gateway also serves the device's endpoints below "/bridge". */
   bridge: boolean;

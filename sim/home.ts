@@ -177,5 +177,6 @@ function allOf(clouds: SimulatedCloud[]): CloudForDevices {
       for (const cloud of clouds) cloud.acceptBindToken(token, sn);
       return token;
     },
+    connectionsOf: (sn) => clouds.flatMap((cloud) => cloud.connectionsOf(sn)),
   };
 }

@@ -5,6 +5,7 @@ export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
 export { shareLeaving } from "./components/workspace/chat/composer/leaving-elsewhere.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
+export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { startMeetings } from "./stores/meetings/index.ts";
 

@@ -90,6 +90,7 @@ later.startFollowing();
 later.startMeetings();
 later.installChatUxSessionLifecycle(router.history);
 later.shareLeaving();
+later.followTransfers();
 later.refuseStrayFiles();
 later.keepDoubleClick();
 if (role === "browser") void later.prepareForOffline().catch(() => {});

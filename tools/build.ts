@@ -9,7 +9,8 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 /** Something that is made of the files of some rooms and stands in `out/`, below its name. */
 export type Part = { name: string; from: string[]; build: () => Promise<unknown> };
 
-const hostEntries = () => globSync(["main/main.ts", "main/**/*.worker.ts"], { cwd: root });
+const hostEntries = () =>
+  globSync(["main/main.ts", "main/**/*.worker.ts", "transfer-sidecar/transfer-sidecar.ts"], { cwd: root });
 
 const parts: Part[] = [
   {
@@ -24,7 +25,7 @@ const parts: Part[] = [
   },
   {
     name: "host",
-    from: ["main", "platform", "shared"],
+    from: ["main", "platform", "shared", "transfer-sidecar"],
     async build() {
       const { build } = await import("rolldown");
       await build({

@@ -26,6 +26,7 @@ const pageRoom = (name: string, message: string): Ban => ({
 });
 
 const bans = {
+  sidecar: folder("transfer-sidecar", "It runs in a process of its own; share records through shared/transfer."),
   host: folder("main", "Pages reach the host only through the bridge; add a call to its table in shared/bridge."),
   platform: folder("platform", "Only the host talks to the shell layer."),
   bridge: folder("bridge", "The bridge script is built by itself; share records through shared/."),
@@ -83,7 +84,14 @@ export const rooms: Room[] = [
   },
   { files: ["platform/**"], never: [bans.host, bans.bridge, bans.pages, bans.sim, bans.test] },
   // The host has a room of its own called "bridge", which a relative path may well mean.
-  { files: ["main/**"], never: [{ ...bans.bridge, regex: "^#bridge/" }, bans.pages, bans.sim, bans.test] },
+  {
+    files: ["main/**"],
+    never: [{ ...bans.bridge, regex: "^#bridge/" }, bans.sidecar, bans.pages, bans.sim, bans.test],
+  },
+  {
+    files: ["transfer-sidecar/**"],
+    never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.sim, bans.test, bans.react],
+  },
   { files: ["bridge/**"], never: [bans.host, bans.platform, bans.pages, bans.sim, bans.test, bans.node, bans.react] },
   { files: ["sim/**"], never: [bans.host, bans.platform, bans.bridge, bans.pages, bans.test] },
   { files: ["src/**"], never: [...outside, bans.kitOnly] },

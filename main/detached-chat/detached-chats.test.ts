@@ -74,7 +74,7 @@ test("a detached chat has only what a conversation needs of this computer", asyn
   );
   expect(members.sort().join(" ")).toBe(
     "abortNetFetch auth authCredentials capabilities clouds deviceConnections downloadFile files.getPathForFile " +
-      "getRendererInfo getVersion localNetworkSettingsName netFetch openExternal peertun platform " +
+      "getRendererInfo getVersion localNetworkSettingsName netFetch openExternal peertun platform taskDownloads " +
       "window.closeCurrentDetachedChat window.openIntegrationSettings window.role window.setDetachedChatTitle",
   );
 });

@@ -5,7 +5,6 @@ import { emptyTraySnapshot, type TrayOpenRequest } from "#shared/tray.ts";
 import { agentWorkbenchCalls } from "#shared/bridge/workbench-calls.ts";
 import type { Serve } from "../bridge/serve.ts";
 import { buildSettings } from "../build-settings.ts";
-import type { Quit } from "../life/quit.ts";
 import { latestForPage } from "../windows/latest-for-page.ts";
 import type { MainWindow } from "../windows/main-window.ts";
 import { DesktopTray } from "./tray.ts";
@@ -21,7 +20,6 @@ export type SystemMenus = {
 type Surroundings = {
   shell: Shell;
   main: MainWindow;
-  quit: Quit;
   log: Log;
   locale: string;
   settings: Readonly<Record<string, string | undefined>>;
@@ -29,7 +27,7 @@ type Surroundings = {
 
 /** The menus of the system, which know only what the workspace page tells them and leave the work to it. */
 export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenus {
-  const { shell, main, quit, log, locale, settings } = around;
+  const { shell, main, log, locale, settings } = around;
   let told: { page: Page; locale: string } | undefined;
   const { onOpenRequest } = serve(trayCalls, {
     updateSnapshot: (snapshot, { window, page }) => {
@@ -62,13 +60,6 @@ export function serveSystemMenus(serve: Serve, around: Surroundings): SystemMenu
     onOpenRequest: latestForPage<TrayOpenRequest>(main, onOpenRequest),
     onAction: (action) => main.current && onAction(action, main.current),
   });
-  // Until there are transfers, the window is all that can be shown of them.
-  tray.register({
-    onOpenTaskCenter: () => main.focus(),
-    onPauseTransfers: () => {},
-    onQuit: () => void quit.ask(),
-  });
-
   const navigate = latestForPage<AgentNavigationTarget>(main, (target, window) => {
     onNavigate(target, window);
     onNavigateOfOlderPages(target, window);

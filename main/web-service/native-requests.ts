@@ -1,9 +1,13 @@
 import { randomUUID } from "node:crypto";
 import type { Caller } from "#platform/shell.ts";
 import type { WebServiceRequestRecord } from "#shared/bridge/web-service-calls.ts";
+import { cloudAddresses, SIMULATED_HOME_SETTING } from "#shared/cloud-addresses.ts";
+import { PEER_DIRECTORY_PATH, REGIONS } from "#shared/cloud-protocol.ts";
 import { linkSignals } from "../device/link-signals.ts";
 import type { RoutedDevice } from "../device/send-device-request.ts";
-import { type Admission, type ApiPrefix, PREFLIGHT_MS, type RouteAdmission } from "./admission.ts";
+import type { Devices } from "../device/window-rights.ts";
+import type { Tunnels } from "../tunnels/tunnels.ts";
+import { type Admission, type ApiPrefix, PREFLIGHT_MS, RouteAdmission } from "./admission.ts";
 import { webServiceRouteEligible } from "./eligible-routes.ts";
 import {
   normalizeLanTransferOrigin,
@@ -55,16 +59,17 @@ export type NativeOptions = {
 };
 type Kind = { fileTransfer: boolean; expectedPrefix?: ApiPrefix | undefined };
 
-const MOST_TRANSFERS = 8;
+/** What waits for its turn holds its way, too. */
+const MOST_TRANSFERS = 512;
 const ALBUM_ITEMS = /^\/api\/v1\/album\/[1-9]\d*\/items$/;
 
 /** Lets the host's own transfers and requests travel on checked ways to a device. */
 export class NativeRequests {
-  readonly #options: NativeOptions;
+  readonly options: NativeOptions;
   #transfers = 0;
 
   constructor(options: NativeOptions) {
-    this.#options = options;
+    this.options = options;
   }
 
   prepareNativeRequest(caller: Caller, input: NativeRequest, lifetime: Lifetime): Promise<PreparedRequest | Legacy> {
@@ -77,7 +82,7 @@ export class NativeRequests {
     lifetime: Lifetime,
     expectedRoute?: Pick<TransferRoute, "apiPrefix">,
   ): Promise<NativeTransferLease | Legacy> {
-    const pool = this.#options.getDevice(input.deviceSn)?.pool;
+    const pool = this.options.getDevice(input.deviceSn)?.pool;
     const selected = pool?.selected;
     const expectedPrefix = expectedRoute?.apiPrefix;
     const prepared = await this.prepare(caller, input, lifetime, { fileTransfer: true, expectedPrefix });
@@ -111,7 +116,7 @@ export class NativeRequests {
     lifetime: Lifetime,
   ): Promise<PreparedRequest | Legacy> {
     if (input.method !== "POST" || !ALBUM_ITEMS.test(input.path)) throw new Error("invalid album membership route");
-    const pool = this.#options.getDevice(input.deviceSn)?.pool;
+    const pool = this.options.getDevice(input.deviceSn)?.pool;
     const route = pool?.selected;
     if (!route) throw new Error("No verified album membership route");
     const isCurrent = () => lifetime.isCurrent() && pool.selected === route;
@@ -125,14 +130,16 @@ export class NativeRequests {
     lifetime: Lifetime,
     { fileTransfer, expectedPrefix }: Kind,
   ): Promise<PreparedRequest | Legacy> {
-    const { admission, isTrustedSender, getDevice, loopbackToo } = this.#options;
+    const { admission, isTrustedSender, getDevice, loopbackToo } = this.options;
     if (!isTrustedSender(caller)) return { kind: "legacy" };
     const operation = normalizeOperation(input, PREFLIGHT_MS, 1024 * 1024);
     const lan = normalizeLanTransferOrigin(baseUrl, loopbackToo);
-    const first = lan ?? normalizeOrigin(baseUrl);
+    const device = operation && getDevice(operation.deviceSn);
+    // A device that runs in the cloud, or is relayed there, is reached at an address that the pool has checked.
+    const cloud = device?.pool.routeOf("cloud")?.transferBaseUrl === baseUrl ? baseUrl : undefined;
+    const first = lan ?? cloud ?? normalizeOrigin(baseUrl);
     if (!operation || !first || !webServiceRouteEligible({ ...operation, authSource: "device-storage" }))
       throw new Error("invalid native request");
-    const device = getDevice(operation.deviceSn);
     if (!device) throw new Error("TASK_ROUTE_UNAVAILABLE: the device isn't bound");
     if (fileTransfer && this.#transfers >= MOST_TRANSFERS) throw new Error("too many transfers at once");
 
@@ -160,7 +167,7 @@ export class NativeRequests {
     };
     if (fileTransfer) this.#transfers += 1;
     try {
-      const admitted = await admit(first, lan !== undefined, expectedPrefix);
+      const admitted = await admit(first, (lan ?? cloud) !== undefined, expectedPrefix);
       if (admitted) at = admitted;
       else {
         dispose();
@@ -195,4 +202,23 @@ export class NativeRequests {
       dispose,
     };
   }
+}
+
+/** Over the ways that the host keeps, for the main window alone. */
+export function nativeRequests(around: {
+  settings: Readonly<Record<string, string | undefined>>;
+  devices: Devices;
+  tunnels: Tunnels;
+}): NativeRequests {
+  const { settings, devices, tunnels } = around;
+  const clouds = REGIONS.flatMap((region) => cloudAddresses(settings, region) ?? []);
+  return new NativeRequests({
+    admission: new RouteAdmission({
+      tunnels: tunnels.ofPages,
+      peerDirectories: clouds.map(({ connectivity }) => connectivity + PEER_DIRECTORY_PATH),
+    }),
+    isTrustedSender: ({ window, page }) => window.role === "main" && !page.life.ended,
+    getDevice: (sn) => devices.get(sn),
+    loopbackToo: settings[SIMULATED_HOME_SETTING] === "1",
+  });
 }

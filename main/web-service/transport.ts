@@ -20,7 +20,7 @@ import type { WatchRequest } from "../device/watched-request.ts";
 import { type Admission, PREFLIGHT_MS } from "./admission.ts";
 import { webServiceRouteEligible } from "./eligible-routes.ts";
 import { EventStreams } from "./event-streams.ts";
-import { type NativeOptions, NativeRequests } from "./native-requests.ts";
+import type { NativeOptions, NativeRequests } from "./native-requests.ts";
 import {
   normalizeLanTransferOrigin,
   normalizeOperation,
@@ -29,7 +29,7 @@ import {
   type WebServiceOperation,
 } from "./operation.ts";
 
-type Options = NativeOptions & { watchRequest: WatchRequest };
+type Options = { native: NativeRequests; watchRequest: WatchRequest };
 
 const PIECE = 256 * 1024;
 const MEGABYTE = 1024 * 1024;
@@ -44,16 +44,16 @@ const NOT_SENT = failure(new Error("the web service doesn't take it"), false, pe
 /** Carries requests of pages, and the host's own, over the web service of devices that have one. */
 export class WebServiceTransportController {
   readonly native: NativeRequests;
-  readonly #options: Options;
+  readonly #options: NativeOptions & { watchRequest: WatchRequest };
   readonly #requests = new PageRequests();
   readonly #streams = new EventStreams();
   /** Origins that are being asked what they offer. */
   readonly #asked = new Set<string>();
   #active = 0;
 
-  constructor(options: Options) {
-    this.#options = options;
-    this.native = new NativeRequests(options);
+  constructor({ native, watchRequest }: Options) {
+    this.native = native;
+    this.#options = { ...native.options, watchRequest };
   }
 
   /** "unavailable" only when the device can't have run any of it: then the request may go the usual way. */

@@ -14,7 +14,7 @@ export const applicationCalls = group("", {
   capabilities: fixed({
     value: () => ({
       desktopPet: false,
-      taskCenterFileDownload: false,
+      taskCenterFileDownload: true,
       deviceMediaStream: true,
       meetingRecordsNotificationTarget: false,
     }),

@@ -1,6 +1,7 @@
 import { MAX_LOGGED_URL, REFERENCE_ID } from "../authorization/refused-addresses.ts";
 import { anything, flag, list, matching, nullable, oneOf, optional, or, record, text } from "../readers.ts";
 import {
+  type ConnectorWebSessionStart,
   readStartRequest,
   webSessionCapabilities,
   webSessionResult,
@@ -43,13 +44,15 @@ export const connectorCallbackCalls = group("", {
   connectorCallbacksReady: oneWay({ from: mainWindow }),
 });
 
+const REFUSED: ConnectorWebSessionStart = { error: "refused" };
+
 /** Services that are signed in to on their own page, in a window of the application. No page of ours sees what it gives. */
 export const connectorWebSessionCalls = group("connectorWebSession", {
   capabilities: request({ answers: webSessionCapabilities, from: mainWindow }),
   start: request({
     accepts: readStartRequest,
     answers: webSessionStart,
-    refused: { error: "refused" as const },
+    refused: REFUSED,
     from: mainWindow,
     inOrder: false,
   }),

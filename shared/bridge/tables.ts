@@ -20,3 +20,4 @@ export { updateCalls } from "./update-calls.ts";
 export { onboardingCalls, windowCalls } from "./window-calls.ts";
 export { webServiceCalls } from "./web-service-calls.ts";
 export { agentWorkbenchCalls } from "./workbench-calls.ts";
+export { dialogCalls, taskCalls, taskDownloadCalls } from "./task-calls.ts";

@@ -155,6 +155,17 @@ export async function startCloud(options: CloudOptions) {
     get connecting() {
       return cloud.connectors.latest;
     },
+    /** As when the user answers on the service's page: as whom, or not at all. */
+    answerConnecting: (as?: string) => {
+      const attempt = cloud.connectors.latest;
+      if (!attempt) throw new Error("nobody connects an account");
+      cloud.connectors.answer(attempt, as);
+    },
+    /** The accounts with outside services of whoever owns the device. */
+    connectionsOf: (sn: string) => {
+      const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
+      return owner ? cloud.connectors.connectionsOf(owner) : [];
+    },
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),
     /** The tokens of a fresh sign-in, for tests that aren't about signing in. */

@@ -33,6 +33,8 @@ export type Device = {
   /** Whether browsers need a ticket to see an app. Older devices show them to everybody who can reach them. */
   clientAccess: boolean;
   files: DeviceFiles;
+  /** So many more bytes fit on its disk. */
+  room: number;
   faults: Faults<DeviceFault>;
   /** Answers by idempotency key. */
   answered: BoundedMap<string, { at: number; reply: Promise<Reply> }>;

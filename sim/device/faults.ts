@@ -19,6 +19,8 @@ export type DeviceFault =
   | { cutAfter: number }
   /** After that many bytes of a streamed body nothing more comes, and the connection stays open. */
   | { silentAfter: number }
+  /** The connection closes after that many bytes of the request's own body. */
+  | { cutIntakeAfter: number }
   /** Waits at this name before it runs. */
   | { hold: string }
   /** Answers this instead of running. */
@@ -74,3 +76,15 @@ const stopAfter =
       pass(part, () => (left > 0 ? done() : stop(response)));
     };
   };
+
+/** The body of a request whose connection ends after so many bytes. */
+export async function* cutIntake(flowing: AsyncIterable<Buffer>, count: number): AsyncGenerator<Buffer> {
+  let left = count;
+  for await (const chunk of flowing) {
+    yield chunk.subarray(0, left);
+    left -= chunk.length;
+    if (left <= 0) throw new IntakeCut();
+  }
+}
+
+export class IntakeCut extends Error {}

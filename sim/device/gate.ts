@@ -7,7 +7,7 @@ import { serveApp } from "./apps/serve-app.ts";
 import { answerDav, isDavPath } from "./dav/dav.ts";
 import type { Device, Endpoint, Way } from "./device.ts";
 import { openEndpoints, tokenEndpoints } from "./endpoints/table.ts";
-import { type DeviceFault, withFault } from "./faults.ts";
+import { cutIntake, type DeviceFault, IntakeCut, withFault } from "./faults.ts";
 import { gatewayRefusal, refusal } from "./replies.ts";
 import { bearerOf, grantOf } from "./tokens.ts";
 
@@ -64,6 +64,13 @@ async function underFault(
   if (fault === "reject-before-execution") return { reply: unauthorized(true), reason: "token refused" };
   if (typeof fault === "object" && "status" in fault) return { reply: fault, reason: "fault" };
   if (typeof fault === "object" && "hold" in fault) await device.world.holds.hold(fault.hold);
+  if (typeof fault === "object" && "cutIntakeAfter" in fault && incoming.flowing) {
+    const flowing = cutIntake(incoming.flowing, fault.cutIntakeAfter);
+    return pass(device, { ...incoming, flowing }, bridged).catch((error: unknown) => {
+      if (error instanceof IntakeCut) return { reply: "cut", reason: "cut" };
+      throw error;
+    });
+  }
   const outcome = await pass(device, incoming, bridged, fault === "ignore-range");
   return fault === "lost-answer"
     ? { ...outcome, reply: "cut" }

@@ -36,6 +36,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     bridge: false,
     clientAccess: options.clientAccess ?? true,
     files: new DeviceFiles(options.files, drawn),
+    room: Infinity,
     faults: new Faults(),
     answered: new BoundedMap(1000),
     chat: chatStateOf(world.now(), scenario),
@@ -65,6 +66,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     sn,
     host,
     port: device.port,
+    files: options.files,
     tunnel: { api: tunnel.api.port, firmware: tunnel.firmware.port },
     relay: relay.api.port,
     get name() {
@@ -88,6 +90,12 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set upgrade(upgrade) {
       device.upgrade = upgrade;
+    },
+    get room() {
+      return device.room;
+    },
+    set room(room) {
+      device.room = room;
     },
     get contractVersion() {
       return device.contractVersion;

@@ -1,4 +1,5 @@
 import { FIRMWARE_PORT } from "#shared/device-ports.ts";
+import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { serve } from "../http/serve.ts";
 import type { Listener, Service } from "../http/serve.ts";
 import { acceptSockets } from "./chat/accept.ts";
@@ -13,6 +14,9 @@ const exposedHeaders =
   "x-morvane-cloud-auth-error, x-morvane-server-contract-version, x-morvane-auth-rejection, retry-after, " +
   "content-range, content-length, accept-ranges, etag, x-play-mode, x-request-id, x-trace-id";
 
+/** Pieces of uploads go straight to the disk. */
+const isUpload = (url = "") => url.split("?", 1)[0]!.endsWith(UPLOAD_PATH);
+
 /** Both services of a device as one way leads to them. */
 type OpenWay = { api: Listener; firmware: Listener; close: () => Promise<void> };
 
@@ -23,6 +27,7 @@ export async function openWay(device: Device, way: Way): Promise<OpenWay> {
   const api = await listen(device.port, {
     exposedHeaders,
     takesForms: true,
+    isFlowing: ({ method, url }) => method === "POST" && isUpload(url),
     bodyCap: LONGEST_BODY,
     answer: gate(device, way),
   });

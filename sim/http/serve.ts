@@ -14,6 +14,8 @@ export type Incoming = {
   body: Buffer;
   /** In place of a body, where the service takes forms. */
   form?: ReceivedForm;
+  /** In place of a body that is read while it comes. */
+  flowing?: AsyncIterable<Buffer>;
   /** Ends when the client is gone. */
   gone: AbortSignal;
 };
@@ -39,6 +41,8 @@ export type Service = {
   bodyCap?: number;
   /** Forms of any length are kept on the disk while they are answered. */
   takesForms?: true;
+  /** Which requests are answered before their body is there. */
+  isFlowing?: (request: Pick<IncomingMessage, "method" | "url" | "headers">) => boolean;
   /** "cut" closes the connection without an answer. */
   answer: (incoming: Incoming) => Promise<Reply | "cut">;
 };
@@ -85,7 +89,8 @@ async function respond(service: Service, request: IncomingMessage, response: Ser
   response.once("close", () => gone.abort());
   const isForm = service.takesForms && request.headers["content-type"]?.startsWith("multipart/form-data");
   const form = isForm ? await receiveForm(request).catch(() => undefined) : undefined;
-  const body = isForm ? Buffer.alloc(0) : await readBody(request, service.bodyCap ?? 64 * 1024 * 1024);
+  const isFlowing = !isForm && service.isFlowing?.(request);
+  const body = isForm || isFlowing ? Buffer.alloc(0) : await readBody(request, service.bodyCap ?? 64 * 1024 * 1024);
   if (body === "aborted") return;
   let reply: Reply | "cut";
   try {
@@ -98,6 +103,7 @@ async function respond(service: Service, request: IncomingMessage, response: Ser
             body,
             gone: gone.signal,
             ...(form && { form }),
+            ...(isFlowing && { flowing: request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer> }),
           });
   } catch (error) {
     process.stderr.write(`simulated home: ${request.method} ${request.url?.split("?")[0]} failed: ${String(error)}\n`);

@@ -3,6 +3,7 @@ export type Notice = {
   /** A later notice with the same id takes the place of the earlier one. */
   id?: string;
   duration?: number;
+  closeButton?: boolean;
   /** A device's failure may explain itself better than the text. */
   cause?: unknown;
   action?: { label: string; onClick: () => void };

@@ -15,10 +15,13 @@ async function deskWithDialogs() {
   const browser = await chromium.connectOverCDP(desk.shell.browser.debugging ?? "");
   onTestFinished(() => browser.close());
   const pages = () => browser.contexts().flatMap((context) => context.pages());
+  // One that has been answered may still be in the list.
+  const before = new Set<Page>();
   const dialog = async (): Promise<Page> => {
-    const find = () => pages().find((page) => page.url().includes("/@shell/dialogs/"));
+    const find = () => pages().find((page) => page.url().includes("/@shell/dialogs/") && !before.has(page));
     await expect.poll(find).toBeTruthy();
     const page = find() as Page;
+    before.add(page);
     // The window shows itself once there is something in it.
     await page.locator("[role=option], #note:not(:empty), [role=alertdialog]").first().waitFor();
     return page;

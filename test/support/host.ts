@@ -36,6 +36,7 @@ export function hostForTest({ folder = temporaryFolder(), settings = {}, ...opti
   });
   onTestFinished(() => {
     void shell.end();
+    void host.transfers.shutdown();
     host.devices.end();
     host.tunnels.library.loadAddon()?.stop();
   });

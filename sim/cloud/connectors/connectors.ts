@@ -150,6 +150,13 @@ export class Connectors {
     );
   }
 
+  /** What the user answers on the service's page. Undefined refuses. */
+  answer(attempt: Attempt, as: string | undefined): void {
+    if (as === undefined) this.refuse(attempt, "access_denied");
+    else if (attempt.needsApplication) attempt.needsApplication = false;
+    else this.complete(attempt, as);
+  }
+
   refuse(attempt: Attempt, error: string): void {
     if (attempt.status === "pending") Object.assign(attempt, { status: "failed", error });
   }

@@ -1,13 +1,14 @@
 import { copyFile, mkdir } from "node:fs/promises";
 import { dirname, posix } from "node:path";
 import { LocalTaskStatus, LocalTaskType, NasSpaceType, SAME_NAME_MODES } from "#shared/device-files.ts";
-import { InTurn } from "#shared/in-turn.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
+import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
 import { copyEntry, entryOf, freePath, realPath, renameEntry, walk } from "../files/folder.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
+import { partOf, storing, takePiece } from "../files/upload-parts.ts";
 
 const path = filledText(4096);
 const TASKS = "/api/v1/file/tasks";
@@ -16,9 +17,6 @@ const CHUNK = 65_536;
 
 type Task = { id: number; type: number; status: number; target_path: string; source_paths: string[] };
 const tasksOf = keptFor(() => new Map<number, Task>());
-
-/** Two files of one name mustn't find the same place free. */
-const storing = new InTurn();
 
 /** Copies or moves at once; what can't be done is told by the task's status. */
 function runTask({ files }: Device, task: Task): Promise<Task> {
@@ -65,7 +63,11 @@ export const fileWorkEndpoints: Endpoint[] = [
     tasksOf(device).delete(Number(params.id)) ? ok() : notFound("task not found"),
   ),
 
-  endpoint("POST", "/api/v1/file/upload", noBody, async ({ form }, { files }) => {
+  endpoint("GET", UPLOAD_PATH, noBody, ({ query }, device) => partOf(query.get("key") ?? "", device)),
+  // Whole files come as a form, long ones as raw pieces.
+  endpoint("POST", UPLOAD_PATH, noBody, async ({ form, flowing, query }, device) => {
+    if (flowing) return takePiece(query, flowing, device);
+    const { files } = device;
     const folder = form?.fields.get("path");
     const file = form?.file;
     if (folder === undefined || !file) return refusal(400, "malformed body");

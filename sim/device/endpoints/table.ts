@@ -1,6 +1,8 @@
 import type { Endpoint } from "../device.ts";
+import { accountUsageEndpoints } from "./account-usage.ts";
 import { agentDetailEndpoints } from "./agent-details.ts";
 import { agentEndpoints } from "./agents.ts";
+import { albumEndpoints } from "./albums.ts";
 import { appEndpoints } from "./apps.ts";
 import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
@@ -30,7 +32,9 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...chatEndpoints,
   ...agentEndpoints,
   ...connectorEndpoints,
+  ...accountUsageEndpoints,
   ...channelSetupEndpoints,
+  ...albumEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,

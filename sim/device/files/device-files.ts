@@ -12,7 +12,9 @@ import { Rows } from "./rows.ts";
 export const RECYCLE = ".recycle";
 /** Who may use the files as a network folder. */
 export const SHARE = ".share";
-const HIDDEN = new Set([RECYCLE, DRAWN, SHARE, `${SHARE}.new`]);
+/** Parts of files that are still on their way. */
+export const UPLOADS = ".uploads";
+const HIDDEN = new Set([RECYCLE, UPLOADS, DRAWN, SHARE, `${SHARE}.new`]);
 /** Two changes within this time may leave a folder with the same time. */
 const CLOCK_STEP_MS = 20;
 

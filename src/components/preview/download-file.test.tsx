@@ -14,8 +14,16 @@ test.each(["/a+b & 会议.txt", "//a+b & 会议.txt/"])("a file is saved however
   await desktop.deviceConnections?.syncBindings?.(0, 1, [
     { sn, shape: "device", addresses: [{ host, port }], peerId: null },
   ]);
-  const target = join(temporaryFolder(), "saved.txt");
+  // Nobody has signed in, so the task center takes nothing, and the user names the file instead.
+  const folder = temporaryFolder();
+  const target = join(folder, "saved.txt");
+  answers.folder.push(folder, folder);
   answers.save.push(target);
   expect(await downloadFile(client, path, "a.txt")).toEqual({ ok: true });
   expect(await readFile(target, "utf8")).toBe("notes");
+
+  desktop.accountSession?.is?.({ state: "active", ownerId: "robin", sessionEpoch: 1 });
+  expect(await downloadFile(client, path, "Notes: may 4/5.txt")).toEqual({ ok: true, queued: true });
+  const read = () => readFile(join(folder, "Notes_ may 4_5.txt"), "utf8").catch(() => undefined);
+  await expect.poll(read).toBe("notes");
 });

@@ -1,10 +1,53 @@
+import type { DesktopDownloadRequest } from "#shared/bridge/task-calls.ts";
 import { notify } from "#src/components/ui/notify.tsx";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/transfer.ts";
 import { type LocalServerClient, normalizeNasPath } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { isEnqueueRefused, taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
 
-export type DownloadResult = { ok: boolean; canceled?: boolean };
-type Source = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getViewUrl">;
+/** `queued`: the task center has it, and tells how it ends. */
+export type DownloadResult = { ok: boolean; queued?: true; canceled?: true };
+type Source = Pick<LocalServerClient, "baseUrl" | "deviceSn" | "ensureAuth" | "getAuthToken" | "getViewUrl">;
+export type DownloadSource = DesktopDownloadRequest["files"][number];
+
+type Outcome =
+  | { kind: "unavailable" | "canceled" | "queued" | "refused" }
+  | { kind: "rejected" | "uncertain"; error: unknown };
+
+/** Asks for a folder once and hands all files to the task center. What it refuses for a known reason is said here. */
+async function enqueueTaskCenterDownload(client: Source, files: readonly DownloadSource[]): Promise<Outcome> {
+  const { tasks, dialogs, taskDownloads, capabilities } = desktop() ?? {};
+  // A detached chat may save one file for each choice.
+  const single = files.length === 1 ? taskDownloads : undefined;
+  const enqueue = tasks?.enqueueDownload ?? single?.enqueueDownload;
+  const choose = dialogs?.selectDownloadDirectory ?? single?.selectDownloadDirectory;
+  if (!capabilities?.taskCenterFileDownload || !enqueue || !choose) return { kind: "unavailable" };
+  const { paths } = await choose();
+  const [targetDir] = paths;
+  if (!targetDir) return { kind: "canceled" };
+  await client.ensureAuth();
+  const { baseUrl, deviceSn } = client;
+  const sources = files.map((file) => ({ ...file, path: normalizeNasPath(file.path) }));
+  try {
+    await enqueue({ baseUrl, deviceSn, accessToken: client.getAuthToken() ?? "", targetDir, files: sources });
+    return { kind: "queued" };
+  } catch (error) {
+    const key = taskCenterErrorToastKey(error);
+    if (key) notify.error(t(key));
+    return key ? { kind: "refused" } : { kind: isEnqueueRefused(error) ? "rejected" : "uncertain", error };
+  }
+}
+
+/** Both false: this window has no task center for these files, and they are saved one by one. */
+export async function enqueueDesktopBatchDownload(
+  client: LocalServerClient,
+  files: readonly DownloadSource[],
+): Promise<{ queued: boolean; canceled: boolean }> {
+  const outcome = await enqueueTaskCenterDownload(client, files);
+  if ("error" in outcome) throw outcome.error;
+  const { kind } = outcome;
+  return { queued: kind === "queued", canceled: kind === "canceled" || kind === "refused" };
+}
 
 async function saveInBrowser(url: string, filename: string): Promise<DownloadResult> {
   const answer = await fetch(url, { cache: "no-store" });
@@ -18,19 +61,55 @@ async function saveInBrowser(url: string, filename: string): Promise<DownloadRes
   return { ok: true };
 }
 
-/** Saves a file of the device where the user wants it. Never fails: what went wrong is said. */
-export async function downloadFile(client: Source, path: string, filename: string): Promise<DownloadResult> {
+/** Without a task center: the user names the file, and the page hears when it is saved. */
+async function saveAs(client: Source, path: string, filename: string): Promise<DownloadResult> {
+  await client.ensureAuth();
+  const url = client.getViewUrl(path);
+  const save = desktop()?.downloadFile;
+  if (!save) return saveInBrowser(url, filename);
+  const { baseUrl, deviceSn } = client;
+  const named = `/api/v1/file/view?path=${encodeURIComponent(normalizeNasPath(path))}`;
+  const { ok, canceled, error } = await save({ url, filename, device: { baseUrl, deviceSn, path: named } });
+  if (!ok && !canceled) throw new Error(error);
+  return canceled ? { ok, canceled } : { ok };
+}
+
+/** Some clients show snapshots, or files of this computer, at addresses of their own; only a device's file is a task. */
+function isDeviceFile(client: Source, path: string): boolean {
+  const shown = URL.parse(client.getViewUrl(path));
+  const plain = URL.parse(`${client.baseUrl.replace(/\/$/, "")}/api/v1/file/view`);
+  if (!shown || !plain || shown.origin !== plain.origin || shown.pathname !== plain.pathname || shown.hash)
+    return false;
+  const keys = [...shown.searchParams.keys()];
+  return keys.every((key) => key === "path" || key === "token") && shown.searchParams.getAll("path").length === 1;
+}
+
+/**
+ * Saves a file of the device where the user wants it. Never fails: what went wrong is said. With `requireSidecar` it is
+ * the task center's or nobody's.
+ */
+export async function downloadFile(
+  client: Source,
+  path: string,
+  filename: string,
+  { requireSidecar = false } = {},
+): Promise<DownloadResult> {
   try {
-    await client.ensureAuth();
-    const url = client.getViewUrl(path);
-    const save = desktop()?.downloadFile;
-    if (!save) return await saveInBrowser(url, filename);
-    const { baseUrl, deviceSn } = client;
-    const named = `/api/v1/file/view?path=${encodeURIComponent(normalizeNasPath(path))}`;
-    const device = { baseUrl, deviceSn, path: named };
-    const { ok, canceled, error } = await save({ url, filename, device });
-    if (!ok && !canceled) throw new Error(error);
-    return canceled ? { ok, canceled } : { ok };
+    const outcome: Outcome = isDeviceFile(client, path)
+      ? await enqueueTaskCenterDownload(client, [{ path, filename }])
+      : { kind: "unavailable" };
+    if (outcome.kind === "queued") {
+      notify.info(t("transfer:started", { name: filename }), { id: "transfer-started" });
+      return { ok: true, queued: true };
+    }
+    if (outcome.kind === "canceled" || outcome.kind === "refused") return { ok: false, canceled: true };
+    if (outcome.kind === "uncertain") {
+      console.warn("[preview] nobody knows whether the download was queued", outcome.error);
+      notify.info(t("transfer:mayBeQueued", { name: filename }));
+      return { ok: false };
+    }
+    if (outcome.kind === "rejected" && requireSidecar) throw outcome.error;
+    return await saveAs(client, path, filename);
   } catch (cause) {
     console.warn("[preview] a download failed", cause);
     notify.error(t("common:download.retry"), { cause });

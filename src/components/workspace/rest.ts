@@ -12,3 +12,4 @@ export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";
 export { RailSearch } from "./layout/feed/rail-search.tsx";
 export { ShownConversationInView } from "./layout/feed/shown-conversation-in-view.tsx";
+export { RailTransfers, TaskCenterButton } from "./notification-task-center/rail-transfers.tsx";

@@ -117,6 +117,10 @@ export async function getInitialAuthToken(
   return { kind: "device", token: stored() };
 }
 
+/** The token with which a request to this path would go, for what the host asks of the cloud in the user's name. */
+export const accessTokenForRequest = async (path: string): Promise<string | undefined> =>
+  (await getInitialAuthToken(path, "auto", true)).token;
+
 export async function refreshAuthToken(
   kind: TokenKind,
   expireSessionOnAgentFailure: boolean,

@@ -16,7 +16,14 @@ export {
   retryAfterSeconds,
   stepUpMetaFromError,
 } from "./auth-proxy-error.ts";
-export { ApiError, isApiError, request, type CloudAnswer, type RequestOptions } from "./cloud-request.ts";
+export {
+  accessTokenForRequest,
+  ApiError,
+  isApiError,
+  request,
+  type CloudAnswer,
+  type RequestOptions,
+} from "./cloud-request.ts";
 export { getVornDeviceAccessToken, refreshTokenViaAuthProxy, refreshTokenViaAuthProxyOnce } from "./device-tokens.ts";
 export { vornAuthedQcapJSON, vornAuthedQcapJSONWithStatus, type AuthedInit } from "./gateway-calls.ts";
 export {

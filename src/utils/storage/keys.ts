@@ -40,6 +40,7 @@ export const STORAGE_KEYS = {
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
   sceneCategoryCovers: "morvane_scene_category_covers",
   obsidianLinkState: "morvane_obsidian_link_state",
+  connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
   cliAuthFence: "morvane_cli_auth_fence",
@@ -55,6 +56,7 @@ export const STORAGE_KEYS = {
   agentImportInflight: "morvane_agent_import_inflight",
   agentImportOrphans: "morvane_agent_import_orphans",
   appInstanceId: "morvane_app_instance_id",
+  seenTransferStatuses: "morvane_seen_transfer_statuses",
   plannerGrants: "morvane_planner_grants",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
 } as const;

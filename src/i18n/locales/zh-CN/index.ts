@@ -5,6 +5,7 @@ import auth from "./auth.json" with { type: "json" };
 import chat from "./chat.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
+import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
@@ -18,6 +19,7 @@ import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
+import transfer from "./transfer.json" with { type: "json" };
 
 export default {
   chatGallery,
@@ -27,6 +29,7 @@ export default {
   chat,
   agent,
   profile,
+  connections,
   content,
   store,
   schedule,
@@ -39,4 +42,5 @@ export default {
   meeting,
   agentImport,
   onboarding,
+  transfer,
 };

@@ -53,10 +53,16 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
           {expanded && mode === "context" ? <RailContextSlot /> : <RailPlaces expanded={expanded} />}
         </>
       )}
+      {expanded && <Transfers />}
       <RailUser expanded={expanded} />
       {expanded && <WorkspaceSidebarResizeHandle resize={resize} />}
     </aside>
   );
+}
+
+function Transfers() {
+  const rest = useRest();
+  return rest && <rest.RailTransfers />;
 }
 
 /** Where it covers the page, the rail goes as soon as the user has chosen where to go. */

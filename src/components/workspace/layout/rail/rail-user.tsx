@@ -12,6 +12,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useApplicationMenuStore } from "#src/stores/desktop-tray/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { useRest } from "../../use-rest.ts";
 import { UpdateButton } from "../account/update-button.tsx";
 import { type UpdateFlow, useUpdateFlow } from "../account/use-update-flow.ts";
 
@@ -22,6 +23,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
   const { t } = useTranslation(["profile", "auth"]);
   const { name, avatar } = useAccountDisplay();
   const flow = useUpdateFlow();
+  const rest = useRest();
   const isLoggedIn = useAuthStore((state) => state.isLoggedIn);
   const { act, commands, isSigningOut, endSignOut } = useAccountActions(flow, isLoggedIn);
   const question = isSigningOut && <SignOutQuestion onEnd={endSignOut} />;
@@ -60,6 +62,7 @@ export function RailUser({ expanded }: { expanded: boolean }) {
         </button>
       </Dropdown>
       <UpdateButton flow={flow} expanded={expanded} />
+      {expanded && rest && <rest.TaskCenterButton />}
       {flow.isDialogOpen && <UpdateDialog flow={flow} />}
       {question}
     </div>

@@ -1,4 +1,9 @@
-import { type ConnectorProvider, connectorStatus, isConnectorActive } from "#src/services/connectors/index.ts";
+import {
+  type ConnectorAccount,
+  type ConnectorProvider,
+  connectorStatus,
+  isConnectorActive,
+} from "#src/services/connectors/index.ts";
 import type { ConnectorPolicy } from "./visible-skills.ts";
 
 type Connection = Parameters<typeof connectorStatus>[0];
@@ -11,7 +16,7 @@ export type ConnectorItem = {
     targetKind: "app" | "custom_api" | "custom_mcp";
     providerId: string;
     name: string;
-    provider: Pick<ConnectorProvider, "connections">;
+    provider: { connections: readonly Pick<ConnectorAccount, "id" | "status" | "unified_state">[] };
     connection?: Connection | undefined;
   };
 };

@@ -1,0 +1,67 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { deviceForTest } from "#test/support/device-for-test.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { SidecarTransferBridge } from "./bridge.ts";
+import type { TaskRouteLease } from "./route-leases.ts";
+import { sidecarProgram } from "./sidecar-program.ts";
+import type { TransferNoticeEvent } from "./transfer-notices.ts";
+
+const robin = { state: "active", ownerId: "robin", sessionEpoch: 1 } as const;
+
+/** A bridge beside a device, whose sidecar runs this code first. */
+async function bridgeForTest(first: string) {
+  const files = temporaryFolder();
+  await mkdir(join(files, "in"));
+  const { device, token } = await deviceForTest({ files });
+  const origin = `http://${device.host}:${device.port}`;
+  const { command, first: usual } = sidecarProgram();
+  const preload = `data:text/javascript,${encodeURIComponent(first)}`;
+  const told: TransferNoticeEvent[] = [];
+  const bridge = new SidecarTransferBridge({
+    folder: temporaryFolder(),
+    log: () => {},
+    program: () => ({ command, first: ["--import", preload, ...usual] }),
+    account: { session: robin, onChanged: () => () => {} },
+    notifyTask: (event) => told.push(event),
+  });
+  onTestFinished(() => bridge.shutdown());
+  let disposed = 0;
+  const lease = (id: string): TaskRouteLease => ({
+    route: { deviceSn: device.sn, origin, apiPrefix: "" },
+    authToken: token,
+    signal: new AbortController().signal,
+    assertCurrent: () => {},
+    fileRoute: { id, nextOrigin: async () => origin },
+    dispose: () => {
+      disposed++;
+    },
+  });
+  return { bridge, device, lease, told, disposed: () => disposed };
+}
+
+test("an enqueue whose answer is lost with its process is one task, which arrives and is told once", async () => {
+  const mark = join(temporaryFolder(), "crashed");
+  const { bridge, lease, told, disposed } = await bridgeForTest(`
+    import { existsSync, writeFileSync } from "node:fs";
+    import { Socket } from "node:net";
+    const { write } = Socket.prototype;
+    Socket.prototype.write = function (text, ...rest) {
+      if (String(text).includes('"result":{"taskId"') && !existsSync(${JSON.stringify(mark)})) {
+        writeFileSync(${JSON.stringify(mark)}, "");
+        process.kill(process.pid, "SIGKILL");
+      }
+      return write.call(this, text, ...rest);
+    };`);
+  const path = join(temporaryFolder(), "a.txt");
+  await writeFile(path, "a");
+  const files = [{ path, name: "a.txt", size: 1 }];
+  const { id } = await bridge.enqueueUpload({ targetDir: "/in", files }, lease("first"), { scope: robin });
+  expect(bridge.list().map((task) => [task.id, task.status])).toEqual([[id, "paused"]]);
+  expect(bridge.viewOf(id)?.pausedByUser).toBe(false);
+  await bridge.run("resume", id, lease("second"), { scope: robin, requireApplied: true });
+  await expect.poll(() => bridge.findTask(id)?.status).toBe("completed");
+  expect(told.map((event) => [event.id, event.status])).toEqual([[id, "completed"]]);
+  await expect.poll(disposed).toBe(2);
+});

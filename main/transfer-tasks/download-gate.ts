@@ -1,0 +1,53 @@
+import type { ShellWindow } from "#platform/shell.ts";
+import type { DesktopDownloadRequest } from "#shared/bridge/task-calls.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import { resolve } from "node:path";
+import { type Devices, isDetached, mayReach } from "../device/window-rights.ts";
+
+type Kind = "trusted" | "preview" | "detached";
+const MOST_PICKED = 16;
+
+/**
+ * The main window may save anything anywhere. Others save only into a folder that the user has just chosen in them, once
+ * for each choice, and never replace anything: what they show comes from elsewhere.
+ */
+export class TaskDownloadSenderGate {
+  readonly #devices: Devices;
+  readonly #picked = new WeakMap<ShellWindow, string[]>();
+
+  constructor(devices: Devices) {
+    this.#devices = devices;
+  }
+
+  kindOf(window: ShellWindow): Kind | null {
+    if (window.closed) return null;
+    if (window.role === "main") return "trusted";
+    if (isDetached(window)) return "detached";
+    return ["preview", "photos"].includes(window.role) ? "preview" : null;
+  }
+
+  rememberPickedFolder(window: ShellWindow, folder: string): void {
+    const kind = this.kindOf(window);
+    if (!folder || !kind || kind === "trusted") return;
+    this.#picked.set(window, [...(this.#picked.get(window) ?? []), resolve(folder)].slice(-MOST_PICKED));
+  }
+
+  /** Why the window may not queue the download; null when it may. */
+  refusal(window: ShellWindow, request: DesktopDownloadRequest): string | null {
+    const kind = this.kindOf(window);
+    if (kind === "trusted") return null;
+    if (!kind) return "download sender is not allowed";
+    if (kind === "detached") {
+      const own = this.#devices.onlyDeviceOf.get(window);
+      if (!own || !snMatches(own, request.deviceSn)) return "download device is not the window's own device";
+      if (!mayReach(this.#devices, window, request.baseUrl)) return "download target is not allowed";
+      if (request.files.length !== 1) return "a detached window download takes one file";
+    }
+    if ((request.conflictPolicy ?? "keep_both") !== "keep_both") return `a ${kind} window download keeps both copies`;
+    const picked = this.#picked.get(window) ?? [];
+    const at = picked.lastIndexOf(resolve(request.targetDir));
+    if (at < 0) return "download folder was not picked in this window";
+    picked.splice(at, 1);
+    return null;
+  }
+}

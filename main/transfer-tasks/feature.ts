@@ -1,0 +1,293 @@
+import { join } from "node:path";
+import type { Caller, ShellWindow } from "#platform/shell.ts";
+import { jsonStateFile } from "#platform/state-file.ts";
+import {
+  type AutoRetryAnswer,
+  dialogCalls,
+  type DesktopDownloadRequest,
+  type RunContext,
+  taskCalls,
+  taskDownloadCalls,
+  type UploadRequest,
+} from "#shared/bridge/task-calls.ts";
+import { CLIENT_REFS, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transfer/sidecar-protocol.ts";
+import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
+import { UploadRelError } from "#shared/transfer/upload-name.ts";
+import type { Feature } from "../host.ts";
+import { classifyTransferRetryError, type RetryFacts, TransferAutoRetryController } from "./auto-retry.ts";
+import { albumUploadSession } from "./album-session.ts";
+import { albumReceipts, albumRefOf, AlbumUploads, isAlbumUploadRef } from "./album-uploads.ts";
+import { AskedSessions } from "./asked-sessions.ts";
+import { uploadDialogs } from "./dialogs.ts";
+import { TaskDownloadSenderGate } from "./download-gate.ts";
+import { assertAlbumUploadSources, assertMediaUploadSources } from "./media-sources.ts";
+import { isSidecarRunUncertain } from "./route-leases.ts";
+import { assertTargetPathFree, reserveEnqueueTargets } from "./target-locks.ts";
+import { TaskBoard } from "./task-board.ts";
+import { Refusal, TransferEngineUnavailableError } from "./task-errors.ts";
+import { directionOf } from "./task-records.ts";
+import { accountOf, prepareSidecarTaskRoute } from "./transfer-routes.ts";
+
+const { Init, Doing, Finish, Fail, Pause } = SIDECAR_STATUS;
+
+/** Uploads and downloads as pages see and steer them. */
+export const transferTasks: Feature = (host) => {
+  const { serve, shell, log, main, quit, relaunch, tray, account, devices, transfers: bridge } = host;
+  const gate = new TaskDownloadSenderGate(devices);
+
+  const isForeign = ({ clientRef }: SidecarTaskView) =>
+    clientRef.startsWith(CLIENT_REFS.meeting) || clientRef.startsWith(CLIENT_REFS.contextImport);
+  const factsOf = (view: SidecarTaskView): RetryFacts => ({
+    isEligible: !isForeign(view) && bridge.isOwnTask(view.id),
+    hasFailed: view.status === Fail,
+    isInterrupted: view.status === Pause && !view.pausedByUser,
+    completedFiles: view.completeFileCount,
+  });
+
+  const retries = new TransferAutoRetryController({
+    now: Date.now,
+    setTimer: (callback, ms) => setTimeout(callback, ms).unref(),
+    clearTimer: (timer) => clearTimeout(timer as NodeJS.Timeout),
+    onChange: (id) => board.changed([id]),
+    onGivenUp: (id) => bridge.retellEnds([id]),
+    dispatch: (id, op) => sessions.ask(id, op),
+    lookup: (id) => {
+      const view = bridge.viewOf(id);
+      return view && { task: bridge.toCenter(view), facts: factsOf(view) };
+    },
+  });
+  bridge.onViewUpdated((task, view) => retries.observe(task, factsOf(view)));
+  bridge.hooks.suppressesFailureNotice = (task) => {
+    const view = bridge.viewOf(task.id);
+    return view !== undefined && retries.suppressesFailureNotice(task, factsOf(view));
+  };
+
+  const board = new TaskBoard({
+    look: (id) => {
+      const view = bridge.viewOf(id);
+      return view && { task: retries.present(bridge.toCenter(view), factsOf(view)), clientRef: view.clientRef };
+    },
+    all: () => [...bridge.views()].map(({ id }) => id),
+    tell: (change) => {
+      events.onChanged(change);
+      tray.updateTransfers(change);
+    },
+  });
+  bridge.hooks.onChanged = (ids) => board.changed(ids);
+
+  const sessions = new AskedSessions({
+    tell: (taskIds) => {
+      const window = main.current;
+      if (!window || window.closed || !account.currentDesktopNotificationSession()) return false;
+      events.onAutoRetryDue({ taskIds }, window);
+      return true;
+    },
+  });
+
+  /** Paths of a device that the task writes or reads. */
+  const pathsOf = (view: SidecarTaskView) => [view.targetPath];
+
+  async function run(
+    op: "retry" | "resume",
+    view: SidecarTaskView,
+    context: RunContext,
+    caller: Caller,
+    isAuto = false,
+  ) {
+    const { id, route } = view;
+    const scope = accountOf({ account });
+    assertTargetPathFree(route?.deviceSn ?? context.deviceSn, pathsOf(view));
+    const stops = bridge.stopsOf(id);
+    const lease = await prepareSidecarTaskRoute(host, caller, context, directionOf(view), route);
+    // The user has paused or cancelled it while its way was being checked.
+    if (bridge.stopsOf(id) !== stops) return lease.dispose();
+    await bridge.run(op, id, lease, { scope, requireApplied: isAuto || view.kind === "download" });
+    if (bridge.stopsOf(id) !== stops) await bridge.pause(id, { byUser: true });
+    if (isAlbumUploadRef(view.clientRef)) await albums.attach(id, albumSession(caller, context));
+  }
+
+  /** The user's own resume or retry. What can't start for a passing reason waits instead of failing. */
+  async function runByUser(op: "retry" | "resume", view: SidecarTaskView, context: RunContext, caller: Caller) {
+    const token = factsOf(view).isEligible ? retries.manualBegin(view.id, op) : undefined;
+    try {
+      await run(op, view, context, caller);
+    } catch (error) {
+      const outcome = classifyTransferRetryError(error);
+      if (token === undefined || !retries.manualSettled(view.id, token, outcome)) throw error;
+      log("info", "[tasks] transfer route is not ready; the task waits and is retried automatically", error);
+      return;
+    }
+    if (token !== undefined) retries.manualSettled(view.id, token, "started");
+  }
+
+  /** Resume and retry are the same wish; the task's state says which of them it needs. */
+  async function goOn(id: string, context: RunContext, caller: Caller) {
+    const view = bridge.viewOf(id);
+    if (!view) throw new Refusal("TASK_RESTART_REQUIRED", "the transfer has to be started anew");
+    if (view.status === Finish && isAlbumUploadRef(view.clientRef))
+      await albums.attach(id, albumSession(caller, context));
+    else if (!isForeign(view) && view.status !== Finish)
+      await runByUser(view.status === Pause ? "resume" : "retry", view, context, caller);
+    return board.snapshot();
+  }
+
+  const albums = new AlbumUploads({
+    bridge,
+    log,
+    receipts: jsonStateFile(join(host.folder, "album-uploads.json"), albumReceipts, log),
+  });
+  bridge.hooks.onViewRemoved = (view) => albums.forget(view);
+  const albumSession = (caller: Caller, context: RunContext) =>
+    albumUploadSession(host, caller, context, (added) => events.onAlbumUploadAdded(added, caller.window));
+
+  /** The pictures of this upload go into an album once they are on the device. Answers how the sidecar names it. */
+  async function albumRef(request: UploadRequest, caller: Caller): Promise<string | undefined> {
+    const { albumUpload, files, preserveRelativePaths, validateMedia } = request;
+    if (!albumUpload) {
+      if (validateMedia) await assertMediaUploadSources(files);
+      return undefined;
+    }
+    const { albumId, mediaType, sessionEpoch } = albumUpload;
+    const isWhole = caller.window.role === "main" && !preserveRelativePaths && albumId > 0;
+    const kind = mediaType === "image" || mediaType === "video" ? mediaType : undefined;
+    if (!isWhole || !kind || sessionEpoch !== accountOf({ account }).sessionEpoch)
+      throw new Error("invalid album upload request");
+    const session = albumSession(caller, request);
+    await assertAlbumUploadSources(files, kind);
+    const ref = albumRefOf({ albumId, mediaType: kind, ownerId: session.ownerId });
+    albums.bind(ref, session);
+    return ref;
+  }
+
+  async function enqueueUpload(request: UploadRequest, caller: Caller): Promise<TaskCenterTask> {
+    const { deviceSn, targetDir, dedupeKey } = request;
+    if (dedupeKey && [CLIENT_REFS.album, CLIENT_REFS.meeting].some((begin) => dedupeKey.startsWith(begin)))
+      throw new Error("reserved album upload reference");
+    const scope = accountOf({ account });
+    assertTargetPathFree(deviceSn, [targetDir]);
+    const release = reserveEnqueueTargets("upload", deviceSn, [targetDir]);
+    let clientRef: string | undefined;
+    try {
+      clientRef = await albumRef(request, caller);
+      const lease = await prepareSidecarTaskRoute(host, caller, request, "upload");
+      return await bridge.enqueueUpload(request, lease, { scope, ...(clientRef && { clientRef }) }).catch(engineError);
+    } catch (error) {
+      if (clientRef && !isSidecarRunUncertain(error)) albums.release(clientRef);
+      throw error;
+    } finally {
+      release();
+    }
+  }
+
+  function engineError(error: unknown): never {
+    if (isSidecarRunUncertain(error) || error instanceof UploadRelError) throw error;
+    log("error", "[sidecar] enqueue failed, nothing queued", error);
+    throw new TransferEngineUnavailableError(error);
+  }
+
+  /** Before the sidecar has seen anything, a refusal leaves the page free to save the file in another way. */
+  const refuseEnqueue = (error: unknown): never => {
+    if (error instanceof Refusal) throw error;
+    throw new Refusal("ENQUEUE_REFUSED", error instanceof Error ? error.message : String(error));
+  };
+
+  async function enqueueDownload(request: DesktopDownloadRequest, caller: Caller): Promise<TaskCenterTask> {
+    const refusal = gate.refusal(caller.window, request);
+    if (refusal) return refuseEnqueue(refusal);
+    const { deviceSn, files } = request;
+    const paths = files.map(({ path }) => path);
+    assertTargetPathFree(deviceSn, paths);
+    const release = reserveEnqueueTargets("download", deviceSn, paths);
+    try {
+      const lease = await prepareSidecarTaskRoute(host, caller, request, "download").catch(refuseEnqueue);
+      return await bridge.enqueueDownload(request, lease, { scope: accountOf({ account }) }).catch(engineError);
+    } finally {
+      release();
+    }
+  }
+
+  const stopByUser = async (id: string, act: "pause" | "cancel") => {
+    const view = bridge.viewOf(id);
+    if (!view || isForeign(view)) return board.snapshot();
+    const isWaiting = retries.isWaiting(id);
+    bridge.noteStop(id);
+    retries.stop(id);
+    if (act === "cancel" && isWaiting && view.status === Fail) await bridge.remove(id);
+    else if (act === "cancel") await bridge.cancel(id);
+    // One that failed and waits shows its failure again; there is nothing to pause.
+    else if (view.status !== Fail) await bridge.pause(id, { byUser: true });
+    return board.snapshot();
+  };
+
+  const events = serve(taskCalls, {
+    list: async () => {
+      await bridge.runInitialSync();
+      return board.snapshot();
+    },
+    enqueueUpload,
+    enqueueDownload,
+    pause: (id) => stopByUser(id, "pause"),
+    cancel: (id) => stopByUser(id, "cancel"),
+    resume: goOn,
+    retry: goOn,
+    files: async (id, offset, limit) => {
+      const { items, total } = await bridge.children(id, offset, limit);
+      return { items: retries.presentChildren(id, items), total };
+    },
+    clear: async (type, mode) => {
+      await bridge.clear(mode, type, (id) => retries.isWaiting(id));
+      return board.snapshot();
+    },
+    remove: async (id) => {
+      await bridge.remove(id);
+      return board.snapshot();
+    },
+    autoRetry: async (id, answer: AutoRetryAnswer, caller) => {
+      await sessions.answer(id, answer, async (op, context) => {
+        const view = bridge.viewOf(id);
+        if (view) await run(op, view, context, caller, true);
+      });
+      return board.snapshot();
+    },
+    autoRetrySignal: () => retries.onConnectionEvent(),
+  });
+  const dialogs = uploadDialogs({ shell, main, gate });
+  serve(dialogCalls, dialogs);
+  serve(taskDownloadCalls, { selectDownloadDirectory: dialogs.selectDownloadDirectory, enqueueDownload });
+
+  const pauseAll = () => {
+    for (const { id, status } of bridge.views()) if (status === Init || status === Doing) void stopByUser(id, "pause");
+  };
+  const openTaskCenter = (window: ShellWindow | undefined = main.current) => {
+    main.focus();
+    if (window) events.onOpen({ source: "tray" }, window);
+  };
+  tray.register({
+    onOpenTaskCenter: () => openTaskCenter(),
+    onPauseTransfers: pauseAll,
+    onQuit: () => void quitFromTray(),
+  });
+  relaunch.countTransfers(() => board.busyCount());
+  quit.addStep("task center", () => {
+    retries.dispose();
+    return bridge.shutdown();
+  });
+
+  async function quitFromTray() {
+    const running = board.busyCount();
+    if (running > 0) {
+      const chosen = await shell.dialogs.message({
+        kind: "warning",
+        title: "退出客户端",
+        message: `还有 ${running} 个传输任务正在进行。退出后这些任务会显示为已暂停，需要下次手动继续。`,
+        buttons: ["取消", "退出"],
+        preferred: 0,
+        cancel: 0,
+        parent: main.current?.closed ? undefined : main.current,
+      });
+      if (chosen !== 1) return;
+      pauseAll();
+    }
+    await quit.ask();
+  }
+};

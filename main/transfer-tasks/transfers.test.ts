@@ -1,0 +1,77 @@
+import { randomBytes } from "node:crypto";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { DesktopBridge } from "#shared/bridge/desktop.ts";
+import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
+import { transferPage } from "#test/support/transfer-page.ts";
+
+type Tasks = NonNullable<DesktopBridge["tasks"]>;
+const MEGABYTE = 1024 * 1024;
+
+const taskOf = async (tasks: Tasks, id: string) => (await tasks.list!()).tasks.find((task) => task.id === id);
+/** The task once it has come so far. */
+async function becomes(tasks: Tasks, id: string, ...statuses: string[]): Promise<TaskCenterTask> {
+  await expect.poll(async () => statuses.includes((await taskOf(tasks, id))?.status ?? "gone")).toBe(true);
+  return (await taskOf(tasks, id)) as TaskCenterTask;
+}
+const upload = (path: string) => ({ path, name: path.split("/").at(-1)!, size: 0 });
+
+test("files go to a device and back from the page's word on, and everybody sees them move", async () => {
+  const { here, there, tasks, session, host } = await transferPage();
+  const bytes = randomBytes(3 * MEGABYTE);
+  await writeFile(join(here, "a.bin"), bytes);
+  const seen: string[] = [];
+  tasks.onChanged!(({ changed }) => seen.push(...changed.map(({ status }) => status)));
+  const request = { ...session, targetDir: "/in", files: [upload(join(here, "a.bin"))] };
+  const up = await tasks.enqueueUpload!(request);
+  expect(up).toMatchObject({ type: "upload", title: "a.bin", deviceSn: session.deviceSn });
+  expect(await becomes(tasks, up.id, "completed", "failed")).toMatchObject({ progress: 100, totalBytes: bytes.length });
+  expect((await readFile(join(there, "in/a.bin"))).equals(bytes)).toBe(true);
+  expect(seen.at(-1)).toBe("completed");
+
+  const back = join(here, "back");
+  await mkdir(back);
+  const files = [{ path: "/in/a.bin", size: bytes.length }];
+  const down = await tasks.enqueueDownload!({ ...session, targetDir: back, files });
+  expect(await becomes(tasks, down.id, "completed", "failed")).toMatchObject({ status: "completed", localPath: back });
+  expect((await readFile(join(back, "a.bin"))).equals(bytes)).toBe(true);
+  expect(host.relaunch.runningTransfers()).toBe(0);
+  expect((await tasks.clear!("upload", "completed")).tasks.map(({ id }) => id)).toEqual([down.id]);
+});
+
+test("pictures are in their album once, whatever is lost; without their account they wait for it", async () => {
+  const { here, home, desktop, tasks, session, device, sign } = await transferPage();
+  const names = ["a.jpg", "b.jpg"];
+  for (const name of names) await writeFile(join(here, name), name);
+  const albumUpload = { albumId: 7, mediaType: "image", sessionEpoch: 1 };
+  const request = { ...session, targetDir: "/in", files: names.map((name) => upload(join(here, name))), albumUpload };
+  const members = async () => {
+    const headers = { authorization: `Bearer ${session.accessToken}` };
+    const answer = await fetch(`${session.baseUrl}/api/v1/album/7/items`, { headers });
+    return ((await answer.json()) as { data: { items: { path: string }[] } }).data.items
+      .map(({ path }) => path)
+      .toSorted();
+  };
+  device.fail("POST /api/v1/album/7/items", "lost-answer");
+  await becomes(tasks, (await tasks.enqueueUpload!(request)).id, "completed", "failed");
+  expect(await members()).toEqual(["/in/a.jpg", "/in/b.jpg"]);
+
+  await expect(tasks.enqueueUpload!({ ...request, files: [upload(join(here, "notes.txt"))] })).rejects.toThrow(
+    "INVALID_MEDIA_UPLOAD",
+  );
+
+  device.fail("POST /api/v1/album/7/items", { hold: "album" });
+  const { id } = await tasks.enqueueUpload!(request);
+  await home.world.holds.held("album");
+  expect(await taskOf(tasks, id)).toMatchObject({ status: "running", progress: 99, albumAttaching: true });
+  desktop.accountSession!.is!({ state: "signed-out", sessionEpoch: 2 });
+  expect(await becomes(tasks, id, "failed")).toMatchObject({ errorCode: "ALBUM_UPLOAD_ATTACH_FAILED" });
+  home.world.holds.release("album");
+  const sent = () => home.world.journal.entries.filter(({ path }) => path === "/api/v1/file/upload").length;
+  const before = sent();
+  sign("robin", 3);
+  await tasks.retry!(id, session);
+  await becomes(tasks, id, "completed");
+  expect([sent(), await members()]).toEqual([before, ["/in/a (1).jpg", "/in/a.jpg", "/in/b (1).jpg", "/in/b.jpg"]]);
+});

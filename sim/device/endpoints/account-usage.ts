@@ -1,0 +1,35 @@
+import { count, flag, record } from "#shared/readers.ts";
+import { noBody } from "../../http/routes.ts";
+import { type Device, endpoint, type Endpoint, keptFor } from "../device.ts";
+import { ok, refusal } from "../replies.ts";
+
+type Switch = { enabled: boolean; revision: number };
+const ACCOUNTS = "/api/v1/connectors/account-usage";
+
+const switches = keptFor(() => new Map<string, Switch>());
+const switchOf = (device: Device, id: string): Switch => switches(device).get(id) ?? { enabled: true, revision: 0 };
+
+const usageOf = (device: Device) =>
+  (device.cloud.connectionsOf?.(device.sn) ?? []).map(({ id, service, status }) => {
+    const { enabled, revision } = switchOf(device, id);
+    return { connection_id: id, provider_id: service, enabled, usable: enabled && status === "active", revision };
+  });
+
+/** Which of the owner's accounts with outside services the agents of this device may use. */
+export const accountUsageEndpoints: Endpoint[] = [
+  endpoint("GET", ACCOUNTS, noBody, (_asked, device) =>
+    ok({ capability: "connector.account_usage.v1", accounts: usageOf(device) }),
+  ),
+  endpoint(
+    "PATCH",
+    `${ACCOUNTS}/:id`,
+    record({ enabled: flag, expected_revision: count }),
+    ({ params, body }, device) => {
+      const { revision } = switchOf(device, params.id);
+      if (revision !== body.expected_revision) return refusal(409, "changed meanwhile", { type: "conflict" });
+      switches(device).set(params.id, { enabled: body.enabled, revision: revision + 1 });
+      const saved = usageOf(device).find(({ connection_id }) => connection_id === params.id);
+      return saved ? ok(saved) : refusal(404, "no such account", { type: "not_found" });
+    },
+  ),
+];

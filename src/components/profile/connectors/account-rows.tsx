@@ -1,0 +1,95 @@
+import { useId } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { deriveConnectorAccountRowState, type ConnectorProvider } from "#src/services/connectors/index.ts";
+import { connectAccount, type Connecting, useConnecting } from "#src/stores/connectors/connecting.ts";
+import { accountLabel, AccountStateLine } from "./account-state-line.tsx";
+import { ConnectorAccountUsageControl } from "./account-usage-switch.tsx";
+import { ConnectingAction, ConnectingStatus } from "./connecting-status.tsx";
+import { ServiceRow } from "./service-row.tsx";
+import type { AccountUsage } from "./use-account-usage.ts";
+
+type Props = {
+  services: readonly ConnectorProvider[];
+  deviceName: string;
+  usage: AccountUsage;
+  onOpen: (provider: ConnectorProvider) => void;
+};
+
+/** How far the renewal of this very account has come. */
+export const renewalOf = (connecting: Connecting | undefined, connectionId: string): Connecting | undefined =>
+  connecting?.intent.kind === "reauthorize" && connecting.intent.connectionId === connectionId ? connecting : undefined;
+
+/** All accounts of the user, those that need them first, each with its switch for this device. */
+export function AccountRows({ services, deviceName, usage, onOpen }: Props) {
+  const { t } = useTranslation(["connections", "common"]);
+  const note = useId();
+  const connecting = useConnecting((state) => state.services);
+  const rows = services.flatMap((provider) =>
+    provider.connections.map((account) => ({ provider, ...deriveConnectorAccountRowState(account) })),
+  );
+  const needsUser = ({ effectiveState }: (typeof rows)[number]) => Number(effectiveState !== "active");
+  const why = usage.isDeviceAway
+    ? t("usage.deviceAway", { device: deviceName })
+    : usage.status === "legacy"
+      ? t("usage.unavailable", { device: deviceName })
+      : usage.status === "error" || usage.status === "stale"
+        ? t("usage.unknown", { device: deviceName })
+        : undefined;
+  return (
+    <div>
+      <InfoPanel title={t("usage.title", { device: deviceName })}>
+        {rows
+          .toSorted((a, b) => needsUser(b) - needsUser(a))
+          .map(({ provider, connection, effectiveState, authorization }) => {
+            const progress = renewalOf(connecting[provider.id], connection.id);
+            return (
+              <ServiceRow
+                key={`${provider.id} ${connection.id}`}
+                provider={provider}
+                name={connection.id}
+                className="border-b border-line last:border-b-0"
+                onOpen={() => onOpen(provider)}
+                control={
+                  <>
+                    {progress ? (
+                      <ConnectingAction provider={provider} connecting={progress} />
+                    ) : (
+                      effectiveState !== "active" &&
+                      authorization && (
+                        <Button variant="outline" size="sm" onClick={() => connectAccount(provider, authorization)}>
+                          {t("account.signInAgain")}
+                        </Button>
+                      )
+                    )}
+                    <ConnectorAccountUsageControl
+                      account={connection}
+                      label={`${provider.name} · ${accountLabel(connection)}`}
+                      usage={usage}
+                    />
+                  </>
+                }
+              >
+                {progress ? (
+                  <ConnectingStatus provider={provider} connecting={progress} />
+                ) : (
+                  <AccountStateLine account={connection} hasFailed={usage.errors[connection.id] ?? false} />
+                )}
+              </ServiceRow>
+            );
+          })}
+      </InfoPanel>
+      {why && (
+        <p id={note} role="status" className="mt-2 flex items-baseline gap-3 text-footnote text-secondary">
+          {why}
+          {!usage.isDeviceAway && usage.status !== "legacy" && (
+            <Button variant="link" size="auto" className="text-footnote" onClick={usage.refresh}>
+              {t("common:retry")}
+            </Button>
+          )}
+        </p>
+      )}
+    </div>
+  );
+}

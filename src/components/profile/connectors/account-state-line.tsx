@@ -1,0 +1,36 @@
+import { TriangleAlert } from "lucide-react";
+import { getCurrentResolvedLanguage, useTranslation } from "#src/i18n/connections.ts";
+import { connectorStatus, type ConnectorAccount } from "#src/services/connectors/index.ts";
+import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+
+/** How the account is called. */
+export const accountLabel = ({ account_display_name, account_alias, id }: ConnectorAccount): string =>
+  redactConnectorSecretText(account_display_name || account_alias || id);
+
+const WEEK_MS = 7 * 86_400_000;
+
+function since(updatedAt: string | undefined): string | undefined {
+  const time = Date.parse(updatedAt ?? "");
+  if (Number.isNaN(time)) return undefined;
+  const isRecent = Math.abs(Date.now() - time) < WEEK_MS;
+  const format = isRecent ? ({ weekday: "long" } as const) : ({ day: "numeric", month: "long" } as const);
+  return new Intl.DateTimeFormat(getCurrentResolvedLanguage(), format).format(time);
+}
+
+/** Whose account it is, or what is wrong with it. */
+export function AccountStateLine({ account, hasFailed }: { account: ConnectorAccount; hasFailed: boolean }) {
+  const { t } = useTranslation("connections");
+  const state = connectorStatus(account);
+  if (hasFailed) return <Warning>{t("usage.failed")}</Warning>;
+  if (state === "active") return <>{accountLabel(account)}</>;
+  if (state === "revoked") return <>{t("account.revoked", { account: accountLabel(account) })}</>;
+  const day = since(account.updated_at);
+  return <Warning>{day ? t("account.signedOutSince", { day }) : t("account.signedOut")}</Warning>;
+}
+
+const Warning = ({ children }: { children: string }) => (
+  <span className="flex items-start gap-1.5 text-warning">
+    <TriangleAlert aria-hidden className="mt-[3px] size-3.5 shrink-0" />
+    {children}
+  </span>
+);

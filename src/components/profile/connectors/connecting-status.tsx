@@ -1,0 +1,40 @@
+import { TriangleAlert } from "lucide-react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import { connectorAuthorizationRoute } from "#src/services/connectors/authorization-rules.ts";
+import type { ConnectorProvider } from "#src/services/connectors/index.ts";
+import { cancelConnecting, connectAccount, type Connecting } from "#src/stores/connectors/connecting.ts";
+
+/** How far the user has come with connecting an account, in the second line of its service. */
+export function ConnectingStatus({ provider, connecting }: { provider: ConnectorProvider; connecting: Connecting }) {
+  const { t } = useTranslation(["connections", "common"]);
+  if (connecting.step === "failed") {
+    return (
+      <span className="flex items-start gap-1.5 text-warning">
+        <TriangleAlert aria-hidden className="mt-[3px] size-3.5 shrink-0" />
+        {t(`failed.${connecting.reason}`)}
+      </span>
+    );
+  }
+  const isWindow = connectorAuthorizationRoute(provider) === "desktop_web_session";
+  return <>{t(connecting.step === "waiting" && isWindow ? "step.waitingForWindow" : `step.${connecting.step}`)}</>;
+}
+
+/** The way on from there. */
+export function ConnectingAction({ provider, connecting }: { provider: ConnectorProvider; connecting: Connecting }) {
+  const { t } = useTranslation(["connections", "common"]);
+  if (connecting.step !== "failed") {
+    return (
+      <Button variant="ghost" size="sm" onClick={() => void cancelConnecting(provider.id)}>
+        {t("common:cancel")}
+      </Button>
+    );
+  }
+  const { reason, intent } = connecting;
+  if (reason === "unavailable") return null;
+  return (
+    <Button variant="outline" size="sm" onClick={() => connectAccount(provider, intent)}>
+      {t("common:retry")}
+    </Button>
+  );
+}

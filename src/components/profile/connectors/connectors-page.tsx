@@ -1,0 +1,103 @@
+import { useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { SearchField } from "#src/components/ui/search-field.tsx";
+import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
+import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
+import { SkeletonText } from "#src/components/ui/skeleton.tsx";
+import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
+import { useTranslation } from "#src/i18n/connections.ts";
+import type { ConnectorProvider } from "#src/services/connectors/index.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
+import { AccountRows } from "./account-rows.tsx";
+import { MoreServices } from "./more-services.tsx";
+import { ServiceDetail } from "./service-detail.tsx";
+import { type AccountUsage, useConnectorAccountUsage } from "./use-account-usage.ts";
+import { useServicePages } from "./use-service-pages.ts";
+import { useServiceTarget } from "./use-service-target.ts";
+
+/** Every service that the cloud can connect, the user's accounts there, and what this device's agents may use. */
+export function ConnectorsPage() {
+  const catalogue = useConnectorCatalogue();
+  // The device has a switch for each, also for one that has just come.
+  const accountIds = catalogue?.data?.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ") ?? "";
+  const usage = useConnectorAccountUsage(accountIds);
+  const { target, account, isNamed, show } = useServiceTarget(catalogue?.data);
+  const list = useRef<HTMLDivElement>(null);
+  const [query, setQuery] = useState("");
+
+  const goBack = (from: string) => {
+    flushSync(() => show({}));
+    // The row from which the user came, or the one of their account there.
+    requestAnimationFrame(() =>
+      list.current?.querySelector<HTMLElement>(`[data-service="${CSS.escape(from)}"]`)?.focus(),
+    );
+  };
+  if (target) {
+    const from = account ?? target.id;
+    return <ServiceDetail provider={target} focusedAccount={account} usage={usage} onBack={() => goBack(from)} />;
+  }
+  if (isNamed && !catalogue?.data && !catalogue?.error) return <SkeletonText className="pt-3" />;
+  return (
+    <div ref={list}>
+      <ServiceList catalogue={catalogue} usage={usage} query={query} onQuery={setQuery} onOpen={show} />
+    </div>
+  );
+}
+
+type ServiceListProps = {
+  catalogue: ReturnType<typeof useConnectorCatalogue>;
+  usage: AccountUsage;
+  query: string;
+  onQuery: (query: string) => void;
+  onOpen: ReturnType<typeof useServiceTarget>["show"];
+};
+
+function ServiceList({ catalogue, usage, query, onQuery, onOpen }: ServiceListProps) {
+  const { t } = useTranslation(["connections", "profile"]);
+  const pages = useServicePages(query);
+  const [total, setTotal] = useState<number>();
+  if (!query && pages.total !== undefined && pages.total !== total) setTotal(pages.total);
+  const placeholder = total ? t("services.searchAll", { count: total }) : t("services.search");
+  const search = useMemo(
+    () => (
+      <SearchField
+        value={query}
+        placeholder={placeholder}
+        ariaLabel={t("services.search")}
+        className="w-52 max-[1150px]:mr-4 max-md:w-36"
+        onValueChange={onQuery}
+      />
+    ),
+    [query, placeholder, t, onQuery],
+  );
+  useSettingsPageHeader(t("profile:nav.connectors"), undefined, search);
+  const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
+  const services = catalogue?.data;
+  const withAccounts = services?.filter(({ connections }) => connections.length > 0) ?? [];
+  const open = (provider: ConnectorProvider) => onOpen({ provider: provider.id });
+  return (
+    <SubViewLayout>
+      <div>
+        {!query &&
+          (withAccounts.length > 0 ? (
+            <AccountRows services={withAccounts} deviceName={deviceName} usage={usage} onOpen={open} />
+          ) : (
+            !services &&
+            (catalogue?.error ? (
+              <DataUnavailableState availability="error" onAction={() => void loadConnectorCatalogue()} />
+            ) : (
+              <SkeletonText lines={4} />
+            ))
+          ))}
+        <MoreServices
+          pages={pages}
+          connected={new Set(query ? [] : withAccounts.map(({ id }) => id))}
+          isSearch={query !== ""}
+          onOpen={open}
+        />
+      </div>
+    </SubViewLayout>
+  );
+}

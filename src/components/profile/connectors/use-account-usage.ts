@@ -1,0 +1,47 @@
+import { useEffect, useEffectEvent } from "react";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { currentConnectorIdentityKey } from "#src/stores/connectors/identity.ts";
+import {
+  captureUsageScope,
+  clearConnectorAccountUsage,
+  loadConnectorAccountUsage,
+  setConnectorAccountEnabled,
+  useConnectorAccountUsageStore,
+} from "#src/stores/connectors/usage.ts";
+
+const NOTHING: Omit<ReturnType<typeof useConnectorAccountUsageStore.getState>, "scopeKey"> = {
+  status: "idle",
+  accounts: {},
+  pending: {},
+  errors: {},
+};
+
+/** Which of these accounts the agents of the connected device may use, as far as the device has told. */
+export function useConnectorAccountUsage(accountIds: string) {
+  const client = useLocalServerClient();
+  const scope = captureUsageScope(client, currentConnectorIdentityKey());
+  const state = useConnectorAccountUsageStore();
+  const key = scope?.key;
+  const look = useEffectEvent((_scope: string | undefined, _accounts: string) => {
+    if (scope) void loadConnectorAccountUsage(scope);
+    else clearConnectorAccountUsage();
+  });
+  useEffect(() => {
+    const refresh = () => look(key, accountIds);
+    refresh();
+    window.addEventListener("focus", refresh);
+    return () => window.removeEventListener("focus", refresh);
+  }, [key, accountIds]);
+  const { status, accounts, pending, errors } = scope?.isCurrent() && state.scopeKey === key ? state : NOTHING;
+  return {
+    isDeviceAway: !scope,
+    status,
+    accounts,
+    pending,
+    errors,
+    refresh: () => scope && void loadConnectorAccountUsage(scope),
+    setEnabled: (connectionId: string, enabled: boolean) =>
+      scope && void setConnectorAccountEnabled(scope, connectionId, enabled),
+  };
+}
+export type AccountUsage = ReturnType<typeof useConnectorAccountUsage>;

@@ -1,0 +1,74 @@
+import { ArrowDownUp } from "lucide-react";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { Progress } from "#src/components/ui/progress.tsx";
+import { useTranslation } from "#src/i18n/transfer.ts";
+import {
+  hasUnseenTransferStatusChange,
+  selectRecentRailTasks,
+  useTaskCenterStore,
+} from "#src/stores/task-center/index.ts";
+import { taskLine } from "./task-texts.ts";
+import { TaskCenterModal } from "./task-center-modal.tsx";
+
+/** Opens the task center. A dot says that something has ended, or waits for the user, since the last look. */
+export function TaskCenterButton() {
+  const { t } = useTranslation("transfer");
+  const hasNews = useTaskCenterStore(hasUnseenTransferStatusChange);
+  const openCenter = useTaskCenterStore((state) => state.openCenter);
+  return (
+    <>
+      <IconTooltipButton
+        label={t(hasNews ? "openNews" : "open")}
+        className="relative grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill-hover hover:text-primary"
+        onClick={openCenter}
+      >
+        <ArrowDownUp className="size-4" strokeWidth={1.75} aria-hidden />
+        {hasNews && <span aria-hidden className="absolute top-1.5 right-1.5 size-1.5 rounded-[1.5px] bg-accent" />}
+      </IconTooltipButton>
+      <TaskCenterModal />
+    </>
+  );
+}
+
+/** What is under way, above the account. It goes when everything has ended. */
+export function RailTransfers() {
+  const { t } = useTranslation("transfer");
+  const tasks = useTaskCenterStore((state) => state.tasks);
+  const backgroundTasks = useTaskCenterStore((state) => state.backgroundTasks);
+  const open = useTaskCenterStore((state) => state.openTaskCenterModal);
+  const { tasks: shown, overflowCount, overflowTab } = selectRecentRailTasks(tasks, backgroundTasks);
+  if (!shown.length) return null;
+  return (
+    <section aria-label={t("title")} className="shrink-0 border-t border-line py-2">
+      {shown.map((task) => (
+        <button
+          key={task.id}
+          type="button"
+          className="block w-full cursor-pointer rounded-control px-2 py-1.5 text-left hover:bg-fill-hover"
+          onClick={() => open({ tab: task.type, taskId: task.id })}
+        >
+          <span dir="auto" className="block truncate text-footnote font-medium">
+            {task.title}
+          </span>
+          <span className="block truncate text-caption text-secondary tabular-nums">{taskLine(task, t)}</span>
+          {task.status === "running" && (
+            <Progress
+              value={task.progress / 100}
+              ariaLabel={t("progress", { name: task.title })}
+              className="mt-1 h-1 w-full"
+            />
+          )}
+        </button>
+      ))}
+      {overflowCount > 0 && (
+        <button
+          type="button"
+          className="w-full cursor-pointer rounded-control px-2 py-1 text-left text-caption text-secondary hover:bg-fill-hover"
+          onClick={() => open({ tab: overflowTab, view: "list" })}
+        >
+          {t("more", { count: overflowCount })}
+        </button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,122 @@
+import { useNavigate } from "@tanstack/react-router";
+import { ChevronLeft } from "lucide-react";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import "#src/i18n/content.ts";
+import { uiLocale, useTranslation } from "#src/i18n/transfer.ts";
+import {
+  type CenterTask,
+  hasEnded,
+  taskAverageSpeedBytesPerSec,
+  useTaskCenterStore,
+} from "#src/stores/task-center/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { makeNasPathTarget } from "#src/utils/device-files/path-targets.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { TaskFiles } from "./task-files.tsx";
+import { actionsFor } from "./task-row.tsx";
+import { isFailure, taskLine } from "./task-texts.ts";
+import { runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
+
+type TaskDetailProps = { task: CenterTask; now: number | undefined; onBack?: (() => void) | undefined };
+
+/** One task with its files, and what can be done with it. */
+export function TaskDetail({ task, now, onBack }: TaskDetailProps) {
+  const { t } = useTranslation("transfer");
+  const [first, ...others] = actionsFor(task);
+  const average = hasEnded(task) ? taskAverageSpeedBytesPerSec(task) : undefined;
+  const speed = average === undefined ? task.speedBytesPerSec : average;
+  const began = new Intl.DateTimeFormat(uiLocale(), { dateStyle: "medium", timeStyle: "short" });
+  const reveal = desktop()?.files?.showItemInFolder;
+  const place = task.localPath;
+  return (
+    <section aria-label={task.title} className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <div className="shrink-0 px-6 pt-5">
+        {onBack && (
+          <Button variant="ghost" size="sm" className="mb-2 -ml-3" onClick={onBack}>
+            <ChevronLeft aria-hidden />
+            {t("act.back")}
+          </Button>
+        )}
+        <h3 dir="auto" className="text-title font-semibold wrap-anywhere">
+          {task.title}
+        </h3>
+        <p className={cn("mt-1 text-small text-secondary tabular-nums", isFailure(task) && "text-error")}>
+          {taskLine(task, t, now)}
+        </p>
+        <p className="mt-4 flex flex-wrap gap-2 empty:hidden">
+          {first && (
+            <Button
+              variant={first === "retry" || first === "resume" ? "default" : "outline"}
+              onClick={() => void runTaskAction(task, first)}
+            >
+              {t(`act.${first}`)}
+            </Button>
+          )}
+          {others.map((action) => (
+            <Button key={action} variant="outline" onClick={() => void runTaskAction(task, action)}>
+              {t(`act.${action}`)}
+            </Button>
+          ))}
+          {place && reveal && task.status === "completed" && (
+            <Button
+              variant="outline"
+              onClick={() => void reveal(task.children[0]?.localPath ?? place).catch(tellTransferFailure)}
+            >
+              {t("act.reveal")}
+            </Button>
+          )}
+        </p>
+        <dl className="my-5 grid grid-cols-[auto_1fr] gap-x-12 gap-y-1.5 text-footnote [&>dt]:text-secondary">
+          <dt>{t("detail.size")}</dt>
+          <dd className="tabular-nums">{formatBytes(task.totalBytes)}</dd>
+          {speed !== undefined && (
+            <>
+              <dt>{t("detail.speed")}</dt>
+              <dd className="tabular-nums">
+                {t(average === undefined ? "detail.current" : "detail.average", {
+                  speed: formatBytes(Math.round(speed)),
+                })}
+              </dd>
+            </>
+          )}
+          <dt>{t("detail.began")}</dt>
+          <dd className="tabular-nums">{began.format(task.createdAt)}</dd>
+          <dt>{t(task.type === "download" ? "detail.from" : "detail.to")}</dt>
+          <dd>
+            <DevicePlace task={task} />
+          </dd>
+          {place && (
+            <>
+              <dt>{t("detail.to")}</dt>
+              <dd dir="auto" className="wrap-anywhere">
+                {place}
+              </dd>
+            </>
+          )}
+        </dl>
+      </div>
+      <TaskFiles key={task.id} task={task} />
+    </section>
+  );
+}
+
+/** Leads to the files of the device. */
+function DevicePlace({ task: { type, targetPath } }: Pick<TaskDetailProps, "task">) {
+  const { t } = useTranslation("content");
+  const navigate = useNavigate();
+  const close = useTaskCenterStore((state) => state.closeTaskCenterModal);
+  const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
+  const target = makeNasPathTarget(targetPath, undefined, { ...labels, select: type === "download" });
+  if (target?.kind !== "nas") return null;
+  const open = () => {
+    const { directoryPath: path, selectPath: select } = target;
+    close();
+    void navigate({ to: "/workspace/files", search: { path, ...(select && { select }) } });
+  };
+  return (
+    <Button variant="link" size="auto" className="text-footnote wrap-anywhere whitespace-normal" onClick={open}>
+      {target.displayPath}
+    </Button>
+  );
+}

@@ -1,0 +1,62 @@
+import { type ReactElement, useEffect } from "react";
+import { Virtualizer } from "virtua";
+import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
+import { cn } from "#src/components/ui/class-names.ts";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useTranslation } from "#src/i18n/transfer.ts";
+import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { failureReason } from "./task-texts.ts";
+import { useTaskFiles } from "./use-task-files.ts";
+
+const ROW = 37;
+
+/** Scrolls by itself, so that what is said of the whole task stays in view. */
+export function TaskFiles({ task }: { task: CenterTask }) {
+  const { fileAt, watch } = useTaskFiles(task);
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto px-6 pb-6">
+      <Virtualizer as="ul" item="li" itemSize={ROW} data={{ length: task.childrenTotal }}>
+        {(_, at) => <FileRow key={at} at={at} file={fileAt(at)} type={task.type} watch={watch} />}
+      </Virtualizer>
+    </div>
+  );
+}
+
+type FileRowProps = {
+  at: number;
+  file: TaskCenterSubtask | undefined;
+  type: CenterTask["type"];
+  watch: (at: number) => () => void;
+};
+
+function FileRow({ at, file, type, watch }: FileRowProps): ReactElement {
+  const { t } = useTranslation("transfer");
+  useEffect(() => watch(at), [at, watch]);
+  if (!file) return <Skeleton className="my-2.5 h-4 w-2/3" />;
+  const { name, status, errorCode, size = 0, progress, skipped } = file;
+  const hasFailed = status === "failed";
+  const said = hasFailed
+    ? failureReason(errorCode, type, t)
+    : skipped
+      ? t("status.skipped")
+      : status === "running" && `${progress} %`;
+  return (
+    <div className="flex h-9.25 items-center gap-2.5 border-b border-line text-small">
+      <FileTypeIcon name={name} />
+      <span dir="auto" title={name} className="min-w-0 flex-1 truncate">
+        {name}
+      </span>
+      {said && (
+        <span
+          title={said}
+          className={cn("max-w-1/2 truncate text-footnote tabular-nums", hasFailed ? "text-error" : "text-secondary")}
+        >
+          {said}
+        </span>
+      )}
+      <span className="w-16 shrink-0 text-right text-footnote text-secondary tabular-nums">{formatBytes(size)}</span>
+    </div>
+  );
+}

@@ -1,0 +1,88 @@
+import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
+import type { TFunction } from "i18next";
+import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { TASK_CENTER_RESTART_REQUIRED_CODE } from "#src/utils/task-center-errors/index.ts";
+
+type T = TFunction<"transfer">;
+
+/** Codes that say the same to the user. */
+const REASONS: Record<string, string> = {
+  FILE_SOURCE_LOST: "SOURCE_LOST",
+  FILE_SOURCE_CHANGED: "SOURCE_CHANGED",
+  SOURCE_EMPTY: "SOURCE_EMPTY",
+  SOURCE_PERM: "SOURCE_PERM",
+  SOURCE_UNREADABLE: "SOURCE_PERM",
+  TARGET_TAKEN: "TARGET_TAKEN",
+  TARGET_GONE: "TARGET_GONE",
+  NETWORK_ERROR: "NETWORK",
+  UNAUTHORIZED: "SESSION",
+  NO_SESSION: "SESSION",
+  DEVICE_SPACE_NOT_ENOUGH: "NO_ROOM",
+  FILE_PERMISSION_DENIED: "NOT_ALLOWED",
+  FILE_OPERATION_NOT_PERMITTED: "NOT_ALLOWED",
+  FILE_PATH_NOT_ALLOW: "NOT_ALLOWED",
+  FILE_TARGET_DIR_MISSING: "TARGET_MISSING",
+  FILE_TARGET_LOST: "TARGET_MISSING",
+  FILE_INVALID_NAME: "NAME",
+  FILE_NAME_TOO_LONG: "NAME",
+  FILE_TOO_LARGE: "TOO_LARGE",
+  FILE_READ_ONLY_FS: "READ_ONLY",
+  MEETING_AUDIO_TOO_LONG: "RECORDING_TOO_LONG",
+  DOWNLOAD_RENAME_FAILED: "RENAME",
+  ALBUM_UPLOAD_ATTACH_FAILED: "ALBUM",
+};
+/** These mean something else on the way here than on the way there. */
+const TWO_SIDED = new Set(["SOURCE_LOST", "NO_ROOM", "NOT_ALLOWED"]);
+
+/** Why it failed, in the user's words: never a code, nor a text in a language that isn't the interface's. */
+export function failureReason(code: string | undefined, type: CenterTask["type"], t: T): string {
+  if (code === TASK_CENTER_RESTART_REQUIRED_CODE) return t("restartRequired");
+  const isServer = code?.startsWith("HTTP_5") || code === "HTTP_429" || code === "HTTP_408";
+  const reason = isServer ? "NETWORK" : (REASONS[code ?? ""] ?? "other");
+  const side = type === "download" ? "download" : "upload";
+  return t(`reason.${TWO_SIDED.has(reason) ? `${reason}_${side}` : reason}` as "reason.other");
+}
+
+const isFullySkipped = ({ skippedCount = 0, childrenTotal, status }: CenterTask) =>
+  status === "completed" && childrenTotal > 0 && skippedCount >= childrenTotal;
+
+export function taskAutoRetryText({ autoRetry }: CenterTask, t: T, now?: number): string | undefined {
+  if (!autoRetry) return undefined;
+  const { state, attempt: n, maxAttempts: max, nextRetryAt } = autoRetry;
+  if (state !== "backoff") return t(`autoRetry.${state}`);
+  if (now === undefined || nextRetryAt === undefined) return t("autoRetry.backoff", { n, max });
+  const seconds = Math.max(1, Math.ceil((nextRetryAt - now) / 1000));
+  return t("autoRetry.countdown", { n, max, seconds });
+}
+
+function movedText({ transferredBytes, totalBytes, speedBytesPerSec }: CenterTask, t: T): string {
+  const moved = { done: formatBytes(transferredBytes), total: formatBytes(totalBytes) };
+  return speedBytesPerSec === undefined
+    ? t("moved", moved)
+    : t("movedFast", { ...moved, speed: formatBytes(Math.round(speedBytesPerSec)) });
+}
+
+const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
+
+/** The line below a task's name. */
+export function taskLine(task: CenterTask, t: T, now?: number): string {
+  const { status, totalBytes, childrenTotal, progress, errorCode, type } = task;
+  if (task.albumAttaching) return t("status.adding");
+  const waiting = taskAutoRetryText(task, t, now);
+  if (waiting) return waiting;
+  if (isFullySkipped(task)) return t("status.skipped");
+  if (status === "running" && totalBytes > 0) return movedText(task, t);
+  if (status === "paused") return t("status.paused", { percent: progress });
+  if (status === "failed" || status === "partial_failed") {
+    const reason = failureReason(errorCode, type, t);
+    const failed = task.children.filter((child) => child.status === "failed").length;
+    const isPartly = failed > 0 && childrenTotal > 1 && failed < childrenTotal && task.children.some(isDone);
+    return isPartly ? t("missingFiles", { reason, count: failed, total: childrenTotal }) : reason;
+  }
+  if (status !== "completed") return t(`status.${status}`);
+  const size = formatBytes(totalBytes);
+  return childrenTotal === 1 ? size : `${t("files", { count: childrenTotal })}, ${size}`;
+}
+
+export const isFailure = ({ status }: CenterTask): boolean => status === "failed" || status === "partial_failed";

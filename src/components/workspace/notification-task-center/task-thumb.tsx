@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { FileType } from "#shared/device-files.ts";
+import { snMatches } from "#shared/device-serial.ts";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
+import { useDeviceThumbnail } from "#src/components/workspace/chat-content/media/use-device-thumbnail.ts";
+import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
+
+const SMALL = 120;
+
+/** Where the task's first file lies on its device, as soon as it is there. */
+function pathOf({ type, status, targetPath, sourcePaths, children: [child] }: CenterTask): string | undefined {
+  if (type === "task") return sourcePaths?.[0] ?? targetPath;
+  if (type === "download") return targetPath;
+  return status === "completed" && child ? `${targetPath.replace(/\/$/, "")}/${child.path}` : undefined;
+}
+
+const isPicture = (name: string) => [FileType.Image, FileType.Video].some((type) => type === inferFileType(name));
+
+/** What a task moves, at a glance: its picture, or the sign of its kind. */
+export function TaskThumb({ task }: { task: CenterTask }) {
+  const client = useLocalServerClient();
+  const isSingle = task.childrenTotal === 1 && !task.children[0]?.path.includes("/");
+  const name = isSingle ? (task.children[0]?.name ?? task.title) : task.title;
+  const isItsDevice = client !== undefined && snMatches(client.deviceSn, task.deviceSn);
+  const path = isSingle && isItsDevice && isPicture(name) ? pathOf(task) : undefined;
+  const address = useDeviceThumbnail(client, path, SMALL);
+  const [broken, setBroken] = useState<string>();
+  return (
+    <span className="grid size-10 shrink-0 place-items-center overflow-hidden rounded-control bg-fill group-aria-selected/task:bg-surface">
+      {address && address !== broken ? (
+        <DevicePicture
+          src={address}
+          loading="lazy"
+          className="size-full object-cover"
+          onError={() => setBroken(address)}
+        />
+      ) : (
+        <FileTypeIcon name={name} fileType={isSingle ? FileType.Other : FileType.Dir} size={18} />
+      )}
+    </span>
+  );
+}

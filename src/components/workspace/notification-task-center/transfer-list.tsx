@@ -1,0 +1,175 @@
+import { ArrowDownUp } from "lucide-react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { Virtualizer, type VirtualizerHandle } from "virtua";
+import { Button } from "#src/components/ui/button.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { Tabs } from "#src/components/ui/tabs.tsx";
+import { useToday } from "#src/hooks/use-today.ts";
+import { useViewportWidth } from "#src/hooks/use-viewport-width.ts";
+import { useTranslation } from "#src/i18n/transfer.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import {
+  type CenterTab,
+  type CenterTask,
+  hasEnded,
+  selectClearableTasks,
+  useTaskCenterStore,
+} from "#src/stores/task-center/index.ts";
+import { TaskDetail } from "./task-detail.tsx";
+import { TaskRow } from "./task-row.tsx";
+import { isFailure } from "./task-texts.ts";
+import { useRetryCountdownClock } from "./use-retry-countdown.ts";
+import { runTaskAction, tellTransferFailure } from "./use-task-actions.ts";
+
+const TABS: readonly CenterTab[] = ["upload", "download", "task"];
+/** Below this, list and task take turns. */
+const BOTH_SIDES = 900;
+
+/** What the user most likely came for. */
+const firstToShow = (tasks: readonly CenterTask[]) =>
+  tasks.find(isFailure) ?? tasks.find(({ status }) => status === "running") ?? tasks[0];
+
+/** The tabs with their lists, and beside them the chosen task. */
+export function PanelTransferList() {
+  const { t } = useTranslation("transfer");
+  const {
+    tasks,
+    backgroundTasks,
+    activeTab,
+    selectedTaskId,
+    modalView,
+    syncBackgroundTasks,
+    markTransferStatusesSeen,
+  } = useTaskCenterStore();
+  const client = useLocalServerClient();
+  useEffect(() => {
+    syncBackgroundTasks(client);
+    return () => syncBackgroundTasks(undefined);
+  }, [client, syncBackgroundTasks]);
+  const onLook = useEffectEvent((_tasks: readonly CenterTask[]) => markTransferStatusesSeen());
+  useEffect(() => onLook(tasks), [tasks]);
+
+  const ofTab = (tab: CenterTab) => (tab === "task" ? backgroundTasks : tasks.filter(({ type }) => type === tab));
+  const shown = ofTab(activeTab);
+  const selected = shown.find(({ id }) => id === selectedTaskId) ?? firstToShow(shown);
+  const now = useRetryCountdownClock(shown);
+  const isWide = useViewportWidth() >= BOTH_SIDES;
+  const [isOpen, setOpen] = useState(modalView === "detail");
+  const select = (id: string) => {
+    useTaskCenterStore.setState({ selectedTaskId: id });
+    setOpen(true);
+  };
+  const clear = () => {
+    const work =
+      activeTab === "task"
+        ? Promise.all(selectClearableTasks(shown, "terminal").map((task) => runTaskAction(task, "remove")))
+        : useTaskCenterStore.getState().clearTasks(activeTab, "all");
+    work.catch(tellTransferFailure);
+  };
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <div className="flex shrink-0 items-center border-b border-line px-6">
+        <Tabs
+          ariaLabel={t("title")}
+          value={activeTab}
+          className="flex-1 border-none"
+          onChange={(tab) => useTaskCenterStore.setState({ activeTab: tab as CenterTab, selectedTaskId: null })}
+          items={TABS.map((tab) => {
+            const underWay = ofTab(tab).filter((task) => !hasEnded(task)).length;
+            return {
+              id: tab,
+              label: (
+                <>
+                  {t(`tab.${tab}`)}
+                  {underWay > 0 && <span className="ml-1.5 text-footnote font-normal text-secondary">{underWay}</span>}
+                </>
+              ),
+            };
+          })}
+        />
+        {shown.some(hasEnded) && (
+          <Button variant="ghost" size="sm" className="-mr-3" onClick={clear}>
+            {t("clearFinished")}
+          </Button>
+        )}
+      </div>
+      {selected ? (
+        <div className="flex min-h-0 flex-1">
+          {(isWide || !isOpen) && (
+            <TaskList tasks={shown} selected={selected.id} now={now} label={t(`tab.${activeTab}`)} onSelect={select} />
+          )}
+          {(isWide || isOpen) && (
+            <TaskDetail task={selected} now={now} onBack={isWide ? undefined : () => setOpen(false)} />
+          )}
+        </div>
+      ) : (
+        <EmptyState
+          className="flex-1"
+          icon={ArrowDownUp}
+          title={t(`empty.${activeTab}`)}
+          description={t(`empty.${activeTab}Hint`)}
+        />
+      )}
+    </div>
+  );
+}
+
+type TaskListProps = {
+  tasks: readonly CenterTask[];
+  selected: string;
+  now: number | undefined;
+  label: string;
+  onSelect: (id: string) => void;
+};
+
+const STEPS: Record<string, number> = {
+  ArrowDown: 1,
+  ArrowUp: -1,
+  PageDown: 8,
+  PageUp: -8,
+  Home: -Infinity,
+  End: Infinity,
+};
+
+/** Thousands of rows, of which those in sight are drawn. */
+function TaskList({ tasks, selected, now, label, onSelect }: TaskListProps) {
+  const today = useToday();
+  const list = useRef<VirtualizerHandle>(null);
+  const scroller = useRef<HTMLDivElement>(null);
+  const move = (event: KeyboardEvent) => {
+    const step = STEPS[event.key];
+    if (step === undefined || !(event.target as Element).hasAttribute("data-task")) return;
+    event.preventDefault();
+    const at = tasks.findIndex(({ id }) => id === selected);
+    const next = Math.min(tasks.length - 1, Math.max(0, at + step));
+    const id = tasks[next]?.id;
+    if (id === undefined) return;
+    onSelect(id);
+    list.current?.scrollToIndex(next, { align: "nearest" });
+    requestAnimationFrame(() => scroller.current?.querySelector<HTMLElement>(`[data-task="${id}"]`)?.focus());
+  };
+  return (
+    <div
+      ref={scroller}
+      role="listbox"
+      aria-label={label}
+      tabIndex={-1}
+      className={cn("min-w-0 flex-1 overflow-y-auto border-line p-3 [overflow-anchor:none] not-last:border-r")}
+      onKeyDown={move}
+    >
+      <Virtualizer ref={list} itemSize={60} startMargin={12} data={tasks}>
+        {(task) => (
+          <TaskRow
+            key={task.id}
+            task={task}
+            selected={task.id === selected}
+            today={today}
+            now={task.autoRetry ? now : undefined}
+            onSelect={onSelect}
+          />
+        )}
+      </Virtualizer>
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
+import type { TaskCenterSubtask } from "#shared/transfer/task-center.ts";
+import type { CenterTask } from "#src/stores/task-center/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+
+const PAGE = 200;
+
+/** The files of a transfer, of which there can be a hundred thousand: pages come when one of their rows is drawn. */
+export function useTaskFiles({ id, updatedAt, type, children }: CenterTask) {
+  const [pages, setPages] = useState<Readonly<Record<number, TaskCenterSubtask[]>>>({});
+  /** How many rows of each page are drawn now. */
+  const drawn = useRef(new Map<number, number>());
+  const isAlive = useRef(true);
+
+  const load = useCallback(
+    async (page: number) => {
+      const answer = await desktop()?.tasks?.files?.(id, page * PAGE, PAGE);
+      if (answer && isAlive.current) setPages((before) => ({ ...before, [page]: answer.items }));
+    },
+    [id],
+  );
+  /** Told by each row while it is drawn. */
+  const watch = useCallback(
+    (at: number) => {
+      const page = Math.floor(at / PAGE);
+      const rows = drawn.current.get(page) ?? 0;
+      drawn.current.set(page, rows + 1);
+      // What can't be loaded now is asked for with the task's next change.
+      if (rows === 0) load(page).catch(() => {});
+      return () => {
+        const left = (drawn.current.get(page) ?? 1) - 1;
+        if (left > 0) drawn.current.set(page, left);
+        else drawn.current.delete(page);
+      };
+    },
+    [load],
+  );
+  /** At most once a second, however fast the task moves. */
+  const onMoved = useEffectEvent((_second: number) => {
+    for (const page of drawn.current.keys()) load(page).catch(() => {});
+  });
+  const second = Math.floor(updatedAt / 1000);
+  useEffect(() => onMoved(second), [second]);
+  useEffect(() => {
+    isAlive.current = true;
+    return () => {
+      isAlive.current = false;
+    };
+  }, []);
+  const fileAt = (at: number) => (type === "task" ? children[at] : pages[Math.floor(at / PAGE)]?.[at % PAGE]);
+  return { fileAt, watch };
+}

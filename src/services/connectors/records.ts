@@ -1,0 +1,110 @@
+/** What the cloud says about services and accounts. A record that can't be read hides only itself. */
+import {
+  count,
+  filledText,
+  finite,
+  flag,
+  list,
+  mapped,
+  oneOf,
+  optional,
+  or,
+  record,
+  text,
+  type ReadBy,
+} from "#shared/readers.ts";
+
+/** Longer texts are cut: they are only shown. */
+const shown = (most: number) => mapped(text(1_000_000), (value) => value.slice(0, most));
+const id = filledText(128);
+const word = or(text(64), "");
+
+const account = record({
+  id: filledText(512),
+  provider_id: or(id, ""),
+  account_alias: or(shown(160), ""),
+  account_display_name: optional(shown(160)),
+  account_external_id: or(text(512), ""),
+  status: word,
+  unified_state: optional(text(64)),
+  scopes: or(list(text(256), 32), []),
+  last_used_at: optional(text(64)),
+  credential_generation: optional(count),
+  updated_at: optional(text(64)),
+});
+/** An account of the user with a service. */
+export type ConnectorAccount = ReadBy<typeof account>;
+
+const provider = record({
+  id,
+  name: mapped(filledText(1_000_000), (name) => name.slice(0, 128)),
+  description: optional(shown(400)),
+  icon_url: optional(text(2048)),
+  category: word,
+  auth_type: optional(text(64)),
+  auth_flow: optional(text(64)),
+  capabilities: or(list(text(128), 48), []),
+  status: word,
+  unified_state: optional(text(64)),
+  authorization_disabled: optional(flag),
+  authorization_available: optional(flag),
+  authorization_unavailable_reason: optional(text(128)),
+  sort_order: or(finite, 0),
+  connections: or(list(account, 64), []),
+});
+/** A service that agents can reach with an account of the user, and the accounts that there are. */
+export type ConnectorProvider = ReadBy<typeof provider>;
+
+export const readProviders = record({ providers: list(provider, 500) });
+
+export const readPagination = record({
+  has_more: or(flag, false),
+  next_cursor: optional(filledText(1024)),
+  total: optional(count),
+});
+
+const STATE = /^[A-Za-z0-9_-]{16,128}$/;
+const state = mapped(text(128), (value) => (STATE.test(value) ? value : undefined));
+const generation = {
+  connection_id: optional(filledText(512)),
+  credential_generation: optional(count),
+  connection_updated_at: optional(text(64)),
+};
+
+/** An attempt to connect an account, as the cloud has opened it. */
+export const readAuthorization = record({
+  authorize_url: or(text(16_384), ""),
+  state,
+  expires_at: filledText(64),
+  auth_type: optional(text(64)),
+  auth_flow: optional(text(64)),
+  status_url: optional(text(2048)),
+  cancel_url: optional(text(2048)),
+  /** Read by its own rules before anything is opened. */
+  launch: optional((value) => value),
+  authorization_method: optional(text(64)),
+  authorization_step: optional(text(64)),
+  poll_interval_ms: optional(finite),
+});
+export type ConnectorAuthorization = ReadBy<typeof readAuthorization> & {
+  /** The service that was asked for; the cloud doesn't say it. */
+  requested_provider_id?: string;
+};
+
+/** What has become of an attempt. */
+export const readAuthorizationStatus = record({
+  state,
+  provider_id: id,
+  status: filledText(64),
+  last_error_code: optional(text(128)),
+  authorization_step: optional(text(64)),
+  authorization_method: optional(text(64)),
+  expires_at: optional(text(64)),
+  authorize_url: optional(text(16_384)),
+  poll_interval_ms: optional(finite),
+  ...generation,
+});
+export type ConnectorAuthorizationStatus = ReadBy<typeof readAuthorizationStatus>;
+
+export type AccountSelection = "current" | "fresh";
+export const accountSelection = oneOf("current", "fresh");

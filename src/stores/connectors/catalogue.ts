@@ -1,0 +1,43 @@
+import { useEffect, useSyncExternalStore } from "react";
+import { listConnectors } from "#src/services/connectors/cloud-api.ts";
+import { CONNECTOR_CATALOG_RESOURCE } from "#src/services/connectors/freshness/keys.ts";
+import { fitting } from "#src/services/connectors/freshness/limits.ts";
+import {
+  connectorFreshnessStore,
+  type ConnectorFreshnessSnapshot,
+  loadConnectorFreshResource,
+} from "#src/services/connectors/freshness/store.ts";
+import type { ConnectorProvider } from "#src/services/connectors/records.ts";
+import { connectorConfirmationManager } from "./confirmation.ts";
+import { currentConnectorIdentityKey, currentConnectorWebFreshnessIdentity } from "./identity.ts";
+
+export type CatalogueSnapshot = Omit<ConnectorFreshnessSnapshot, "data"> & { data?: readonly ConnectorProvider[] };
+
+const read = (): CatalogueSnapshot | undefined =>
+  currentConnectorIdentityKey()
+    ? (connectorFreshnessStore.read(
+        currentConnectorWebFreshnessIdentity(),
+        CONNECTOR_CATALOG_RESOURCE,
+      ) as CatalogueSnapshot)
+    : undefined;
+
+/** Reads the whole catalogue anew: the services with accounts first, and no more than may be kept. */
+export async function loadConnectorCatalogue(): Promise<CatalogueSnapshot | undefined> {
+  const load = async () => {
+    const providers = fitting(await listConnectors());
+    connectorConfirmationManager.observeCatalog(providers);
+    return providers;
+  };
+  await loadConnectorFreshResource(currentConnectorWebFreshnessIdentity(), CONNECTOR_CATALOG_RESOURCE, load);
+  return read();
+}
+
+/** The catalogue as far as it is known; whoever looks makes it fresh. */
+export function useConnectorCatalogue(): CatalogueSnapshot | undefined {
+  const version = useSyncExternalStore(connectorFreshnessStore.subscribe, connectorFreshnessStore.getVersion);
+  const identityKey = currentConnectorIdentityKey();
+  useEffect(() => {
+    if (identityKey && read()?.status !== "fresh") void loadConnectorCatalogue();
+  }, [identityKey]);
+  return version >= 0 ? read() : undefined;
+}

@@ -1,0 +1,176 @@
+import { create } from "zustand";
+import { t } from "#src/i18n/connections.ts";
+import {
+  type ConnectorAuthorizationIntent,
+  connectorStatus,
+  deriveConnectorAccountRowState,
+} from "#src/services/connectors/account-state.ts";
+import {
+  deleteConnectorAccount,
+  FeishuUpgradeNeeded,
+  revokeConnectorAccount,
+} from "#src/services/connectors/cloud-api.ts";
+import {
+  connectorCatalogConfirmationTargetForAuthorization,
+  connectorCatalogConfirmationTargetFromAuthorizationStatus,
+} from "#src/services/connectors/confirmation-target.ts";
+import { CONNECTOR_CATALOG_RESOURCE } from "#src/services/connectors/freshness/keys.ts";
+import { connectorFreshnessStore } from "#src/services/connectors/freshness/store.ts";
+import {
+  cancelConnectorAuthorizationAndSession,
+  type ConnectedAccount,
+  operationKeyOf,
+  startConnectorAuthorization,
+} from "#src/services/connectors/launcher/authorizations.ts";
+import type { ConnectorAccount, ConnectorProvider } from "#src/services/connectors/records.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { loadConnectorCatalogue } from "./catalogue.ts";
+import { connectorConfirmationManager } from "./confirmation.ts";
+import {
+  currentConnectorIdentityKey,
+  currentConnectorWebFreshnessIdentity,
+  onConnectorIdentityChange,
+} from "./identity.ts";
+import { forgetAccountsOnDevice } from "./runtime-cleanup.ts";
+
+/** How far the user has come with connecting an account of a service. What has failed stays until another try. */
+export type Connecting = { intent: ConnectorAuthorizationIntent } & (
+  | { step: "opening" | "waiting" | "confirming" }
+  | { step: "failed"; reason: FailureReason }
+);
+export type FailureReason = "failed" | "expired" | "unconfirmed" | "blocked" | "unavailable" | "busy" | "unsafe";
+
+type ConnectingState = {
+  /** By the service's id. */
+  services: Readonly<Record<string, Connecting>>;
+  /** Accounts that are being disconnected or deleted. */
+  leaving: Readonly<Record<string, boolean>>;
+};
+const nothing: ConnectingState = { services: {}, leaving: {} };
+export const useConnecting = create<ConnectingState>(() => nothing);
+onConnectorIdentityChange(() => useConnecting.setState(nothing, true));
+
+function show(providerId: string, connecting: Connecting | undefined): void {
+  useConnecting.setState(({ services: { [providerId]: _before, ...others } }) => ({
+    services: connecting ? { ...others, [providerId]: connecting } : others,
+  }));
+}
+
+const REASONS: Record<string, FailureReason> = {
+  connector_authorization_popup_blocked: "blocked",
+  connector_authorization_web_session_unavailable: "unavailable",
+  connector_authorization_route_unsupported: "unavailable",
+  connector_authorization_unavailable: "unavailable",
+  connector_authorization_busy: "busy",
+  connector_authorization_url_invalid: "unsafe",
+};
+
+/**
+ * Connects an account or renews one. It counts only when the cloud's catalogue shows it, whatever a browser has said.
+ * Called within the user's click.
+ */
+export function connectAccount(provider: ConnectorProvider, intent: ConnectorAuthorizationIntent): void {
+  const { id } = provider;
+  const target = connectorCatalogConfirmationTargetForAuthorization(provider, intent);
+  const identityKey = currentConnectorIdentityKey();
+  const isStill = () => currentConnectorIdentityKey() === identityKey;
+  const failed = (reason: FailureReason) => isStill() && show(id, { step: "failed", reason, intent });
+  if (!target) return void failed("failed");
+
+  const confirm = async (account: ConnectedAccount | undefined) => {
+    show(id, { step: "confirming", intent });
+    const key = operationKeyOf(id);
+    const wanted = connectorCatalogConfirmationTargetFromAuthorizationStatus(target, account);
+    const found = await connectorConfirmationManager.confirm(key, wanted);
+    if (!isStill() || useConnecting.getState().services[id]?.step !== "confirming") return;
+    if (!found) return void failed("unconfirmed");
+    show(id, undefined);
+    tellUser("success", t("connections:connected", { service: provider.name }));
+    forgetAccountsOnDevice();
+  };
+  startConnectorAuthorization({
+    provider,
+    intent,
+    onStateChange: (state, { errorCode, account }) => {
+      if (!isStill()) return;
+      if (state === "opening") show(id, { step: "opening", intent });
+      else if (state === "waiting_callback") show(id, { step: "waiting", intent });
+      else if (state === "completed") void confirm(account);
+      else if (state === "cancelled") show(id, undefined);
+      else {
+        notifyConnectorAuthorizationFailure(errorCode, id);
+        failed(state === "timed_out" ? "expired" : (REASONS[errorCode ?? ""] ?? "failed"));
+      }
+    },
+  }).catch((error: unknown) => {
+    if (error instanceof FeishuUpgradeNeeded) {
+      tellUser("error", t("connections:launcher.feishuUpgrade", { service: familyName(error.provider) }));
+    }
+    console.warn("[connectors] an authorization couldn't begin:", (error as Error).message);
+  });
+}
+
+export async function cancelConnecting(providerId: string): Promise<void> {
+  const key = operationKeyOf(providerId);
+  connectorConfirmationManager.cancel(key);
+  const isCancelled = await cancelConnectorAuthorizationAndSession(key);
+  // The cloud is just taking the account.
+  if (!isCancelled && useConnecting.getState().services[providerId]?.step === "waiting") return;
+  show(providerId, undefined);
+  void loadConnectorCatalogue();
+}
+
+const familyName = (provider: string) => (provider === "lark" ? "Lark" : t("connections:launcher.feishuName"));
+
+/** Some failures need more words than a row has. */
+function notifyConnectorAuthorizationFailure(errorCode: string | undefined, providerId: string): void {
+  if (errorCode === "oauth_application_registration_brand_mismatch") {
+    const isFamily = providerId === "feishu" || providerId === "lark";
+    const names = { service: familyName(providerId), other: familyName(providerId === "lark" ? "feishu" : "lark") };
+    const text = isFamily
+      ? t("connections:launcher.accountBrandMismatch", names)
+      : t("connections:launcher.accountBrandMismatchGeneric");
+    tellUser("error", text, { id: "connector-account-brand-mismatch", duration: Infinity, closeButton: true });
+  } else if (errorCode === "oauth_teams_permissions_missing") {
+    tellUser("error", t("connections:launcher.teamsPermissionsMissing"));
+  }
+}
+
+/**
+ * Disconnects an account, or deletes it. Answers whether the cloud has it so, also when the answer was lost. One at a
+ * time.
+ */
+export async function leaveAccount(
+  provider: ConnectorProvider,
+  account: ConnectorAccount,
+  how: "revoke" | "delete",
+): Promise<boolean> {
+  const row = deriveConnectorAccountRowState(account);
+  const isAllowed = how === "revoke" ? row.canRevoke : row.canDelete;
+  if (!isAllowed || Object.keys(useConnecting.getState().leaving).length) return false;
+  const identity = currentConnectorWebFreshnessIdentity();
+  const identityKey = currentConnectorIdentityKey();
+  const isStill = () => currentConnectorIdentityKey() === identityKey;
+  useConnecting.setState({ leaving: { [account.id]: true } });
+  connectorFreshnessStore.markPendingConfirmation(identity, CONNECTOR_CATALOG_RESOURCE);
+  try {
+    connectorConfirmationManager.cancel(operationKeyOf(provider.id));
+    await cancelConnectorAuthorizationAndSession(operationKeyOf(provider.id));
+    if (!isStill()) return false;
+    const isDone = await (
+      how === "revoke" ? revokeConnectorAccount(account.id) : deleteConnectorAccount(account.id)
+    ).then(
+      () => true,
+      () => false,
+    );
+    if (!isStill()) return false;
+    const catalogue = await loadConnectorCatalogue();
+    if (!isStill()) return false;
+    const now = catalogue?.data?.flatMap(({ connections }) => connections).find(({ id }) => id === account.id);
+    const isGone = catalogue?.status === "fresh" && (!now || (how === "revoke" && connectorStatus(now) === "revoked"));
+    if (isDone || isGone) forgetAccountsOnDevice();
+    return isDone || isGone;
+  } finally {
+    if (isStill()) useConnecting.setState({ leaving: {} });
+  }
+}

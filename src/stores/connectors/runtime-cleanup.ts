@@ -1,0 +1,36 @@
+import { list, text } from "#shared/readers.ts";
+import { clearConnectorAccountRuntimeState } from "#src/services/local-server/domains/custom-connectors.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { readOwnedRecord, writeOwnedRecord } from "#src/utils/session/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/keys.ts";
+
+const KEY = STORAGE_KEYS.connectorAccountsToForget;
+const serialNumbers = list(text(64), 64);
+const waiting = (): string[] => serialNumbers(readOwnedRecord(KEY)) ?? [];
+
+/** The device may still hold what it got for an account that is gone. One that is away is told when it is back. */
+export function forgetAccountsOnDevice(): void {
+  const { targetSn } = useConnectionStore.getState();
+  if (targetSn) writeOwnedRecord(KEY, [...new Set([...waiting(), targetSn])]);
+  void tellDevice();
+}
+
+async function tellDevice(): Promise<void> {
+  const { result, targetSn } = useConnectionStore.getState();
+  if (!result || !targetSn || !waiting().includes(targetSn)) return;
+  const isCurrent = () => useConnectionStore.getState().result === result;
+  try {
+    await clearConnectorAccountRuntimeState(result.client, { isCurrent });
+    writeOwnedRecord(
+      KEY,
+      waiting().filter((sn) => sn !== targetSn),
+    );
+  } catch (error) {
+    console.warn("[connectors] the device still has to forget accounts:", error);
+  }
+}
+
+useConnectionStore.subscribe(({ result }, before) => {
+  if (result && result !== before.result) void tellDevice();
+});
+void tellDevice();

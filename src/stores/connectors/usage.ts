@@ -1,0 +1,120 @@
+import { create } from "zustand";
+import { isRecord } from "#shared/readers.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  type ConnectorAccountUsage,
+  type ConnectorAccountUsageApi,
+  createConnectorAccountUsageApi,
+} from "#src/services/connectors/account-usage.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { currentConnectorIdentityKey } from "./identity.ts";
+
+export type ConnectorAccountUsageScope = { key: string; api: ConnectorAccountUsageApi; isCurrent: () => boolean };
+type Accounts = Readonly<Record<string, ConnectorAccountUsage>>;
+type Flags = Readonly<Record<string, boolean>>;
+
+type UsageState = {
+  scopeKey: string | undefined;
+  /** "legacy": the device has no switches, and every account may be used. */
+  status: "idle" | "legacy" | "ready" | "stale" | "error";
+  accounts: Accounts;
+  /** Switches on their way to the device, and those that it refused. */
+  pending: Flags;
+  errors: Flags;
+};
+export type ConnectorAccountUsageView = Pick<UsageState, "status" | "accounts">;
+
+const nothing: UsageState = { scopeKey: undefined, status: "idle", accounts: {}, pending: {}, errors: {} };
+
+/** Which accounts the agents of the connected device may use. */
+export const useConnectorAccountUsageStore = create<UsageState>(() => nothing);
+const { getState, setState } = useConnectorAccountUsageStore;
+
+export async function loadConnectorAccountUsage(scope: ConnectorAccountUsageScope): Promise<void> {
+  if (getState().scopeKey !== scope.key) setState({ ...nothing, scopeKey: scope.key });
+  const isStill = () => scope.isCurrent() && getState().scopeKey === scope.key;
+  try {
+    const snapshot = await scope.api.list();
+    if (!isStill()) return;
+    if (!snapshot) return setState({ status: "legacy", accounts: {}, errors: {} });
+    // What is being switched stands in its own answer.
+    const { accounts: before, pending } = getState();
+    const read = snapshot.accounts.map((one) => {
+      const own = before[one.connection_id];
+      return [one.connection_id, pending[one.connection_id] && own ? own : one] as const;
+    });
+    setState({ status: "ready", accounts: Object.fromEntries(read), errors: {} });
+  } catch {
+    if (isStill()) setState({ status: Object.keys(getState().accounts).length ? "stale" : "error" });
+  }
+}
+
+export async function setConnectorAccountEnabled(
+  scope: ConnectorAccountUsageScope,
+  connectionId: string,
+  enabled: boolean,
+): Promise<void> {
+  const current = getState().accounts[connectionId];
+  if (!current || getState().scopeKey !== scope.key || getState().pending[connectionId]) return;
+  const isStill = () => scope.isCurrent() && getState().scopeKey === scope.key;
+  const flag = (which: "pending" | "errors", value: boolean) =>
+    setState((state) => ({ [which]: { ...state[which], [connectionId]: value } }));
+  flag("pending", true);
+  flag("errors", false);
+  let hasFailed = false;
+  try {
+    const saved = await scope.api.set(current, enabled);
+    if (isStill()) setState(({ accounts }) => ({ accounts: { ...accounts, [connectionId]: saved } }));
+  } catch {
+    hasFailed = true;
+  }
+  if (!isStill()) return;
+  flag("pending", false);
+  if (!hasFailed) return;
+  // Somebody else may have switched it; what the device has now is shown, with the note that this didn't work.
+  await loadConnectorAccountUsage(scope);
+  if (isStill()) flag("errors", true);
+}
+
+export const clearConnectorAccountUsage = (): void => setState(nothing, true);
+
+let cached: { client: LocalServerClient; identityKey: string; scope: ConnectorAccountUsageScope } | undefined;
+let generation = 0;
+
+/** One for all screens, as long as device, account and region stay. */
+export function captureUsageScope(
+  client: LocalServerClient | undefined,
+  identityKey: string,
+): ConnectorAccountUsageScope | undefined {
+  if (!client) return undefined;
+  if (cached?.client === client && cached.identityKey === identityKey && cached.scope.isCurrent()) return cached.scope;
+  const { result } = useConnectionStore.getState();
+  const isCurrent = () =>
+    useConnectionStore.getState().result === result && currentConnectorIdentityKey() === identityKey;
+  const scope = {
+    key: JSON.stringify([identityKey, ++generation]),
+    api: createConnectorAccountUsageApi(client, isCurrent),
+    isCurrent,
+  };
+  cached = { client, identityKey, scope };
+  return scope;
+}
+
+/** For code that is no screen. Undefined while nothing is known: then the account alone decides. */
+export function currentConnectorAccountUsageView(): ConnectorAccountUsageView | undefined {
+  const { scopeKey, status, accounts } = getState();
+  const isOurs = cached?.scope.key === scopeKey && cached?.scope.isCurrent();
+  return isOurs && status !== "idle" ? { status, accounts } : undefined;
+}
+
+/** Whether the device's agents may use an account. */
+export function connectorAccountUsageAllows(
+  view: ConnectorAccountUsageView | undefined,
+  connectionId: string,
+  providerId: string,
+): boolean {
+  if (!view || view.status === "legacy") return true;
+  const usage = Object.hasOwn(view.accounts, connectionId) ? view.accounts[connectionId] : undefined;
+  const isKnown = (view.status === "ready" || view.status === "stale") && isRecord(usage);
+  return isKnown && usage.provider_id === providerId && usage.enabled && usage.usable;
+}

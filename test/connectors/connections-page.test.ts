@@ -1,0 +1,113 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { chatPage } from "../support/chat-page.ts";
+import { openSignedIn } from "../support/open-signed-in.ts";
+import { openProfile } from "../support/pages.ts";
+
+const BASE = "/agent/v1/api/connectors";
+
+async function openConnections(page: Page, extra = ""): Promise<void> {
+  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.evaluate((more) => void (location.hash += `?settings=connectors${more}`), extra);
+}
+
+/** The settings' page over a chat, in a browser with the user signed in. */
+async function connectionsPage(extra = "") {
+  const opened = await chatPage({});
+  const { page, home } = opened;
+  await openConnections(page, extra);
+  const cloud = home.clouds.Global;
+  /** The row of a service or of an account. */
+  const row = (text: string) => page.locator("[data-service]", { hasText: text }).locator("xpath=../..");
+  return { ...opened, cloud, row };
+}
+
+async function pressed(page: Page, name: string | RegExp): Promise<Page> {
+  const [popup] = await Promise.all([page.waitForEvent("popup"), page.getByRole("button", { name }).click()]);
+  return popup;
+}
+
+test("an account is connected once the catalogue shows it, whatever a browser says", async () => {
+  const { page, cloud, row } = await connectionsPage();
+  cloud.connectorTrouble.showsAtReading = 3;
+  await page.getByPlaceholder("Search 140 services").waitFor();
+  await page.getByRole("textbox", { name: "Search services" }).fill("trello");
+  const popup = await pressed(page, /^Connect .Trello/);
+  await row("Trello").getByText("Waiting for your browser…").waitFor();
+  await expect.poll(() => popup.evaluate(() => opener === null).catch(() => true)).toBe(true);
+  cloud.answerConnecting("robin@trello.example");
+  await page.getByText(/Trello. is connected/).waitFor();
+  await page.getByRole("button", { name: "Clear" }).click();
+  await row("Trello").getByText("robin@trello.example").waitFor();
+  await row("Trello").getByRole("switch", { checked: true }).waitFor();
+});
+
+test("an expired account is renewed as the same one, and only as that", async () => {
+  const { page, cloud, row } = await connectionsPage();
+  await row("Notion")
+    .getByText(/^Signed out since/)
+    .waitFor();
+  await pressed(page, "Sign in again");
+  await row("Notion").getByText("Waiting for your browser…").waitFor();
+  expect(() => cloud.answerConnecting("somebody else")).toThrow();
+  await row("Notion").getByText("That didn’t work.").waitFor();
+  await pressed(page, "Try again");
+  await row("Notion").getByText("Waiting for your browser…").waitFor();
+  cloud.answerConnecting("Robin's pages");
+  await row("Notion").getByText("Robin's pages").waitFor();
+});
+
+test("what the user cancels is cancelled at the cloud, too", async () => {
+  const { page, cloud, row } = await connectionsPage();
+  await row("Notion").waitFor();
+  await pressed(page, "Sign in again");
+  await row("Notion").getByRole("button", { name: "Cancel" }).click();
+  await row("Notion").getByRole("button", { name: "Sign in again" }).waitFor();
+  await expect.poll(() => cloud.connecting?.status).toBe("cancelled");
+});
+
+test.each([
+  ["refuses", { code: "unavailable", reason: "LATER" }],
+  ["does it without an answer", "lost-answer"],
+] as const)("where the cloud %s, the page shows what it has", async (_, fault) => {
+  const { page, cloud } = await connectionsPage("&connectorProvider=google-calendar");
+  const family = page.locator("[data-account]", { hasText: "Family" });
+  const press = async (name: string) => {
+    await family.getByRole("button", { name }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name }).click();
+  };
+  const id = (await family.getAttribute("data-account")) ?? "";
+  cloud.fail(`POST ${BASE}/me/${id}/revoke`, fault);
+  await press("Disconnect");
+  if (fault !== "lost-answer") {
+    await family.getByText("Couldn’t disconnect this account.").waitFor();
+    await press("Disconnect");
+  }
+  await family.getByText(/Family., disconnected/).waitFor();
+  cloud.fail(`DELETE ${BASE}/me/${id}`, fault);
+  await press("Delete");
+  if (fault !== "lost-answer") {
+    await family.getByText("Couldn’t delete this account.").waitFor();
+    await press("Delete");
+  }
+  await family.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Connect", exact: true }).waitFor();
+});
+
+test("a switch that somebody else has moved goes back, and says so", async () => {
+  const { page, home } = await connectionsPage();
+  const switchOn = (computer: Page) => computer.getByRole("switch", { name: /robin\.vale@example\.com/ });
+  const isOn = (computer: Page) => expect.poll(() => switchOn(computer).getAttribute("aria-checked"));
+  await isOn(page).toBe("true");
+  const other = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  await openSignedIn(other, home.clouds.Global.signIn("demo@example.com"));
+  await openConnections(other);
+  await switchOn(other).click();
+  await isOn(other).toBe("false");
+
+  await switchOn(page).click();
+  await page.getByText("The switch went back. It may have been changed elsewhere.").waitFor();
+  await isOn(page).toBe("false");
+  await switchOn(page).click();
+  await isOn(page).toBe("true");
+});

@@ -1,0 +1,44 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { expect } from "vitest";
+import type { Home, HomeOptions } from "#sim/home.ts";
+import { hostForTest } from "./host.ts";
+import { homeForTest } from "./simulated-home.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
+
+/** What a page has that works with the home's first device. */
+export async function deviceSession({ devices: [device], clouds }: Home) {
+  const baseUrl = `http://${device!.host}:${device!.port}`;
+  const exchanged = await fetch(`${baseUrl}/api/v1/auth/exchange`, {
+    method: "POST",
+    headers: { "x-cloud-authorization": `Bearer ${clouds.Global.signIn("demo@example.com").access_token}` },
+    body: JSON.stringify({ app_instance_id: "a" }),
+  });
+  const { data } = (await exchanged.json()) as { data: { access_token: string } };
+  return { baseUrl, deviceSn: device!.sn, accessToken: data.access_token };
+}
+
+/** The main window's page of a signed-in user, who moves files between an empty folder here and the first device. */
+export async function transferPage(options: HomeOptions = {}, folder = temporaryFolder()) {
+  const here = temporaryFolder();
+  const home = await homeForTest({ keep: temporaryFolder(), ...options });
+  const device = home.devices[0]!;
+  const { sn, host: address, port } = device;
+  const start = async () => {
+    const recorded = hostForTest({ settings: home.settings, folder });
+    const desktop = await recorded.open();
+    const sign = (ownerId: string, sessionEpoch = 1) =>
+      desktop.accountSession!.is!({ state: "active", ownerId, sessionEpoch });
+    sign("robin");
+    await desktop.deviceConnections!.syncBindings!(0, 1, [
+      { sn, shape: "device", addresses: [{ host: address, port }], peerId: null },
+    ]);
+    await desktop.deviceConnections!.prepare!(sn, Date.now() + 10_000);
+    await expect.poll(() => recorded.host.devices.get(sn)?.pool.selected).toBeDefined();
+    return { ...recorded, desktop, tasks: desktop.tasks!, sign };
+  };
+  const session = await deviceSession(home);
+  const there = device.files!;
+  await mkdir(join(there, "in"), { recursive: true });
+  return { here, there, home, device, session, start, ...(await start()) };
+}

@@ -1,0 +1,69 @@
+import { mkdir, readFile, truncate, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { signedInApplication } from "#test/support/signed-in-application.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { deviceSession } from "#test/support/transfer-page.ts";
+
+const MEGABYTE = 1024 * 1024;
+const UPLOAD = "POST /api/v1/file/upload";
+
+/** Somebody at work in the built application, who sends files of an empty folder to the first device. */
+async function transferring() {
+  const here = temporaryFolder();
+  const { page, home } = await signedInApplication({ keep: temporaryFolder() });
+  const device = home.devices[0]!;
+  const session = await deviceSession(home);
+  await expect.poll(() => page.evaluate(() => globalThis.desktop?.tasks !== undefined)).toBe(true);
+  const upload = (name: string, targetDir: string) =>
+    page.evaluate((request) => globalThis.desktop!.tasks!.enqueueUpload!(request), {
+      ...session,
+      targetDir,
+      files: [{ path: join(here, name), name, size: 0 }],
+    });
+  const openCenter = async () => {
+    await page.getByRole("button", { name: /^Transfers/ }).click();
+    return page.getByRole("dialog", { name: "Transfers" });
+  };
+  return { here, page, home, device, upload, openCenter };
+}
+
+test("a failed upload says why in the task center, and goes on from there once that is mended", async () => {
+  const { here, page, device, upload, openCenter } = await transferring();
+  await writeFile(join(here, "Offer.pdf"), "an offer");
+  await writeFile(join(here, "Letter.txt"), "a letter");
+  await upload("Letter.txt", "/");
+  await upload("Offer.pdf", "/Attic");
+  const center = await openCenter();
+  await center.getByRole("option", { name: "Offer.pdf The folder isn’t on your device any more" }).waitFor();
+  // The newest failure is what one came for.
+  const detail = center.getByRole("region", { name: "Offer.pdf" });
+  await mkdir(join(device.files!, "Attic"));
+  await detail.getByRole("button", { name: "Try again" }).press("Enter");
+  await center.getByRole("option", { name: /^Offer\.pdf 8 B/ }).press("ArrowDown");
+  await expect.poll(() => readFile(join(device.files!, "Attic/Offer.pdf"), "utf8")).toBe("an offer");
+  await center.getByRole("region", { name: "Letter.txt" }).getByRole("button", { name: "Remove from list" }).click();
+  await center.getByRole("button", { name: "Clear finished" }).click();
+  await center.getByText("Nothing uploaded yet").waitFor();
+  await page.keyboard.press("Escape");
+  await center.waitFor({ state: "detached" });
+});
+
+test("an upload goes on by itself when its page was loaded anew", async () => {
+  const { here, page, home, device, upload } = await transferring();
+  await writeFile(join(here, "Fire.mov"), "");
+  await truncate(join(here, "Fire.mov"), 100 * MEGABYTE);
+  device.room = 1000 * MEGABYTE;
+  device.fail(UPLOAD, { cutIntakeAfter: 32 * MEGABYTE });
+  device.fail(UPLOAD, { hold: "second" });
+  await upload("Fire.mov", "/");
+  const rail = page.getByRole("region", { name: "Transfers" });
+  await rail.getByRole("button", { name: /^Fire\.mov .* of 100 MB/ }).waitFor();
+  await home.world.holds.held("second");
+  await page.reload();
+  await rail.getByRole("button", { name: /^Fire\.mov/ }).waitFor();
+  home.world.holds.release("second");
+  await rail.waitFor({ state: "detached" });
+  expect((await readFile(join(device.files!, "Fire.mov"))).length).toBe(100 * MEGABYTE);
+  expect(1000 * MEGABYTE - device.room).toBeLessThanOrEqual(132 * MEGABYTE);
+});

@@ -1,0 +1,188 @@
+import { createHash } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+import { link, lstat, mkdir, open as openFile, rename, rm, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { open, readAnswer, refuse, type Session } from "./device-line.ts";
+import { Fault, LineLost, overCuts, targetFault } from "./faults.ts";
+import { freeNames, localSegments } from "./local-names.ts";
+import type { Task, TaskFile } from "./store.ts";
+
+export type Downloading = {
+  session: Session;
+  signal: AbortSignal;
+  onSent: (bytes: number, size: number) => void;
+  /** Keeps what is known of the file; with `now` before anything else happens. */
+  save: (now?: boolean) => void;
+};
+export type Downloaded = { skipped: boolean; place: string };
+
+/** So much may have to be loaded again after the computer has lost its power. */
+const FLUSH_EVERY = 64 * 1024 * 1024;
+
+const isThere = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  );
+
+/** Loads one file beside its place, and gives it its name once it is whole. Nothing is replaced unasked. */
+export async function downloadFile(task: Task, file: TaskFile, downloading: Downloading): Promise<Downloaded> {
+  const wanted = join(task.localDir, ...localSegments(file.rel));
+  const folder = dirname(wanted);
+  const key = createHash("sha256").update(`${task.id}\n${file.at}`).digest("hex").slice(0, 16);
+  const part = join(folder, `.${key}.part`);
+  try {
+    await assertFolder(task.localDir);
+    await mkdir(folder, { recursive: true });
+    const named = await nameBefore(file, part);
+    if (named) return { skipped: false, place: named };
+    if (file.mode === SAME_NAME_MODES.skip && (await isThere(wanted))) return { skipped: true, place: wanted };
+    await load(file, part, downloading);
+    return await giveName(file, part, wanted, downloading.save);
+  } catch (error) {
+    throw targetFault(error);
+  }
+}
+
+/** A folder that the user has chosen and that is gone may be a drive that was taken out. It isn't made anew. */
+async function assertFolder(path: string): Promise<void> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.isDirectory()) throw new Fault("TARGET_GONE", true);
+}
+
+/** The name that it got right before this process was ended the last time. */
+async function nameBefore(file: TaskFile, part: string): Promise<string | undefined> {
+  if (!file.place) return undefined;
+  const [named, left] = await Promise.all([file.place, part].map((path) => lstat(path).catch(() => undefined)));
+  if (!named || (left && left.ino !== named.ino)) return undefined;
+  if (left) await rm(part);
+  return named.size === file.size ? file.place : undefined;
+}
+
+async function load(file: TaskFile, part: string, downloading: Downloading): Promise<void> {
+  const { session, signal, onSent, save } = downloading;
+  const target = await openFile(part, file.sent > 0 && (await isThere(part)) ? "r+" : "w+", 0o666);
+  let at = 0;
+  try {
+    if ((await target.stat()).size >= file.sent) at = file.sent;
+    const renew = async () => void (session.origin = (await session.nextOrigin?.()) ?? session.origin);
+    await overCuts(
+      async () => {
+        if (at > 0 && at === file.size && file.tag) return;
+        if (!file.tag) at = 0;
+        const response = await open(session, {
+          method: "GET",
+          path: "/api/v1/file/view",
+          query: { path: file.source },
+          headers: at > 0 ? { range: `bytes=${at}-`, "if-range": file.tag } : {},
+          signal,
+        });
+        const content = await contentOf(response, at);
+        // The file has changed since its begin was loaded.
+        if (content.from !== at) at = content.from;
+        await target.truncate(at);
+        file.tag = content.tag;
+        if (content.size !== undefined) file.size = content.size;
+        let flushed = at;
+        try {
+          for await (const chunk of response as AsyncIterable<Buffer>) {
+            for (let done = 0; done < chunk.length;)
+              done += (await target.write(chunk, done, chunk.length - done, at + done)).bytesWritten;
+            at += chunk.length;
+            onSent(at, file.size);
+            if (at - flushed < FLUSH_EVERY) continue;
+            await target.datasync();
+            flushed = file.sent = at;
+            save(true);
+          }
+        } catch (error) {
+          signal.throwIfAborted();
+          throw (error as NodeJS.ErrnoException).syscall === "write" ? error : new LineLost(String(error));
+        }
+        if (content.size !== undefined && at !== content.size) throw new LineLost("the answer has ended too early");
+      },
+      { progress: () => at, renew, signal },
+    );
+    file.size = at;
+  } finally {
+    // Also after a pause it goes on here, not at the last flush.
+    await target
+      .datasync()
+      .then(() => (file.sent = at))
+      .finally(() => target.close());
+    save();
+  }
+}
+
+/** Where the answer begins and how long the whole file is. A refusal is never taken for content. */
+async function contentOf(response: IncomingMessage, at: number) {
+  const { statusCode = 0, headers } = response;
+  const [, from, total] = /^bytes (\d+)-\d+\/(\d+)$/.exec(headers["content-range"] ?? "") ?? [];
+  const isPart = statusCode === 206 && Number(from) === at;
+  const isRefusal = /^application\/json\b/i.test(headers["content-type"] ?? "");
+  if ((statusCode !== 200 && !isPart) || isRefusal) {
+    if (statusCode === 416 || statusCode === 206) {
+      response.destroy();
+      throw new LineLost("the device has another file there now");
+    }
+    const answer = await readAnswer(response);
+    if (answer.status === 404 || answer.code === 65_000) throw new Fault("SOURCE_NOT_FOUND");
+    refuse(answer);
+    throw new Fault("SOURCE_NOT_FOUND");
+  }
+  const length = headers["content-length"];
+  const tag = headers.etag && !headers.etag.startsWith("W/") ? headers.etag : (headers["last-modified"] ?? "");
+  return {
+    from: isPart ? at : 0,
+    size: isPart ? Number(total) : length === undefined ? undefined : Number(length),
+    tag,
+  };
+}
+
+async function giveName(file: TaskFile, part: string, wanted: string, save: Downloading["save"]): Promise<Downloaded> {
+  /** Noted first: whoever looks after a crash knows which name is ours. */
+  const note = (place: string) => {
+    file.place = place;
+    save(true);
+  };
+  if (file.mode === SAME_NAME_MODES.overwrite) {
+    note(wanted);
+    await rename(part, wanted);
+    return { skipped: false, place: wanted };
+  }
+  const folder = dirname(wanted);
+  for (const name of freeNames(wanted.slice(folder.length).replace(/^[\\/]/, ""))) {
+    const place = join(folder, name);
+    if (await isThere(place)) {
+      if (file.mode !== SAME_NAME_MODES.skip) continue;
+      await rm(part, { force: true });
+      return { skipped: true, place };
+    }
+    note(place);
+    if (await take(part, place)) return { skipped: false, place };
+  }
+  throw new Fault("TARGET_TAKEN");
+}
+
+/** False when somebody else has taken the name in this moment. */
+async function take(part: string, place: string): Promise<boolean> {
+  try {
+    await link(part, place);
+  } catch (error) {
+    const { code = "" } = error as NodeJS.ErrnoException;
+    if (code === "EEXIST") return false;
+    if (["ENOSPC", "EDQUOT", "ENOENT", "ENAMETOOLONG"].includes(code)) throw error;
+    // A volume without links: an empty file holds the name until the whole one takes it over.
+    const holder = await openFile(place, "wx").catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "EEXIST") return undefined;
+      throw error;
+    });
+    if (!holder) return false;
+    await holder.close();
+    await rename(part, place);
+    return true;
+  }
+  await rm(part, { force: true });
+  return true;
+}

@@ -1,0 +1,73 @@
+import { setTimeout as pause } from "node:timers/promises";
+
+/** Why a file, or the whole task, can't go on. `code` is what the task reports. */
+export class Fault extends Error {
+  readonly code: string;
+  /** It concerns all files of the task: a lost line, a full disk, a refused token. */
+  readonly ofAll: boolean;
+
+  constructor(code: string, ofAll = false) {
+    super(code);
+    this.code = code;
+    this.ofAll = ofAll;
+  }
+}
+
+/** The connection ended, or the device can't answer now. The same may work in a moment. */
+export class LineLost extends Error {
+  /** An answer's status, where there was one. */
+  readonly status: number | undefined;
+
+  constructor(message: string, status?: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+const MOST_CUTS = 5;
+const WAITS = [0, 300, 1000, 2000, 4000];
+
+/**
+ * Does something over a line that may end at any time. It tries again as long as there is progress, at last five times
+ * without any; before each further try it asks where the device is reached now.
+ */
+export async function overCuts<T>(
+  work: () => Promise<T>,
+  line: { progress: () => number; renew: () => Promise<void>; signal: AbortSignal },
+): Promise<T> {
+  let reached = line.progress();
+  for (let cuts = 1; ; cuts++) {
+    try {
+      return await work();
+    } catch (error) {
+      line.signal.throwIfAborted();
+      if (!(error instanceof LineLost)) throw error;
+      if (line.progress() > reached) cuts = 1;
+      reached = Math.max(reached, line.progress());
+      if (cuts >= MOST_CUTS) throw new Fault(error.status ? String(error.status) : "NETWORK_ERROR", true);
+      await pause(WAITS[cuts] ?? 4000, undefined, { signal: line.signal });
+      await line.renew();
+    }
+  }
+}
+
+const FULL = new Set(["ENOSPC", "EDQUOT"]);
+const LOCKED = new Set(["EACCES", "EPERM", "EROFS"]);
+
+/** What a failure of this computer's file system means for a file that is read. */
+export function sourceFault(error: unknown): unknown {
+  const code = (error as NodeJS.ErrnoException).code ?? "";
+  if (["ENOENT", "ENOTDIR"].includes(code)) return new Fault("SOURCE_NOT_FOUND");
+  if (LOCKED.has(code)) return new Fault("SOURCE_PERM");
+  return code.startsWith("E") && !(error instanceof Fault) ? new Fault("SOURCE_UNREADABLE") : error;
+}
+
+/** The same for one that is written. */
+export function targetFault(error: unknown): unknown {
+  const code = (error as NodeJS.ErrnoException).code ?? "";
+  if (FULL.has(code)) return new Fault("DISK_FULL", true);
+  if (LOCKED.has(code)) return new Fault("TARGET_PERM", true);
+  if (code === "ENAMETOOLONG") return new Fault("62036");
+  if (["EEXIST", "ENOTDIR", "EISDIR"].includes(code)) return new Fault("TARGET_TAKEN");
+  return code === "ENOENT" ? new Fault("TARGET_GONE", true) : error;
+}

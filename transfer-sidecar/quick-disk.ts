@@ -1,0 +1,59 @@
+import { closeSync, fstatSync, lstatSync, openSync, readSync } from "node:fs";
+import { lstat, open } from "node:fs/promises";
+
+/**
+ * Small things of a disk are done at once: to hand each to another thread and back takes several times as long as the
+ * thing itself. A disk that lets anybody wait is asked through threads for a while.
+ */
+const SLOW_MS = 50;
+const DOUBTED_MS = 60_000;
+let doubtedUntil = 0;
+
+async function quickly<T>(now: () => T, later: () => Promise<T>): Promise<T> {
+  const begun = performance.now();
+  if (begun < doubtedUntil) return later();
+  try {
+    return now();
+  } finally {
+    if (performance.now() - begun > SLOW_MS) doubtedUntil = begun + DOUBTED_MS;
+  }
+}
+
+export const sizeOf = (path: string): Promise<number> =>
+  quickly(
+    () => lstatSync(path).size,
+    async () => (await lstat(path)).size,
+  );
+
+export type Look = { size: number; time: bigint; changed: bigint };
+type Stats = { size: bigint; mtimeNs: bigint; ctimeNs: bigint };
+export const lookOf = ({ size, mtimeNs, ctimeNs }: Stats): Look => ({
+  size: Number(size),
+  time: mtimeNs,
+  changed: ctimeNs,
+});
+
+/** All of a small file, with how it looked before and after. Undefined for one that has grown beyond `most`. */
+export const readSmall = (path: string, most: number) =>
+  quickly(
+    () => {
+      const file = openSync(path, "r");
+      try {
+        const before = lookOf(fstatSync(file, { bigint: true }));
+        if (before.size > most) return undefined;
+        const bytes = Buffer.allocUnsafe(before.size);
+        const read = before.size && readSync(file, bytes, 0, before.size, 0);
+        return { bytes: bytes.subarray(0, read), before, after: lookOf(fstatSync(file, { bigint: true })) };
+      } finally {
+        closeSync(file);
+      }
+    },
+    async () => {
+      await using file = await open(path, "r");
+      const before = lookOf(await file.stat({ bigint: true }));
+      if (before.size > most) return undefined;
+      const bytes = Buffer.allocUnsafe(before.size);
+      const { bytesRead } = await file.read(bytes, 0, before.size, 0);
+      return { bytes: bytes.subarray(0, bytesRead), before, after: lookOf(await file.stat({ bigint: true })) };
+    },
+  );

@@ -1,0 +1,196 @@
+import { downloadFile } from "./download-file.ts";
+import type { Session } from "./device-line.ts";
+import { Fault } from "./faults.ts";
+import { findFiles } from "./find-files.ts";
+import type { Slots } from "./slots.ts";
+import { FILE_STATE, type NewFile, type Store, type Task, type TaskFile } from "./store.ts";
+import { uploadFile } from "./upload-file.ts";
+
+type Around = {
+  store: Store;
+  /** Requests to devices, of all tasks together. */
+  requests: Slots;
+  /** Something about the task has moved. */
+  onMoved: () => void;
+};
+
+const MOST_AT_ONCE = 8;
+/** Files of this size fill a line by themselves. */
+const BIG = 8 * 1024 * 1024;
+const MOST_BIG_AT_ONCE = 2;
+const FOUND_AT_ONCE = 500;
+const READ_AT_ONCE = 200;
+const SPEED_MS = 3000;
+
+/** One go at what a task has still to do. */
+export class Run {
+  readonly over: Promise<Fault | undefined>;
+  /** Bytes of the files that are on their way, by their place in the task. */
+  readonly moving = new Map<number, number>();
+  readonly #task: Task;
+  readonly #session: Session;
+  readonly #around: Around;
+  readonly #stop = new AbortController();
+  readonly #samples: { time: number; bytes: number }[] = [];
+  /** Bytes that have moved in this go; for the speed. */
+  #moved = 0;
+  #news: (() => void) | undefined;
+
+  constructor(task: Task, session: Session, around: Around) {
+    this.#task = task;
+    this.#session = session;
+    this.#around = around;
+    this.over = this.#play();
+  }
+
+  stop(): void {
+    this.#stop.abort(new Fault("STOPPED", true));
+  }
+
+  get completeSize(): number {
+    let sum = this.#task.doneSize;
+    for (const sent of this.moving.values()) sum += sent;
+    return Math.min(sum, this.#task.totalSize);
+  }
+
+  /** Bytes in a second, over the last seconds. */
+  get speed(): number {
+    const time = performance.now();
+    const samples = this.#samples;
+    samples.push({ time, bytes: this.#moved });
+    while (samples.length > 2 && samples[1]!.time < time - SPEED_MS) samples.shift();
+    const [first] = samples;
+    const span = time - first!.time;
+    return span < 200 ? 0 : ((this.#moved - first!.bytes) * 1000) / span;
+  }
+
+  /** Settles when nothing moves any more; answers what was in the way of all files. */
+  async #play(): Promise<Fault | undefined> {
+    let fault: Fault | undefined;
+    const fail = (error: unknown) => {
+      fault ??= error instanceof Fault ? error : new Fault(messageOf(error), true);
+      this.#stop.abort(fault);
+    };
+    let isFound = !this.#task.expanding;
+    const foundAll = () => {
+      isFound = true;
+      this.#news?.();
+    };
+    const finding = isFound ? undefined : this.#find().catch(fail).finally(foundAll);
+    const lanes = new Set<Promise<void>>();
+    const news = () => new Promise<void>((resolve) => (this.#news = resolve));
+    const { signal } = this.#stop;
+    let last = -1;
+    let ahead: TaskFile[] = [];
+    while (!signal.aborted) {
+      const next = news();
+      if (!ahead.length) ahead = this.#around.store.waiting(this.#task, last, READ_AT_ONCE);
+      const [file] = ahead;
+      if (!file && isFound && !lanes.size) break;
+      if (!file || lanes.size >= (file.size > BIG ? MOST_BIG_AT_ONCE : MOST_AT_ONCE)) {
+        await next;
+        continue;
+      }
+      ahead.shift();
+      last = file.at;
+      const lane = this.#move(file)
+        .catch(fail)
+        .finally(() => {
+          lanes.delete(lane);
+          this.#news?.();
+        });
+      lanes.add(lane);
+    }
+    await Promise.all([...lanes, finding]);
+    return fault ?? (signal.aborted ? (signal.reason as Fault) : undefined);
+  }
+
+  async #find(): Promise<void> {
+    const { store, onMoved } = this.#around;
+    const task = this.#task;
+    let found: NewFile[] = [];
+    let told = 0;
+    let folders = 0;
+    let skipped = 0;
+    const keep = () => {
+      store.addFiles(task, found);
+      store.save(task);
+      found = [];
+      told = performance.now();
+      onMoved();
+      this.#news?.();
+    };
+    const line = { session: this.#session, signal: this.#stop.signal };
+    for await (const one of findFiles(task, line)) {
+      if (one === "folder") folders++;
+      else if (one === "skipped") skipped++;
+      else found.push(one);
+      if (found.length >= FOUND_AT_ONCE || (found.length && performance.now() - told > 200)) keep();
+    }
+    line.signal.throwIfAborted();
+    task.skipCount += skipped;
+    task.expanding = false;
+    store.forgetSources(task);
+    keep();
+    if (task.fileCount === 0 && folders === 0) throw new Fault("SOURCE_EMPTY", true);
+  }
+
+  async #move(file: TaskFile): Promise<void> {
+    const { store, requests, onMoved } = this.#around;
+    const task = this.#task;
+    const { signal } = this.#stop;
+    const planned = file.size;
+    let before = 0;
+    const onSent = (bytes: number) => {
+      this.#moved += Math.max(0, bytes - before);
+      before = bytes;
+      this.moving.set(file.at, bytes);
+      onMoved();
+    };
+    const save = (now = false) => {
+      store.saveFile(task, file);
+      if (now) store.commit();
+    };
+    try {
+      signal.throwIfAborted();
+      await requests.run(async () => {
+        signal.throwIfAborted();
+        if (task.kind === "upload") {
+          const isKnownThere = file.sent > 0;
+          // From here on the device may have some of it, whatever we still hear.
+          file.sent = 1;
+          if (!isKnownThere && planned > BIG) save();
+          const sent = await uploadFile(task, file, { session: this.#session, signal, isKnownThere, onSent });
+          if (sent.skipped) file.state = FILE_STATE.skipped;
+          else Object.assign(file, { state: FILE_STATE.done, place: sent.place, size: sent.size });
+        } else {
+          const saved = await downloadFile(task, file, { session: this.#session, signal, onSent, save });
+          Object.assign(file, { state: saved.skipped ? FILE_STATE.skipped : FILE_STATE.done, place: saved.place });
+        }
+      });
+      task.completeFileCount++;
+      if (file.state === FILE_STATE.skipped) task.skipCount++;
+    } catch (error) {
+      if (signal.aborted || !(error instanceof Fault) || error.ofAll) {
+        save();
+        if (signal.aborted) return;
+        if (error instanceof Fault && !task.errorPath) task.errorPath = pathOf(task, file);
+        throw error;
+      }
+      Object.assign(file, { state: FILE_STATE.failed, error: error.code });
+    } finally {
+      this.moving.delete(file.at);
+    }
+    task.totalSize += file.size - planned;
+    if (file.state !== FILE_STATE.failed) task.doneSize += file.size;
+    store.saveFile(task, file);
+    store.save(task);
+    onMoved();
+  }
+}
+
+/** What the user knows the file by. */
+export const pathOf = (task: Task, file: TaskFile): string => (task.kind === "upload" ? file.source : file.rel);
+
+const messageOf = (error: unknown) =>
+  (error as NodeJS.ErrnoException).code ?? (error instanceof Error ? error.message : String(error)).slice(0, 200);

@@ -1,0 +1,226 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { join } from "node:path";
+import type { SidecarStatus, TaskRoute } from "#shared/transfer/sidecar-protocol.ts";
+
+/** What a task is made of before its files are known. */
+export type Source = {
+  path: string;
+  name?: string | undefined;
+  size?: number | undefined;
+  isDirectory?: boolean | undefined;
+};
+
+export type Task = {
+  /** Short key of its files. */
+  no: number;
+  id: string;
+  kind: "upload" | "download";
+  name: string;
+  status: SidecarStatus;
+  mode: number;
+  targetPath: string;
+  localDir: string;
+  clientRef: string;
+  route?: TaskRoute | undefined;
+  /** Still to be turned into files. */
+  sources: Source[];
+  expanding: boolean;
+  growing?: { tickMs: number; taskKey: string; sealed: boolean } | undefined;
+  fileCount: number;
+  completeFileCount: number;
+  totalSize: number;
+  /** Of the files that have ended. */
+  doneSize: number;
+  skipCount: number;
+  createdAt: number;
+  updatedAt: number;
+  finishedAt: number;
+  errorCode: string;
+  errorPath: string;
+  /** Otherwise whoever started it has gone, and it may go on by itself. */
+  pausedByUser: boolean;
+  retryCount: number;
+};
+
+export const FILE_STATE = { waiting: 0, done: 1, failed: 2, skipped: 3 } as const;
+
+export type TaskFile = {
+  /** Place in the task, from 0. */
+  at: number;
+  /** Where it comes from: a path of this computer, or of the device. */
+  source: string;
+  rel: string;
+  size: number;
+  mode: number;
+  state: number;
+  error: string;
+  /** Where it came to lie: a path of the device, or of this computer. */
+  place: string;
+  /** What the part on this computer's disk was loaded from. */
+  tag: string;
+  /** So much of a download is safe on the disk. */
+  sent: number;
+};
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS tasks (no INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, record TEXT NOT NULL, sources TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS files (
+    task INTEGER NOT NULL, at INTEGER NOT NULL, source TEXT NOT NULL, rel TEXT NOT NULL, size INTEGER NOT NULL,
+    mode INTEGER NOT NULL, state INTEGER NOT NULL, error TEXT NOT NULL, place TEXT NOT NULL, tag TEXT NOT NULL,
+    sent INTEGER NOT NULL, PRIMARY KEY (task, at)
+  ) WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS unfinished ON files (task, at) WHERE state = 0;
+  CREATE INDEX IF NOT EXISTS failed ON files (task, at) WHERE state = 2;
+  CREATE UNIQUE INDEX IF NOT EXISTS found ON files (task, rel, source);
+`;
+const SOON_MS = 100;
+
+/** All tasks with their files. One process at a time; what it was told outlives that process. */
+export class Store {
+  readonly #db: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+  #committing: NodeJS.Timeout | undefined;
+
+  constructor(folder: string) {
+    this.#db = new DatabaseSync(join(folder, "tasks.db"));
+    // The first write takes the lock, and nobody else gets it as long as this process lives.
+    this.#db.exec("PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;");
+    this.#db.exec(`BEGIN IMMEDIATE; ${SCHEMA} COMMIT;`);
+  }
+
+  tasks(): Task[] {
+    return this.#rows<{ record: string; sources: string }>("SELECT * FROM tasks ORDER BY no").map((row) => ({
+      ...(JSON.parse(row.record) as Task),
+      sources: JSON.parse(row.sources) as Source[],
+    }));
+  }
+
+  /** A new task with the files that are known already. It is on the disk when this returns. */
+  add(task: Omit<Task, "no">, files: readonly NewFile[]): Task {
+    this.#begin();
+    const [{ no }] = this.#rows("SELECT COALESCE(MAX(no), 0) + 1 AS no FROM tasks") as [{ no: number }];
+    const added: Task = { ...task, no };
+    this.#run("INSERT INTO tasks VALUES (?, ?, '', ?)", no, task.id, JSON.stringify(task.sources));
+    this.addFiles(added, files);
+    this.save(added);
+    this.commit();
+    // Also when the computer loses its power in this moment.
+    this.#db.exec("PRAGMA wal_checkpoint(PASSIVE)");
+    return added;
+  }
+
+  save(saved: Task): void {
+    // They are kept beside it: there can be thousands, and this is written for each file.
+    const task = { ...saved, sources: [] };
+    this.#begin();
+    this.#run("UPDATE tasks SET record = ? WHERE no = ?", JSON.stringify(task), task.no);
+  }
+
+  /** All files of the task are known. */
+  forgetSources(task: Task): void {
+    task.sources = [];
+    this.#begin();
+    this.#run("UPDATE tasks SET sources = '[]' WHERE no = ?", task.no);
+  }
+
+  /** Adds what isn't there yet, and counts it in the task. */
+  addFiles(task: Task, files: readonly NewFile[]): void {
+    this.#begin();
+    for (const { source, rel, size, mode = task.mode, error = "" } of files) {
+      const state = error ? FILE_STATE.failed : FILE_STATE.waiting;
+      const added = this.#run(
+        "INSERT OR IGNORE INTO files VALUES (?, ?, ?, ?, ?, ?, ?, ?, '', '', 0)",
+        task.no,
+        task.fileCount,
+        source,
+        rel,
+        size,
+        mode,
+        state,
+        error,
+      );
+      if (!added) continue;
+      task.fileCount++;
+      task.totalSize += size;
+    }
+  }
+
+  files(task: Task, from: number, limit: number): TaskFile[] {
+    return this.#rows("SELECT * FROM files WHERE task = ? AND at >= ? ORDER BY at LIMIT ?", task.no, from, limit);
+  }
+
+  waiting(task: Task, after: number, limit: number): TaskFile[] {
+    const sql = "SELECT * FROM files WHERE task = ? AND state = 0 AND at > ? ORDER BY at LIMIT ?";
+    return this.#rows(sql, task.no, after, limit);
+  }
+
+  firstFailed(task: Task): TaskFile | undefined {
+    return this.#rows<TaskFile>("SELECT * FROM files WHERE task = ? AND state = 2 ORDER BY at LIMIT 1", task.no)[0];
+  }
+
+  firstUnfinished(task: Task): number {
+    const sql = "SELECT MIN(at) AS at FROM files WHERE task = ? AND state = 0";
+    return (this.#rows(sql, task.no)[0] as { at: number | null }).at ?? task.fileCount;
+  }
+
+  saveFile(task: Task, file: TaskFile): void {
+    this.#begin();
+    this.#run(
+      "UPDATE files SET size = ?, state = ?, error = ?, place = ?, tag = ?, sent = ? WHERE task = ? AND at = ?",
+      file.size,
+      file.state,
+      file.error,
+      file.place,
+      file.tag,
+      file.sent,
+      task.no,
+      file.at,
+    );
+  }
+
+  /** What failed is tried again. */
+  reviveFailed(task: Task): void {
+    this.#begin();
+    this.#run("UPDATE files SET state = 0, error = '' WHERE task = ? AND state = 2", task.no);
+  }
+
+  remove(task: Task): void {
+    this.#begin();
+    this.#run("DELETE FROM files WHERE task = ?", task.no);
+    this.#run("DELETE FROM tasks WHERE no = ?", task.no);
+  }
+
+  /** Everything so far outlives this process, however it ends. */
+  commit(): void {
+    clearTimeout(this.#committing);
+    if (this.#committing) this.#db.exec("COMMIT");
+    this.#committing = undefined;
+  }
+
+  close(): void {
+    this.commit();
+    this.#db.close();
+  }
+
+  #begin(): void {
+    if (this.#committing) return;
+    this.#db.exec("BEGIN IMMEDIATE");
+    this.#committing = setTimeout(() => this.commit(), SOON_MS);
+  }
+
+  #prepared(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) this.#statements.set(sql, (statement = this.#db.prepare(sql)));
+    return statement;
+  }
+
+  #rows<Row = Record<string, unknown>>(sql: string, ...values: SQLInputValue[]): Row[] {
+    return this.#prepared(sql).all(...values) as Row[];
+  }
+
+  #run(sql: string, ...values: SQLInputValue[]): boolean {
+    return Number(this.#prepared(sql).run(...values).changes) > 0;
+  }
+}
+
+export type NewFile = { source: string; rel: string; size: number; mode?: number | undefined; error?: string };

@@ -1,0 +1,298 @@
+import { randomUUID } from "node:crypto";
+import { isAbsolute, resolve } from "node:path";
+import { count, filledText, flag, matching, optional, record, text } from "#shared/readers.ts";
+import {
+  CLIENT_REFS,
+  isAtRest,
+  isTerminal,
+  NAMES_IN_VIEW,
+  SIDECAR_STATUS,
+  type SidecarFileRow,
+  type SidecarStatus,
+  type SidecarTaskView,
+  type TaskRoute,
+} from "#shared/transfer/sidecar-protocol.ts";
+import type { Session } from "./device-line.ts";
+import type { Fault } from "./faults.ts";
+import { pathOf, Run } from "./run.ts";
+import { Slots } from "./slots.ts";
+import { FILE_STATE, type NewFile, type Store, type Task, type TaskFile } from "./store.ts";
+
+const { Init, Doing, Finish, Fail, Cancel, Pause } = SIDECAR_STATUS;
+const MOST_TASKS = 4;
+const MOST_REQUESTS = 8;
+const REPORT_MS = 250;
+/** Names of files can be very long, and a report must stay short. */
+const NAMES_LENGTH = 6000;
+const KEPT = 1000;
+
+type Events = { onUpdated: (view: SidecarTaskView) => void; onRemoved: (id: string) => void };
+type NewTask = Pick<
+  Task,
+  "kind" | "name" | "mode" | "targetPath" | "localDir" | "clientRef" | "sources" | "growing"
+> & {
+  route: TaskRoute | undefined;
+};
+
+const nothingYet = {
+  fileCount: 0,
+  completeFileCount: 0,
+  totalSize: 0,
+  doneSize: 0,
+  skipCount: 0,
+  retryCount: 0,
+  finishedAt: 0,
+  errorCode: "",
+  errorPath: "",
+  pausedByUser: false,
+};
+
+export class WrongState extends Error {}
+
+/** All tasks, and which of them move now. */
+export class Tasks {
+  readonly #store: Store;
+  readonly #events: Events;
+  readonly #tasks = new Map<string, Task>();
+  readonly #runs = new Map<string, Run>();
+  readonly #sessions = new Map<string, Session>();
+  readonly #requests = new Slots(MOST_REQUESTS);
+  readonly #reports = new Map<string, NodeJS.Timeout>();
+
+  constructor(store: Store, events: Events) {
+    this.#store = store;
+    this.#events = events;
+    for (const task of store.tasks()) {
+      this.#tasks.set(task.id, task);
+      // Their tokens have gone with the process that knew them.
+      if (!isAtRest(task.status)) this.#become(task, Pause);
+    }
+    store.commit();
+  }
+
+  list(): SidecarTaskView[] {
+    return [...this.#tasks.values()].map((task) => this.#view(task));
+  }
+
+  get(id: unknown): Task | undefined {
+    return this.#tasks.get(String(id));
+  }
+
+  /** A reference that still runs names its task, so that a repeated call makes no second one. */
+  add(task: NewTask, files: readonly NewFile[], session: Session): Task {
+    const known =
+      task.clientRef && this.list().find((one) => one.clientRef === task.clientRef && !isTerminal(one.status));
+    if (known) return this.#tasks.get(known.id) as Task;
+    const now = Date.now();
+    const added = this.#store.add(
+      {
+        ...task,
+        id: randomUUID(),
+        status: Init,
+        expanding: task.sources.length > 0,
+        ...nothingYet,
+        createdAt: now,
+        updatedAt: now,
+      },
+      files,
+    );
+    this.#tasks.set(added.id, added);
+    this.#begin(added, session);
+    return added;
+  }
+
+  /** Continues a paused task, or tries a failed or cancelled one again. */
+  start(task: Task, session: Session, route: TaskRoute | undefined): void {
+    if (!isAtRest(task.status)) return;
+    if (task.status === Finish) throw new WrongState("the task has ended");
+    if (route) task.route = route;
+    if (isTerminal(task.status)) {
+      task.retryCount++;
+      this.#store.reviveFailed(task);
+    }
+    Object.assign(task, { errorCode: "", errorPath: "", finishedAt: 0, pausedByUser: false });
+    this.#begin(task, session);
+  }
+
+  /** Also a task that rests already can come to rest by the user's will. */
+  pause(task: Task, byUser: boolean): void {
+    if (isTerminal(task.status)) return;
+    const isNews = byUser && !task.pausedByUser;
+    task.pausedByUser ||= byUser;
+    if (task.status !== Pause) this.#halt(task, Pause);
+    else if (isNews) this.#become(task, Pause);
+  }
+
+  cancel(task: Task): void {
+    if (isTerminal(task.status)) return;
+    this.#halt(task, Cancel);
+  }
+
+  /** The recording has ended: what is there now is all of it. */
+  seal(task: Task): void {
+    if (!task.growing) throw new WrongState("the task doesn't grow");
+    task.growing.sealed = true;
+    this.#store.save(task);
+    this.#store.commit();
+  }
+
+  remove(task: Task): void {
+    if (!isTerminal(task.status)) throw new WrongState("the task hasn't ended");
+    this.#forget(task);
+    this.#store.commit();
+  }
+
+  files(task: Task, offset: number, limit: number): { items: SidecarFileRow[]; total: number } {
+    const run = this.#runs.get(task.id);
+    const items = this.#store.files(task, offset, limit).map((file) => rowOf(task, file, run?.moving.get(file.at)));
+    return { items, total: task.fileCount };
+  }
+
+  /** Nothing moves any more, and everything is kept. */
+  async end(): Promise<void> {
+    const runs = [...this.#runs.values()];
+    for (const task of this.#tasks.values()) if (!isAtRest(task.status)) this.#halt(task, Pause);
+    await Promise.all(runs.map(({ over }) => over));
+    for (const timer of this.#reports.values()) clearTimeout(timer);
+    this.#store.close();
+  }
+
+  #begin(task: Task, session: Session): void {
+    this.#sessions.set(task.id, session);
+    this.#become(task, Init);
+    this.#goOn();
+  }
+
+  #halt(task: Task, status: SidecarStatus): void {
+    this.#runs.get(task.id)?.stop();
+    this.#become(task, status);
+    this.#goOn();
+  }
+
+  /** Starts what waits, the oldest first. A task whose last go hasn't quite ended waits for that. */
+  #goOn(): void {
+    for (const task of this.#tasks.values()) {
+      if (this.#runs.size >= MOST_TASKS) return;
+      if (task.status !== Init || this.#runs.has(task.id)) continue;
+      const session = this.#sessions.get(task.id);
+      if (!session) {
+        task.errorCode = "NO_SESSION";
+        this.#become(task, Fail);
+        continue;
+      }
+      const run = new Run(task, session, {
+        store: this.#store,
+        requests: this.#requests,
+        onMoved: () => this.#reportSoon(task),
+      });
+      this.#runs.set(task.id, run);
+      this.#become(task, Doing);
+      void run.over.then((fault) => this.#ended(task, fault));
+    }
+  }
+
+  #ended(task: Task, fault: Fault | undefined): void {
+    this.#runs.delete(task.id);
+    // Otherwise somebody has paused or cancelled it, or wants it to go on already.
+    if (task.status === Doing) {
+      const failed = fault ? undefined : this.#store.firstFailed(task);
+      if (fault) task.errorCode = fault.code;
+      else if (failed) Object.assign(task, { errorCode: failed.error, errorPath: pathOf(task, failed) });
+      const status = task.errorCode ? Fail : Finish;
+      this.#become(task, status);
+      if (status === Finish) this.#sweep(task);
+    }
+    this.#goOn();
+  }
+
+  #become(task: Task, status: SidecarStatus): void {
+    task.status = status;
+    if (isTerminal(status)) task.finishedAt = Date.now();
+    this.#report(task);
+    this.#store.save(task);
+    if (isAtRest(status)) this.#store.commit();
+  }
+
+  /** The newest thousand that went well are enough of a memory. */
+  #sweep({ kind }: Task): void {
+    const isOld = (task: Task) =>
+      task.kind === kind && !isKept(task.clientRef) && (task.status === Finish || task.status === Cancel);
+    const ended = [...this.#tasks.values()].filter(isOld).toSorted((a, b) => b.finishedAt - a.finishedAt);
+    for (const task of ended.slice(KEPT)) this.#forget(task);
+  }
+
+  #forget(task: Task): void {
+    this.#tasks.delete(task.id);
+    this.#sessions.delete(task.id);
+    clearTimeout(this.#reports.get(task.id));
+    this.#reports.delete(task.id);
+    this.#store.remove(task);
+    this.#events.onRemoved(task.id);
+  }
+
+  #reportSoon(task: Task): void {
+    if (this.#reports.has(task.id) || isAtRest(task.status)) return;
+    this.#reports.set(
+      task.id,
+      setTimeout(() => this.#report(task), REPORT_MS),
+    );
+  }
+
+  #report(task: Task): void {
+    clearTimeout(this.#reports.get(task.id));
+    this.#reports.delete(task.id);
+    task.updatedAt = Math.max(Date.now(), task.updatedAt + 1);
+    this.#events.onUpdated(this.#view(task));
+  }
+
+  #view(task: Task): SidecarTaskView {
+    const run = this.#runs.get(task.id);
+    const { no: _, sources: _sources, doneSize, growing: _growing, route, ...plain } = task;
+    const named = this.#store.files(task, 0, NAMES_IN_VIEW);
+    let length = 0;
+    const files = named.filter((file) => (length += file.rel.length + file.place.length) <= NAMES_LENGTH);
+    return {
+      ...plain,
+      ...(route && { route }),
+      currentIndex: this.#store.firstUnfinished(task),
+      completeSize: run ? run.completeSize : doneSize,
+      speed: run && task.status === Doing ? run.speed : 0,
+      fileNames: files.map(({ rel }) => rel),
+      fileSizes: files.map(({ size }) => size),
+      fileLocals: files.map((file) => localOf(task, file)),
+      fileSkips: files.map(({ state }) => state === FILE_STATE.skipped),
+    };
+  }
+}
+
+/** Recordings and albums have work of their own with what has ended. */
+const isKept = (ref: string) => [CLIENT_REFS.meeting, CLIENT_REFS.album].some((begin) => ref.startsWith(begin));
+
+/** Until a file has its place, the place that it was to have is nobody's business. */
+const localOf = (task: Task, { place, state }: TaskFile) =>
+  task.kind === "download" && state !== FILE_STATE.waiting ? place : "";
+
+const rowOf = (task: Task, file: TaskFile, moving: number | undefined): SidecarFileRow => ({
+  rel: file.rel,
+  size: file.size,
+  sent: file.state === FILE_STATE.waiting ? (moving ?? 0) : file.size,
+  local: localOf(task, file),
+  done: file.state === FILE_STATE.done || file.state === FILE_STATE.skipped,
+  failed: file.state === FILE_STATE.failed,
+  error: file.error,
+  skipped: file.state === FILE_STATE.skipped,
+  serverPath: task.kind === "upload" ? file.place : "",
+});
+
+/** Absolute paths only: a relative one would depend on where this process was started. */
+export const localPath = (value: unknown): string | undefined => {
+  const path = text(32_768)(value);
+  return path && isAbsolute(path) && !path.includes("\0") ? resolve(path) : undefined;
+};
+
+export const readSource = record({
+  path: matching(/^\//, 32_768),
+  name: optional(filledText(8192)),
+  size: optional(count),
+  isDirectory: optional(flag),
+});

@@ -1,0 +1,210 @@
+import { randomBytes } from "node:crypto";
+import { appendFile, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { connect } from "node:net";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { SidecarManager } from "#main/transfer-tasks/sidecar-manager.ts";
+import { sidecarProgram } from "#main/transfer-tasks/sidecar-program.ts";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { type SidecarFileRow } from "#shared/transfer/sidecar-protocol.ts";
+import type { DeviceFault } from "#sim/device/faults.ts";
+import { transferHome } from "#test/support/transfer-home.ts";
+
+const MEGABYTE = 1024 * 1024;
+const UPLOAD = "POST /api/v1/file/upload";
+const VIEW = "GET /api/v1/file/view";
+const { keep_both, overwrite, skip } = SAME_NAME_MODES;
+
+/** Ends the process as a crash would. */
+async function killSidecar(manager: SidecarManager): Promise<void> {
+  const exited = new Promise<void>((resolve) => (manager.hooks.onExited = resolve));
+  process.kill(manager.running!.pid, "SIGKILL");
+  await exited;
+  await manager.start();
+}
+
+test("files and folders go to the device and come back as they were", async () => {
+  const { here, there, enqueue, ended } = await transferHome();
+  const content: Record<string, Buffer> = {
+    "empty.txt": Buffer.alloc(0),
+    "图片/夏天 é.jpg": randomBytes(70_000),
+    "deep/er/big.bin": randomBytes(40 * MEGABYTE),
+  };
+  for (const [name, bytes] of Object.entries(content)) {
+    await mkdir(join(here, "all", name, ".."), { recursive: true });
+    await writeFile(join(here, "all", name), bytes);
+  }
+  await mkdir(join(here, "all/nothing"));
+  await symlink("/etc", join(here, "all/elsewhere"));
+  const up = await ended(await enqueue("upload.enqueue", { targetPath: "/in", sources: [join(here, "all")] }));
+  expect(up).toMatchObject({ status: "finish", name: "all", fileCount: 3, completeFileCount: 3, skipCount: 1 });
+  const expectWhole = async (folder: string) => {
+    for (const [name, bytes] of Object.entries(content))
+      expect((await readFile(join(folder, name))).equals(bytes)).toBe(true);
+    expect((await readdir(folder)).toSorted()).toEqual(["deep", "empty.txt", "nothing", "图片"]);
+  };
+  await expectWhole(join(there, "in/all"));
+
+  const back = join(here, "back");
+  await mkdir(back);
+  const sources = [{ path: "/in/all", isDirectory: true }];
+  const down = await ended(await enqueue("download.enqueue", { localDir: back, sources }));
+  expect(down).toMatchObject({ status: "finish", fileCount: 3 });
+  await expectWhole(join(back, "all"));
+});
+
+test.each<[string, DeviceFault]>([
+  ["before anything ran", "reset"],
+  ["after its answer was lost", "lost-answer"],
+  ["in the middle of a piece", { cutIntakeAfter: 5 * MEGABYTE }],
+  ["by a device that restarts", { status: 503 }],
+])("an upload that is cut %s arrives whole and once", async (_, fault) => {
+  const { here, there, device, enqueue, ended } = await transferHome();
+  const bytes = randomBytes(40 * MEGABYTE);
+  await writeFile(join(here, "a.bin"), bytes);
+  device.room = 100 * MEGABYTE;
+  // Both pieces meet it.
+  device.fail(UPLOAD, fault);
+  device.fail(UPLOAD, fault);
+  const { status } = await ended(
+    await enqueue("upload.enqueue", { targetPath: "/in", sources: [join(here, "a.bin")] }),
+  );
+  expect([status, await readdir(join(there, "in"))]).toEqual(["finish", ["a.bin"]]);
+  expect((await readFile(join(there, "in/a.bin"))).equals(bytes)).toBe(true);
+  // No byte was stored twice.
+  expect(device.room).toBe(60 * MEGABYTE);
+});
+
+test("a killed process goes on where it was, on both ways", async () => {
+  const { here, there, device, world, manager, bound, enqueue, until: seen, ended } = await transferHome();
+  const bytes = randomBytes(80 * MEGABYTE);
+  await writeFile(join(here, "a.bin"), bytes);
+  device.room = 1000 * MEGABYTE;
+  device.fail(UPLOAD, { cutIntakeAfter: 32 * MEGABYTE });
+  device.fail(UPLOAD, { hold: "second" });
+  const id = await enqueue("upload.enqueue", { targetPath: "/in", sources: [join(here, "a.bin")] });
+  await world.holds.held("second");
+  await killSidecar(manager);
+  world.holds.release("second");
+  const { tasks } = (await manager.call("task.list")) as { tasks: { id: string; status: string }[] };
+  expect(tasks).toMatchObject([{ id, status: "pause" }]);
+  await manager.call("task.resume", { taskId: id, ...bound });
+  expect(await ended(id)).toMatchObject({ status: "finish" });
+  expect((await readFile(join(there, "in/a.bin"))).equals(bytes)).toBe(true);
+  expect(1000 * MEGABYTE - device.room).toBeLessThanOrEqual(112 * MEGABYTE);
+
+  const back = join(here, "back");
+  await mkdir(back);
+  device.fail(VIEW, { silentAfter: 70 * MEGABYTE });
+  const down = await enqueue("download.enqueue", { localDir: back, sources: [{ path: "/in/a.bin" }] });
+  await seen(down, ({ completeSize }) => completeSize >= 69 * MEGABYTE);
+  // The part has no name that anybody takes for the file's.
+  expect((await readdir(back)).every((name) => name.endsWith(".part"))).toBe(true);
+  await killSidecar(manager);
+  await manager.call("task.resume", { taskId: down, ...bound });
+  expect(await ended(down)).toMatchObject({ status: "finish" });
+  expect(await readdir(back)).toEqual(["a.bin"]);
+  expect((await readFile(join(back, "a.bin"))).equals(bytes)).toBe(true);
+  const last = world.journal.entries.findLast(({ path }) => path === "/api/v1/file/view");
+  expect(last).toMatchObject({ status: 206, headers: { range: `bytes=${64 * MEGABYTE}-` } });
+});
+
+test("a source that changes while it is read fails by itself, and the device keeps its older file", async () => {
+  const { here, there, device, world, manager, enqueue, ended } = await transferHome();
+  await writeFile(join(there, "in/a.bin"), "older");
+  await writeFile(join(here, "a.bin"), randomBytes(64 * MEGABYTE));
+  await writeFile(join(here, "b.txt"), "b");
+  device.fail(UPLOAD, { hold: "first" });
+  const sources = [join(here, "a.bin"), join(here, "gone.txt"), join(here, "b.txt")];
+  const id = await enqueue("upload.enqueue", { targetPath: "/in", mode: overwrite, sources });
+  await world.holds.held("first");
+  await appendFile(join(here, "a.bin"), "more");
+  world.holds.release("first");
+  const failed = { status: "fail", errorCode: "SOURCE_CHANGED", errorPath: sources[0], completeFileCount: 1 };
+  expect(await ended(id)).toMatchObject(failed);
+  expect(await readFile(join(there, "in/a.bin"), "utf8")).toBe("older");
+  expect((await readdir(join(there, "in"))).toSorted()).toEqual(["a.bin", "b.txt"]);
+  const { items } = (await manager.call("task.files", { taskId: id, offset: 0, limit: 10 })) as {
+    items: SidecarFileRow[];
+  };
+  expect(items.map(({ rel, error, serverPath }) => [rel, error, serverPath])).toEqual([
+    ["a.bin", "SOURCE_CHANGED", ""],
+    ["gone.txt", "SOURCE_NOT_FOUND", ""],
+    ["b.txt", "", "/in/b.txt"],
+  ]);
+});
+
+test("a full device fails the task, and with room again it goes on where it stopped", async () => {
+  const { here, there, device, manager, bound, enqueue, until: seen, ended } = await transferHome();
+  const bytes = randomBytes(50 * MEGABYTE);
+  await writeFile(join(here, "a.bin"), bytes);
+  device.room = 40 * MEGABYTE;
+  const id = await enqueue("upload.enqueue", { targetPath: "/in", sources: [join(here, "a.bin")] });
+  expect(await ended(id)).toMatchObject({ status: "fail", errorCode: "62028" });
+  const used = 40 * MEGABYTE - device.room;
+  device.room = 50 * MEGABYTE - used;
+  await manager.call("task.retry", { taskId: id, ...bound });
+  expect(await seen(id, ({ status }) => status === "finish")).toMatchObject({ retryCount: 1 });
+  expect([(await readFile(join(there, "in/a.bin"))).equals(bytes), device.room]).toEqual([true, 0]);
+});
+
+test.each([
+  [keep_both, "new", ["a (1).txt", "a.txt"], "old"],
+  [overwrite, "new", ["a.txt"], "new"],
+  [skip, "old", ["a.txt"], "old"],
+])("a taken name is answered by mode %i on both sides", async (mode, newest, names, first) => {
+  const { here, there, enqueue, ended } = await transferHome();
+  const back = join(here, "back");
+  await mkdir(back);
+  await writeFile(join(here, "a.txt"), "new");
+  for (const folder of [join(there, "in"), back]) await writeFile(join(folder, "a.txt"), "old");
+  await ended(await enqueue("upload.enqueue", { targetPath: "/in", mode, sources: [join(here, "a.txt")] }));
+  await writeFile(join(there, "a.txt"), "new");
+  const down = await ended(await enqueue("download.enqueue", { localDir: back, mode, sources: [{ path: "/a.txt" }] }));
+  expect([down.status, down.skipCount]).toEqual(["finish", mode === skip ? 1 : 0]);
+  for (const folder of [join(there, "in"), back]) {
+    expect((await readdir(folder)).toSorted()).toEqual(names);
+    expect(await readFile(join(folder, "a.txt"), "utf8")).toBe(first);
+    expect(await readFile(join(folder, names[0]!), "utf8")).toBe(newest);
+  }
+});
+
+test("a recording leaves while it grows, and is whole once it is sealed", async () => {
+  const { here, there, device, manager, enqueue, until: seen, ended } = await transferHome();
+  const path = join(here, "talk.wav");
+  await writeFile(path, "begin ");
+  const entries = [{ path, rel: "talk.wav", taskKey: "talk", growing: true }];
+  const growing = { targetPath: "/in", tickMs: 100, clientRef: "meeting-audio:talk", entries };
+  const id = await enqueue("upload.enqueue", growing);
+  await seen(id, ({ completeSize }) => completeSize === 0);
+  device.fail(UPLOAD, "lost-answer");
+  await appendFile(path, "middle ");
+  // Whoever asks twice gets the same task.
+  expect(await enqueue("upload.enqueue", growing)).toBe(id);
+  await appendFile(path, "end");
+  await manager.call("upload.finish", { taskId: id });
+  expect(await ended(id)).toMatchObject({ status: "finish", totalSize: 16 });
+  expect(await readFile(join(there, "in/talk.wav"), "utf8")).toBe("begin middle end");
+});
+
+test("strangers at its door disturb nobody, and nobody else gets its tasks", async () => {
+  const { data, manager } = await transferHome();
+  const { port } = manager.running!;
+  const visit = (write: (send: (text: string) => void) => void) =>
+    new Promise<string>((resolve) => {
+      let heard = "";
+      const socket = connect(port, "127.0.0.1", () => write((text) => socket.writable && socket.write(text)));
+      socket.on("data", (chunk) => (heard += String(chunk))).on("error", () => {});
+      socket.on("close", () => resolve(heard));
+    });
+  const handshake = { jsonrpc: "2.0", id: 1, method: "handshake", params: { token: "0".repeat(64) } };
+  const heard = await Promise.all([
+    visit((send) => send(`${JSON.stringify(handshake)}\n`)),
+    visit((send) => send(`${JSON.stringify({ id: 1, method: "task.list" })}\n`)),
+    visit((send) => send("x".repeat(20 * MEGABYTE))),
+  ]);
+  expect(heard).toEqual(["", "", ""]);
+  expect(await manager.call("task.list")).toEqual({ tasks: [] });
+  const second = new SidecarManager({ folder: data, program: sidecarProgram, backoffMs: [] });
+  await expect(second.start()).rejects.toThrow("sidecar exited before ready");
+});

@@ -1,0 +1,256 @@
+import { createHash } from "node:crypto";
+import { type FileHandle, open as openFile } from "node:fs/promises";
+import { setTimeout as pause } from "node:timers/promises";
+import { LONGEST_PIECE, UPLOAD_PATH, uploadAnswer, WRONG_OFFSET } from "#shared/transfer/device-upload.ts";
+import { SAME_NAME_MODES } from "#shared/device-files.ts";
+import { type Answer, open, readAnswer, refuse, type Session } from "./device-line.ts";
+import { Fault, LineLost, overCuts, sourceFault } from "./faults.ts";
+import { type Look, lookOf, readSmall } from "./quick-disk.ts";
+import type { Task, TaskFile } from "./store.ts";
+
+export type Uploading = {
+  session: Session;
+  signal: AbortSignal;
+  /** The device may hold a part of it, or all. */
+  isKnownThere: boolean;
+  onSent: (bytes: number) => void;
+};
+export type Uploaded = { skipped: true } | { skipped: false; place: string; size: number };
+
+/** Files up to here are read at once. */
+const SMALL = 256 * 1024;
+const BUFFER = 4 * 1024 * 1024;
+
+const keyFor = (...parts: readonly (string | number | bigint)[]) =>
+  createHash("sha256").update(parts.join("\n")).digest("hex").slice(0, 32);
+
+/** What must stay the same while a file is read. */
+const lookAt = async (file: FileHandle) => lookOf(await file.stat({ bigint: true }));
+const isSame = (a: Look, b: Look) => a.size === b.size && a.time === b.time && a.changed === b.changed;
+
+/** Sends one file, and only what the device doesn't have of it. It has its name there once it is whole. */
+export async function uploadFile(task: Task, file: TaskFile, uploading: Uploading): Promise<Uploaded> {
+  if (file.size <= SMALL && !task.growing) {
+    const small = await readSmall(file.source, SMALL).catch((error: unknown) => {
+      throw sourceFault(error);
+    });
+    if (small) return sendSmall(task, file, small, uploading);
+  }
+  const source = await openFile(file.source, "r").catch((error: unknown) => {
+    throw sourceFault(error);
+  });
+  try {
+    return await (task.growing ? sendGrowing(task, file, source, uploading) : sendWhole(task, file, source, uploading));
+  } finally {
+    await source.close();
+  }
+}
+
+type Small = NonNullable<Awaited<ReturnType<typeof readSmall>>>;
+
+/** One that was read at once. */
+async function sendSmall(task: Task, file: TaskFile, small: Small, uploading: Uploading): Promise<Uploaded> {
+  const { bytes, before, after } = small;
+  const { size } = before;
+  if (!isSame(before, after) || bytes.length !== size) throw new Fault("SOURCE_CHANGED");
+  const part = new DevicePart(task, file, keyFor(task.id, file.at, size, before.time), uploading);
+  return part.overCuts(async () => {
+    const known = uploading.isKnownThere || part.isInDoubt ? await part.look() : undefined;
+    for (let done = known; ;) {
+      if (done) return done;
+      const rest = bytes.subarray(part.received);
+      done = await part.sendBytes({ offset: part.received, length: rest.length, size }, (send) =>
+        rest.length ? send(rest) : Promise.resolve(),
+      );
+      if (!done && part.received >= size) throw new Fault("DEVICE_ANSWER_UNKNOWN", true);
+    }
+  });
+}
+
+async function sendWhole(task: Task, file: TaskFile, source: FileHandle, uploading: Uploading): Promise<Uploaded> {
+  const before = await lookAt(source);
+  const { size } = before;
+  const part = new DevicePart(task, file, keyFor(task.id, file.at, size, before.time), uploading);
+  const assertSame = async () => {
+    if (!isSame(before, await lookAt(source))) throw new Fault("SOURCE_CHANGED");
+  };
+  return part.overCuts(async () => {
+    if (uploading.isKnownThere || part.isInDoubt) {
+      const done = await part.look();
+      if (done) return done;
+    } else if (file.mode === SAME_NAME_MODES.skip && size > 0) {
+      // Whether it is wanted at all is known before its bytes have left.
+      const done = await part.send(source, 0, 0, { size });
+      if (done) return done;
+    }
+    for (;;) {
+      const length = Math.min(LONGEST_PIECE, size - part.received);
+      const isLast = part.received + length === size;
+      const done = await part.send(source, part.received, length, { size, ...(isLast && { assertSame }) });
+      if (done) return done;
+      if (isLast && part.received >= size) throw new Fault("DEVICE_ANSWER_UNKNOWN", true);
+    }
+  });
+}
+
+/** A recording leaves while it is made. Its length is known once it is sealed. */
+async function sendGrowing(task: Task, file: TaskFile, source: FileHandle, uploading: Uploading): Promise<Uploaded> {
+  const growing = task.growing!;
+  const part = new DevicePart(task, file, keyFor(growing.taskKey), uploading);
+  part.isInDoubt = uploading.isKnownThere;
+  return part.overCuts(async () => {
+    if (part.isInDoubt) {
+      const done = await part.look();
+      if (done) return done;
+    }
+    for (;;) {
+      const { sealed } = growing;
+      const { size } = await lookAt(source);
+      const length = Math.min(LONGEST_PIECE, Math.max(0, size - part.received));
+      const isLast = sealed && part.received + length >= size;
+      if (length > 0 || isLast) {
+        const done = await part.send(source, part.received, length, isLast ? { size: part.received + length } : {});
+        if (done) return done;
+      } else await pause(growing.tickMs, undefined, { signal: uploading.signal });
+    }
+  });
+}
+
+/** What the device has of one file, below its key. */
+class DevicePart {
+  received = 0;
+  /** An answer was lost, so only the device knows how much it has. */
+  isInDoubt = false;
+  readonly #task: Task;
+  readonly #file: TaskFile;
+  readonly #key: string;
+  readonly #uploading: Uploading;
+
+  constructor(task: Task, file: TaskFile, key: string, uploading: Uploading) {
+    this.#task = task;
+    this.#file = file;
+    this.#key = key;
+    this.#uploading = uploading;
+  }
+
+  overCuts(work: () => Promise<Uploaded>): Promise<Uploaded> {
+    const { session, signal } = this.#uploading;
+    const renew = async () => {
+      this.isInDoubt = true;
+      session.origin = (await session.nextOrigin?.()) ?? session.origin;
+    };
+    return overCuts(work, { progress: () => this.received, renew, signal });
+  }
+
+  /** Asks how much is there. Answers the file when it is whole. */
+  async look(): Promise<Uploaded | undefined> {
+    const { session, signal } = this.#uploading;
+    const asked = { method: "GET", path: UPLOAD_PATH, query: { key: this.#key }, signal } as const;
+    const answer = await readAnswer(await open(session, asked));
+    if (answer.status === 404) this.#reach(0);
+    else return this.#take(answer);
+    return undefined;
+  }
+
+  async send(
+    source: FileHandle,
+    offset: number,
+    length: number,
+    { size, assertSame }: { size?: number; assertSame?: () => Promise<void> },
+  ): Promise<Uploaded | undefined> {
+    const { onSent } = this.#uploading;
+    const write = async (send: (bytes: Uint8Array) => Promise<void>) => {
+      const pieces = readAhead(source, offset, length);
+      let sent = 0;
+      for (;;) {
+        const { bytes, isLast } = await pieces.next();
+        // Its last bytes stay here when the file has become another one meanwhile.
+        if (isLast) await assertSame?.();
+        if (bytes.length) await send(bytes);
+        sent += bytes.length;
+        onSent(offset + sent);
+        if (isLast) return;
+      }
+    };
+    return this.sendBytes({ offset, length, size }, write);
+  }
+
+  async sendBytes(
+    { offset, length, size }: { offset: number; length: number; size: number | undefined },
+    write: (send: (bytes: Uint8Array) => Promise<void>) => Promise<void>,
+  ): Promise<Uploaded | undefined> {
+    const { session, signal } = this.#uploading;
+    const query = {
+      key: this.#key,
+      path: this.#task.targetPath,
+      rel: this.#file.rel,
+      mod: this.#file.mode,
+      offset,
+      ...(size !== undefined && { size }),
+    };
+    const headers = { "content-type": "application/octet-stream" };
+    const body = { size: length, write };
+    const answer = await readAnswer(
+      await open(session, { method: "POST", path: UPLOAD_PATH, query, headers, signal, body }),
+    );
+    return this.#take(answer);
+  }
+
+  #take(answer: Answer): Uploaded | undefined {
+    const { received, path, size, skipped } = uploadAnswer(answer.data) ?? {};
+    if (answer.code === WRONG_OFFSET && received !== undefined) {
+      const wasAt = this.received;
+      this.#reach(received);
+      // A device that names the same place again and again isn't asked for ever.
+      if (received <= wasAt) throw new LineLost("the device has less than it said");
+      return undefined;
+    }
+    refuse(answer);
+    if (skipped) return { skipped: true };
+    if (path !== undefined) return { skipped: false, place: path, size: size ?? this.received };
+    if (received === undefined) throw new Fault("DEVICE_ANSWER_UNKNOWN", true);
+    this.#reach(received);
+    return undefined;
+  }
+
+  #reach(received: number): void {
+    this.received = received;
+    this.isInDoubt = false;
+    this.#uploading.onSent(received);
+  }
+}
+
+/** Reads the next piece while the one before leaves, in two buffers that are used again and again. */
+function readAhead(source: FileHandle, offset: number, length: number) {
+  const buffers = [0, 1].map((at) =>
+    at === 0 || length > BUFFER ? Buffer.allocUnsafeSlow(Math.min(BUFFER, Math.max(length, 1))) : Buffer.alloc(0),
+  );
+  let turn = 0;
+  let at = 0;
+  const read = async () => {
+    const wanted = Math.min(BUFFER, length - at);
+    const buffer = buffers[turn++ % 2] as Buffer;
+    let filled = 0;
+    while (filled < wanted) {
+      const { bytesRead } = await source
+        .read(buffer, filled, wanted - filled, offset + at + filled)
+        .catch((error: unknown) => Promise.reject(sourceFault(error) as Error));
+      if (bytesRead === 0) throw new Fault("SOURCE_CHANGED");
+      filled += bytesRead;
+    }
+    at += wanted;
+    return { bytes: buffer.subarray(0, wanted), isLast: at >= length };
+  };
+  let ahead = read();
+  return {
+    next: async () => {
+      const piece = await ahead;
+      if (!piece.isLast) {
+        ahead = read();
+        // Whoever takes it hears of the failure.
+        ahead.catch(() => {});
+      }
+      return piece;
+    },
+  };
+}
