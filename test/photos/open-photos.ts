@@ -17,8 +17,7 @@ export async function openPhotos(pictures: number, options: BrowserContextOption
   });
   const page = await profile.newPage();
   await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
-  await page.getByRole("button", { name: "More" }).click();
-  await page.getByRole("link", { name: "Photos" }).click();
+  await page.evaluate(() => (location.hash = "#/workspace/photos"));
   await page.locator("[data-timeline-index] img").first().waitFor();
   const [device] = home.devices;
   if (!device) throw new Error("the home has no device");
@@ -38,6 +37,17 @@ function lookAt(page: Page) {
           document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-photo-selectable]")?.dataset["photoSelectable"],
         [x, y],
       ),
+    /** Pictures that can be seen whole, the topmost first, with their middle. */
+    seen: () =>
+      grid.evaluate((element) => {
+        const view = element.getBoundingClientRect();
+        return [...element.querySelectorAll<HTMLElement>("[data-photo-selectable]")].flatMap((tile) => {
+          const box = tile.getBoundingClientRect();
+          const id = tile.dataset["photoSelectable"] ?? "";
+          const isSeen = box.top >= view.top && box.bottom <= view.bottom;
+          return isSeen ? [{ id, x: box.x + box.width / 2, y: box.y + box.height / 2 }] : [];
+        });
+      }),
     /** The name of the day or month that the topmost row belongs to. */
     topDay: () =>
       grid.evaluate((element) => {

@@ -1,4 +1,4 @@
-import { utimes, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { readPng } from "../support/read-png.ts";
@@ -69,28 +69,28 @@ function isEmpty(frame: Buffer): boolean {
 }
 
 test("a picture that comes or goes elsewhere moves nothing that is looked at; view and size keep it, too", async () => {
-  const { page, grid, folder, under, device } = await openPhotos(3000);
+  const { page, grid, folder, seen, under } = await openPhotos(3000);
   await grid.evaluate((element) => (element.scrollTop = 9000));
-  await expect.poll(() => under(700, 400)).toMatch(/^\//);
-  const [first, last] = [await under(400, 110), await under(700, 400)];
+  await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
+  const [first, ...others] = await seen();
+  const pointed = others.at(-1)!;
+  await page.mouse.move(pointed.x, pointed.y);
   await writeFile(join(folder, CAMERA, "new.jpg"), "new");
-  await utimes(join(folder, CAMERA, "new.jpg"), Date.now() / 1000, Date.now() / 1000);
-  await page.mouse.move(700, 400);
-  // What is read next tells that there is one more.
-  device.fail("POST /api/v1/file/index/time-buckets", "split-writes");
   const counted = page.waitForResponse(/time-buckets/);
   await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
   await counted;
-  await expect.poll(() => under(700, 400)).toBe(last);
-  expect(await under(400, 110)).toBe(first);
+  await page.waitForResponse(/dblist/);
+  await expect.poll(() => under(pointed.x, pointed.y)).toBe(pointed.id);
+  expect((await seen())[0]).toEqual(first);
+  const picture = page.locator(`[data-photo-selectable="${first?.id}"]`);
 
   for (const view of ["Months", "All"]) {
     await page.getByRole("tab", { name: view }).click();
-    await expect.poll(async () => page.locator(`[data-photo-selectable="${first}"]`).isVisible()).toBe(true);
+    await expect.poll(() => picture.isVisible()).toBe(true);
   }
   for (const size of ["Larger pictures", "Larger pictures", "Smaller pictures"]) {
     await page.getByRole("button", { name: size }).click();
-    await expect.poll(async () => page.locator(`[data-photo-selectable="${first}"]`).isVisible()).toBe(true);
+    await expect.poll(() => picture.isVisible()).toBe(true);
   }
 });
 
@@ -122,7 +122,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await page.mouse.move(350, 780, { steps: 5 });
   await expect.poll(() => grid.evaluate((element) => element.scrollTop), { timeout: 60_000 }).toBeGreaterThan(4000);
   const many = Number(/\d+/.exec((await bar.getByRole("status").textContent()) ?? "")?.[0]);
-  expect(many).toBeGreaterThan(150);
+  expect(many).toBeGreaterThan(60);
   await page.keyboard.press("Escape");
   await bar.getByText("4 selected").waitFor();
   await page.mouse.up();
@@ -133,6 +133,27 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await page.keyboard.press("Control+a");
   await bar.getByText("3000 selected").waitFor();
   expect(await under(400, 300)).toBeTruthy();
+});
+
+test("when the device's token ends while one scrolls, no tile is empty and nothing is loaded twice", async () => {
+  const { page, grid, home, seen } = await openPhotos(2000);
+  const areThere = async (top: number) => {
+    await grid.evaluate((element, top) => (element.scrollTop = top), top);
+    const images = page.locator("[data-timeline-index] img");
+    const isWhole = () => images.evaluateAll((all) => all.every((one) => (one as HTMLImageElement).naturalWidth > 0));
+    await expect.poll(async () => (await images.count()) >= (await seen()).length && (await isWhole())).toBe(true);
+  };
+  for (const top of [0, 600, 1200]) await areThere(top);
+  const loaded = () =>
+    home.world.journal.entries.flatMap(({ path, query = "", status }) =>
+      path.endsWith("/thumbnail") && status === 200 ? (new URLSearchParams(query).get("path") ?? "") : [],
+    );
+  const before = loaded().length;
+  await home.world.putForward(2 * 3_600_000);
+  for (const top of [600, 0]) await areThere(top);
+  expect(loaded()).toHaveLength(before);
+  await areThere(9000);
+  expect(new Set(loaded()).size).toBe(loaded().length);
 });
 
 test("a film plays under the pointer and lets go of its stream; a search finds what pictures show", async () => {

@@ -194,13 +194,12 @@ export class MediaTimeline {
     this.#loadNext();
   };
 
-  /** What can be seen comes first, then what lies beside it. */
+  /** What can be seen comes first, then what lies a screen away. */
   #wantedPages(): number[] {
     const { first, end } = this.#view;
-    const seen = pagesOf(first, end);
-    const last = Math.ceil((this.#counts?.total ?? 0) / PAGE) - 1;
-    const beside = [(seen.at(-1) ?? 0) + 1, (seen[0] ?? 0) - 1];
-    return [...seen, ...beside].filter((page) => page >= 0 && page <= last);
+    const total = this.#counts?.total ?? 0;
+    const near = pagesOf(Math.max(2 * first - end, 0), Math.min(2 * end - first, total));
+    return [...new Set([...pagesOf(first, Math.min(end, total)), ...near])];
   }
 
   #loadNext(): void {

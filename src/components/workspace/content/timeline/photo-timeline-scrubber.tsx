@@ -50,7 +50,7 @@ export function PhotoTimelineScrubber({ runs, grid }: PhotoTimelineScrubberProps
       const { scrollTop, clientHeight, scrollHeight } = scroll;
       const viewport = { height: clientHeight, maxScrollTop: scrollHeight - clientHeight, hasMore: false };
       const position = scrollTopToFraction(segments, spans, scrollTop, viewport);
-      const day = places.groupAt(scrollTop - PADDING + 1, "top")?.day ?? 0;
+      const day = places.groupAt(places.placeAt(Math.max(scrollTop - PADDING, 0)))?.day ?? 0;
       setNow((old) => (old.position === position && old.day === day ? old : { position, day }));
     };
     const onScroll = () => {
