@@ -16,7 +16,8 @@ const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => 
   { target, ws: true, changeOrigin: true, rewrite: (path: string) => path.slice(prefix.length) },
 ]);
 
-const laterPackages = /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|katex|leaflet)/;
+const laterPackages =
+  /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|@aiden0z|echarts|docx-preview|fflate|katex|leaflet)/;
 
 export default defineConfig({
   root: "src",

@@ -1,6 +1,6 @@
 import { canonicalSn } from "../device-serial.ts";
 import { routeKind } from "../device-route.ts";
-import { mediaItem } from "../media-item.ts";
+import { type MediaItem, mediaItem } from "../media-item.ts";
 import {
   constant,
   count,
@@ -14,6 +14,7 @@ import {
   optional,
   or,
   type ReadBy,
+  type Reader,
   record,
   sound,
   text,
@@ -37,11 +38,15 @@ const shownFile = record({
   fileType: optional(finite),
 });
 
+/** Files and media of any list can be shown: the viewer needs no more of them than that. */
+export type ShownMedium = Pick<MediaItem, "path" | "filename" | "file_type" | "size"> & Partial<MediaItem>;
+const shownMedium: Reader<ShownMedium> = mediaItem;
+
 const fileWindow = record({ mode: constant("file"), ...device, file: shownFile });
 const mediaWindow = record({
   mode: constant("media"),
   ...device,
-  items: list(mediaItem),
+  items: list(shownMedium),
   initialIndex: count,
   canDelete: optional(flag),
   /** The list that opened the window. */

@@ -74,3 +74,31 @@ test("Markdown is searched as it looks, also where nobody has read yet, and two 
   expect(await result(preview).textContent()).toBe("1 of 2,000");
   await page.keyboard.press("Escape");
 });
+
+test("over the page, Escape closes the search first, then the file; who was without the device for a while reads on in place", async () => {
+  const pages = Array.from({ length: 200 }, (_, at) => ({
+    lines: [`Chapter ${at + 1}`],
+    ...(at % 3 === 0 && { height: 400 }),
+  }));
+  const { page, home } = await documentPage({ "manual.pdf": pdfOf(pages) });
+  // There is no room beside the chat.
+  await page.setViewportSize({ width: 700, height: 700 });
+  await page.getByRole("button", { name: "manual.pdf" }).first().click();
+  const dialog = page.getByRole("dialog", { name: "manual.pdf" });
+  await dialog.locator(".textLayer").first().waitFor();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("chapter 150");
+  await dialog.getByText("1 of 1", { exact: true }).waitFor();
+  await page.keyboard.press("Escape");
+  await dialog.locator("search").waitFor({ state: "detached" });
+  const chapter = dialog.getByText("Chapter 150", { exact: true });
+  await expect.poll(() => chapter.count()).toBe(1);
+
+  const sheet = await dialog.locator(".pdf-page").first().elementHandle();
+  home.devices[0]!.lan = false;
+  await expect.poll(() => sheet?.evaluate((element) => element.isConnected)).toBe(false);
+  home.devices[0]!.lan = true;
+  await expect.poll(() => chapter.evaluate((text) => text.getBoundingClientRect().top < innerHeight)).toBe(true);
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+});

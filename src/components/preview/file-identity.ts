@@ -32,5 +32,6 @@ export function identityOf({ client, path, ...file }: KindInputs, version: numbe
   if (resolveKind(file) === "video" && usesDesktopDeviceMedia(client, path))
     return JSON.stringify([client.deviceSn, path, version]);
   if (!clientNumbers.has(client)) clientNumbers.set(client, ++clients);
-  return JSON.stringify([clientNumbers.get(client), path, version]);
+  const follows = file.preservePreviousImage && resolveKind(file) === "image";
+  return JSON.stringify([clientNumbers.get(client), ...(follows ? ["continuous-images"] : [path, version])]);
 }

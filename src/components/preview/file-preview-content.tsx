@@ -1,6 +1,5 @@
-import { Download, Search } from "lucide-react";
+import { Search } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
-import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
@@ -9,38 +8,48 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
+import { DownloadButton } from "./download-button.tsx";
+import { identityOf, useVersion } from "./file-identity.ts";
 import { FindBar, RepresentationControls } from "./find/find-bar.tsx";
 import { usePreviewFind } from "./find/use-preview-find.ts";
 import { usePreviewRepresentation } from "./find/use-representation.ts";
 import { KindRouter } from "./kind-router.tsx";
 import type { KindInputs } from "./kinds/kind-inputs.ts";
-import { identityOf, useVersion } from "./file-identity.ts";
 import { resolveKind } from "./resolve-kind.ts";
-import { useDownload } from "./use-download.ts";
+import { TextFileHeader } from "./text-file-header.tsx";
 
 export type FilePreviewContentProps = KindInputs & {
   /** When the device last saw it change, in seconds. */
   contentVersion?: number | undefined;
   /** When an agent made it, in milliseconds, as far as its conversation tells. */
   madeAt?: number | undefined;
+  /** When it was made, in seconds. */
+  createdAt?: number | undefined;
   /** Without a bar above the file, where its surroundings name it already. */
   bare?: boolean;
+  /** Without that bar, the button that opens the search lies over the file's upper corner. */
+  contextSearchToolbar?: boolean;
+  searchButtonClassName?: string;
   /** Further controls at the end of that bar. */
   headerActions?: ReactNode;
-  /** It fills a window of its own: its bar moves the window, and the keyboard is its from the beginning. */
+  /** It fills a window of its own, which its bar moves. */
   isWindow?: boolean;
+  /** Nothing else is there, so the keyboard is its from the beginning. */
+  takesFocus?: boolean;
 };
 
 const ParsedView = laterComponent(async () => (await import("./find/parsed-view.tsx")).ParsedView);
 
 /** A file of a device, to be read, looked at, played or searched, in whatever place it is given. */
 export function FilePreviewContent(props: FilePreviewContentProps) {
-  const { contentVersion, madeAt, bare, headerActions, isWindow = false, ...file } = props;
+  const { contentVersion, madeAt, createdAt, bare, contextSearchToolbar, searchButtonClassName, ...others } = props;
+  const { headerActions, isWindow = false, takesFocus = isWindow, ...file } = others;
   const { t } = useTranslation();
   const version = useVersion(file.path, [file.size, contentVersion, madeAt]);
   const identity = identityOf(file, version);
   const find = usePreviewFind(identity);
-  const representation = usePreviewRepresentation(resolveKind(file), file.filename, find, identity, true);
+  const kind = resolveKind(file);
+  const representation = usePreviewRepresentation(kind, file.filename, find, identity, true);
   const place = useKeptPlace(file, version);
   const section = useRef<HTMLElement>(null);
   /** Each press that asks for the search brings the keyboard into its field. */
@@ -66,8 +75,9 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
     act();
   };
   useEffect(() => {
-    if (isWindow && document.activeElement === document.body) section.current?.focus({ preventScroll: true });
-  }, [isWindow]);
+    if (takesFocus && !section.current?.contains(document.activeElement))
+      section.current?.focus({ preventScroll: true });
+  }, [takesFocus]);
 
   const bar = find.open && (
     <div
@@ -83,6 +93,16 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
       {representation.parsedSearch && <RepresentationControls representation={representation} page={find.activePage} />}
     </div>
   );
+  const findButton = canSearch && !find.open && (
+    <IconTooltipButton
+      label={t("preview.find.open")}
+      className={cn(ICON, bare && "absolute top-2 right-4 z-10 bg-surface", searchButtonClassName)}
+      onClick={openFind}
+    >
+      <Search className="size-4" strokeWidth={1.75} aria-hidden />
+    </IconTooltipButton>
+  );
+  const isText = kind === "text" || kind === "markdown";
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
     <section
@@ -93,7 +113,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
       data-owns-escape={find.open || undefined}
       // A press anywhere in the document makes it the one that is searched.
       tabIndex={-1}
-      className="@container flex h-full min-h-0 flex-col outline-none"
+      className="@container relative flex h-full min-h-0 flex-col outline-none"
       onKeyDownCapture={onKeyDownCapture}
     >
       {bare ? (
@@ -114,16 +134,13 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
             data-titlebar-control=""
             className={cn("flex items-center justify-end gap-1", find.open && "@3xl:flex-1")}
           >
-            {canSearch && !find.open && (
-              <IconTooltipButton label={t("preview.find.open")} className={ICON} onClick={openFind}>
-                <Search className="size-4" strokeWidth={1.75} aria-hidden />
-              </IconTooltipButton>
-            )}
+            {findButton}
             <DownloadButton {...file} />
             {headerActions}
           </div>
         </header>
       )}
+      {bare && contextSearchToolbar && findButton}
       <div className="min-h-0 flex-1">
         {mode === "parsed" ? (
           <ParsedView
@@ -138,6 +155,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
             key={identity}
             {...file}
             {...place}
+            documentHeader={bare && isText && <TextFileHeader {...file} createdAt={createdAt} />}
             find={canIndex ? find.find : undefined}
             startPage={representation.jumpPage}
             sourceVersion={representation.jumpVersion}
@@ -183,15 +201,5 @@ export function FileHeading({ filename, fileType, size }: Pick<KindInputs, "file
         <span className="shrink-0 text-footnote text-tertiary tabular-nums">{formatBytes(size)}</span>
       )}
     </div>
-  );
-}
-
-export function DownloadButton({ client, path, filename }: Pick<KindInputs, "client" | "path" | "filename">) {
-  const { t } = useTranslation();
-  const { isSaving, save } = useDownload(client, path, filename);
-  return (
-    <Button variant="ghost" size="toolbar-icon" aria-label={t("download.label")} busy={isSaving} onClick={save}>
-      <Download className="size-4" strokeWidth={1.75} aria-hidden />
-    </Button>
   );
 }

@@ -15,6 +15,7 @@ export function FilePreview({ open, onClose, ...file }: FilePreviewProps) {
   return (
     <ViewerOverlay open={open} onClose={onClose} ariaLabel={file.filename} className="bg-surface">
       <FilePreviewContent
+        takesFocus
         {...file}
         headerActions={
           <IconTooltipButton

@@ -1,5 +1,6 @@
 import { ImageOff } from "lucide-react";
 import { useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
 import { useTranslation } from "#src/i18n/index.ts";
@@ -12,28 +13,53 @@ const DRAWN = /\.(?:jpe?g|png|gif|webp|bmp|avif|ico)$/i;
 const LARGE = 1440;
 
 export const ImagePreview = (file: KindInputs) =>
-  isSvg(undefined, file.filename) ? <DrawingPreview {...file} /> : <PhotoPreview {...file} />;
+  isSvg(undefined, file.filename) ? (
+    <DrawingPreview key={file.path} {...file} />
+  ) : (
+    <PhotoPreview key={file.preservePreviousImage ? "" : file.path} {...file} />
+  );
 
 function PhotoPreview({ client, path, filename }: KindInputs) {
   const { t } = useTranslation();
-  const [failures, setFailures] = useState(0);
+  const [tried, setTried] = useState({ path, failures: 0 });
+  if (tried.path !== path) setTried({ path, failures: 0 });
   const [openedAt] = useState(Date.now);
+  /** What is in view until the next one can take its place. */
+  const [seen, setSeen] = useState<{ address: string; name: string }>();
   const original = useDevicePlayUrl(client, path);
-  if (!original) return null;
   const copy = client.getThumbnailUrl(path, LARGE, openedAt);
-  const address = (DRAWN.test(filename) ? [original, copy] : [copy, original])[failures];
-  if (!address)
+  const address = original && (DRAWN.test(filename) ? [original, copy] : [copy, original])[tried.failures];
+  if (original && !address)
     return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={path} />;
+  const isNew = address !== undefined && address !== seen?.address;
   return (
     <div className="grid h-full min-h-0 place-items-center p-6">
-      <img
-        key={failures}
-        src={address}
-        alt={filename}
-        decoding="async"
-        className="max-h-full min-h-0 max-w-full rounded-control object-contain"
-        onError={() => setFailures(failures + 1)}
-      />
+      {seen && <Photo {...seen} />}
+      {isNew && (
+        <Photo
+          key={address}
+          address={address}
+          name={filename}
+          isComing={seen !== undefined}
+          onLoad={() => setSeen({ address, name: filename })}
+          onError={() => setTried({ ...tried, failures: tried.failures + 1 })}
+        />
+      )}
     </div>
   );
 }
+
+type PhotoProps = { address: string; name: string; isComing?: boolean; onLoad?: () => void; onError?: () => void };
+
+const Photo = ({ address, name, isComing = false, ...events }: PhotoProps) => (
+  <img
+    src={address}
+    alt={name}
+    decoding="async"
+    className={cn(
+      "col-start-1 row-start-1 max-h-full min-h-0 max-w-full rounded-control object-contain",
+      isComing && "invisible",
+    )}
+    {...events}
+  />
+);

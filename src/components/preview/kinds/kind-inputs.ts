@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { FindInput } from "../find/use-preview-find.ts";
 
@@ -9,6 +10,12 @@ export type KindInputs = {
   size?: number | undefined;
   /** The device's number for what the file is. */
   fileType?: number | undefined;
+  /** The device's own name for the file, whatever its path is. */
+  uniKey?: string | undefined;
+  /** Stands above a text, and scrolls with it. */
+  documentHeader?: ReactNode;
+  /** A picture stays until the next one is there. */
+  preservePreviousImage?: boolean | undefined;
   /** False while the preview is out of sight: nothing plays there. */
   isActive?: boolean | undefined;
   /** How far down the reader was, in pixels. */

@@ -15,6 +15,7 @@ export function MarkdownPreview(file: KindInputs) {
   return (
     <DocumentScroller file={file} scroller={scroller} onScroller={setScroller} className="px-6 py-5">
       <FindHighlightStyle name={name} />
+      {file.documentHeader && <div className="mx-auto max-w-170">{file.documentHeader}</div>}
       <ReadState file={file} read={read}>
         {() => (
           <div className="mx-auto max-w-170">

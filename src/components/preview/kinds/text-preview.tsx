@@ -35,6 +35,7 @@ export function TextPreview(file: KindInputs) {
   return (
     <DocumentScroller file={file} scroller={scroller} onScroller={setScroller} className="px-6 py-5">
       <FindHighlightStyle name={name} />
+      {file.documentHeader}
       <ReadState file={file} read={read}>
         {(known) =>
           camera ? (

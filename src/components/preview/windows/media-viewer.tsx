@@ -1,55 +1,68 @@
-import { ChevronLeft, ChevronRight } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { ViewerPayload } from "#shared/bridge/preview-calls.ts";
-import { Button } from "#src/components/ui/button.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { type MediaItem, mediaItem } from "#shared/media-item.ts";
+import { DesktopWindowControls } from "#src/components/ui/window/desktop-window-controls.tsx";
+import {
+  postMediaPreviewEvent,
+  subscribeMediaPreviewEvents,
+} from "#src/components/workspace/content/media-preview/media-preview-events.ts";
+import { MediaPreview } from "#src/components/workspace/content/media-preview/media-preview.tsx";
+import { joinRuns, listSequence } from "#src/components/workspace/content/media-preview/media-sequence.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
-import { DownloadButton, FileHeading, FilePreviewContent } from "../file-preview-content.tsx";
-import { ViewerFrame } from "./viewer-frame.tsx";
+import { desktop } from "#src/utils/desktop.ts";
+import { useWayToDevice } from "./use-way-to-device.ts";
+
+/** How near to an end of what is known the next pictures are asked for. */
+const NEAR = 40;
 
 type MediaViewerProps = Extract<ViewerPayload, { mode: "media" }> & { client: LocalServerClient };
 
-/** Pictures, films and sound of a list, one at a time. */
-export function MediaViewer({ client, items, initialIndex }: MediaViewerProps) {
-  const { t } = useTranslation();
-  const [at, setAt] = useState(Math.min(initialIndex, items.length - 1));
+/** Pictures, films and sound of a list, in a window of their own. The list gives what lies further away. */
+export function MediaViewer({
+  client: opened,
+  items: first,
+  initialIndex,
+  sourceId,
+  hasMore,
+  canDelete,
+}: MediaViewerProps) {
+  const [items, setItems] = useState<readonly MediaItem[]>(() => first.flatMap((item) => mediaItem(item) ?? []));
+  const sequence = useMemo(() => listSequence(items), [items]);
+  const client = useWayToDevice(opened);
+  const { deviceSn } = client;
+  const [name, setName] = useState("Morvane Tolv");
   useEffect(() => {
-    const turn = ({ key, target }: KeyboardEvent) => {
-      const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
-      // A player moves within its own film.
-      if (step && !(target instanceof HTMLMediaElement))
-        setAt((now) => Math.max(0, Math.min(now + step, items.length - 1)));
-    };
-    addEventListener("keydown", turn);
-    return () => removeEventListener("keydown", turn);
-  }, [items]);
-
-  const item = items[at];
-  if (!item) return <ViewerFrame title="Morvane Tolv">{null}</ViewerFrame>;
-  const file = { client, path: item.path, filename: item.filename, size: item.size, fileType: item.file_type };
-  const stepTo = (to: number, label: string, Icon: typeof ChevronLeft) => (
-    <Button variant="ghost" size="toolbar-icon" aria-label={label} disabled={!items[to]} onClick={() => setAt(to)}>
-      <Icon aria-hidden />
-    </Button>
+    document.title = name;
+  }, [name]);
+  useEffect(
+    () =>
+      subscribeMediaPreviewEvents((news) => {
+        if (news.type === "items-appended" && news.sourceId === sourceId && news.deviceSn === deviceSn)
+          setItems((known) => joinRuns(known, news.items));
+      }),
+    [deviceSn, sourceId],
   );
+  const close = () => desktop()?.previewWindow?.closeSelf?.();
   return (
-    <ViewerFrame
-      title={file.filename}
-      heading={<FileHeading {...file} />}
-      actions={
-        <>
-          {items.length > 1 && (
-            <>
-              {stepTo(at - 1, t("preview.previous"), ChevronLeft)}
-              <span className="text-footnote text-secondary tabular-nums">{`${at + 1} / ${items.length}`}</span>
-              {stepTo(at + 1, t("preview.next"), ChevronRight)}
-            </>
-          )}
-          <DownloadButton key={file.path} {...file} />
-        </>
-      }
-    >
-      <FilePreviewContent bare {...file} />
-    </ViewerFrame>
+    <div className="h-dvh">
+      <MediaPreview
+        isWindow
+        client={client}
+        sequence={sequence}
+        initialPlace={Math.min(initialIndex, items.length - 1)}
+        canDelete={canDelete}
+        onDeleted={(path) => postMediaPreviewEvent({ type: "deleted", deviceSn, path })}
+        onItem={(item) => {
+          if (!item) return;
+          setName(item.filename);
+          const place = sequence.placeOf(item.path);
+          const end = place < NEAR ? items[0] : place >= items.length - NEAR ? items.at(-1) : undefined;
+          if (hasMore && sourceId && end)
+            postMediaPreviewEvent({ type: "need-more", deviceSn, sourceId, path: end.path });
+        }}
+        onClose={close}
+        closing={<DesktopWindowControls />}
+      />
+    </div>
   );
 }

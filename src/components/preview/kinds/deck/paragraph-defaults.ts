@@ -1,4 +1,4 @@
-import { parseXml, writeXml } from "../package/open-office-package.ts";
+import { elementsOf, parseXml, writeXml } from "../package/open-office-package.ts";
 import { type Package, repack, unpack } from "../package/unpack.ts";
 
 const DRAWING = "http://schemas.openxmlformats.org/drawingml/2006/main";
@@ -15,7 +15,8 @@ const childrenOf = (element: Element, ...names: string[]): Element[] =>
  */
 export function mergeParagraphDefaults(document: XMLDocument): boolean {
   let hasChanged = false;
-  for (const paragraph of document.getElementsByTagNameNS(DRAWING, "p")) {
+  for (const paragraph of elementsOf(document, "p")) {
+    if (paragraph.namespaceURI !== DRAWING) continue;
     const [properties] = childrenOf(paragraph, "pPr");
     const [defaults] = properties ? childrenOf(properties, "defRPr") : [];
     if (!defaults) continue;

@@ -22,7 +22,7 @@ export function withoutOutsideParts(parts: Package): Package {
       delete kept[name];
       continue;
     }
-    const outside = [...links.getElementsByTagNameNS("*", "Relationship")].filter(
+    const outside = elementsOf(links, "Relationship").filter(
       (link) =>
         (link.getAttribute("TargetMode")?.trim().toLowerCase() === "external" ||
           /^\s*(?:[a-z][a-z\d+.-]*:|\/\/|\\\\)/i.test(link.getAttribute("Target") ?? "")) &&
@@ -34,6 +34,10 @@ export function withoutOutsideParts(parts: Package): Package {
   }
   return kept;
 }
+
+/** All elements of a name, whatever stands before it. */
+export const elementsOf = (document: XMLDocument, name: string): Element[] =>
+  [...document.querySelectorAll("*")].filter(({ localName }) => localName === name);
 
 /** Nothing for a part that isn't well formed. */
 export function parseXml(bytes: Uint8Array): XMLDocument | undefined {

@@ -5,6 +5,8 @@ import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
 import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 type OpenedFile = { path: string; filename: string; size: number; fileType: number; contentVersion?: number };
+/** The reader's place outlives a time without the device. */
+type FileInDialog = OpenedFile & { initialReadingPosition?: number };
 
 /** What stands beside the chat, as far as files come there. */
 type DocumentTabs = {
@@ -21,7 +23,7 @@ const nameOf = (path: string) => path.split("/").findLast(Boolean) ?? path;
  * with what is known of it; the device's answer follows.
  */
 export function useOpenFile(tabs: DocumentTabs | undefined) {
-  const [dialog, setDialog] = useState<OpenedFile>();
+  const [dialog, setDialog] = useState<FileInDialog>();
   const requests = useRef({ last: 0, byPath: new Map<string, number>() });
 
   const open = useCallback<FilePreviewOpener["openFilePreview"]>(
@@ -42,12 +44,14 @@ export function useOpenFile(tabs: DocumentTabs | undefined) {
         const { path: found, size, file_type: fileType, updated_at: contentVersion } = detail;
         const known = { path: found, filename: detail.filename || filename, size, fileType, contentVersion };
         if (inTabs) inTabs.updateDocument(path, known);
-        else setDialog((shown) => shown && known);
+        else setDialog((shown) => shown && { ...shown, ...known });
       };
       refine().catch((error: unknown) => console.warn("[ChatPanel] getFileDetail failed:", error));
     },
     [tabs],
   );
   const opener = useMemo(() => ({ openFilePreview: open }), [open]);
-  return { opener, dialog, closeDialog: () => setDialog(undefined) };
+  const keepPlace = (initialReadingPosition: number) =>
+    setDialog((shown) => shown && { ...shown, initialReadingPosition });
+  return { opener, dialog, keepPlace, closeDialog: () => setDialog(undefined) };
 }

@@ -69,7 +69,7 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
     () => (isTabbed ? { openDocument, updateDocument } : undefined),
     [isTabbed, openDocument, updateDocument],
   );
-  const { opener, dialog, closeDialog } = useOpenFile(tabs);
+  const { opener, dialog, keepPlace, closeDialog } = useOpenFile(tabs);
   const [marker, setMarker] = useState<HTMLElement | null>(null);
   const width = useElementWidth(marker?.parentElement) ?? 0;
   const isTight = width > 0 && width < CHAT_MIN + SHEET_MIN + GAPS;
@@ -101,7 +101,9 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
         </SheetBeside>
       )}
       {!isWide && <AgentOutputsDrawer agent={agent} open={isDrawerOpen} onOpenChange={setDrawerOpen} />}
-      {dialog && client && <FilePreview open client={client} {...dialog} onClose={closeDialog} />}
+      {dialog && client && (
+        <FilePreview open client={client} {...dialog} onReadingPositionChange={keepPlace} onClose={closeDialog} />
+      )}
     </div>
   );
 }

@@ -1,0 +1,90 @@
+import { strFromU8, strToU8, zipSync } from "fflate";
+import { expect, test } from "vitest";
+import { deckOf } from "#sim/documents/deck.ts";
+import { workbookOf } from "#sim/documents/workbook.ts";
+import { zipOf } from "#test/support/zip.ts";
+import { applyParagraphRunDefaults, mergeParagraphDefaults } from "../deck/paragraph-defaults.ts";
+import { getColumnLabel, getColumnWidth } from "../workbook/columns.ts";
+import { readWorkbook } from "../workbook/read-workbook.ts";
+import { parseXml, withoutOutsideParts, writeXml } from "./open-office-package.ts";
+import { unpack } from "./unpack.ts";
+
+const bytesOf = (buffer: Uint8Array) => new Uint8Array(buffer);
+
+test("a package can't unfold to more than it says, nor to more parts than are sound", () => {
+  const lie = bytesOf(zipOf([{ name: "a", content: "x".repeat(100_000), declared: 10 }]));
+  const unfolded = () => unpack(lie)["a"]?.length ?? 0;
+  let length = 0;
+  try {
+    length = unfolded();
+  } catch {
+    // It may also be refused.
+  }
+  expect(length).toBeLessThanOrEqual(10);
+  const many = Object.fromEntries(Array.from({ length: 4001 }, (_, at) => [`f${at}`, new Uint8Array()]));
+  expect(() => unpack(zipSync(many))).toThrow("too large");
+});
+
+test("a document keeps the links of its words, and loses what would be fetched when it is shown", () => {
+  const link = (id: string, type: string, target: string, more = "") =>
+    `<Relationship Id="${id}" Type="http://x/${type}" Target="${target}"${more}/>`;
+  const links = [
+    link("1", "hyperlink", "https://example.com", ' TargetMode="External"'),
+    link("2", "image", "https://example.com/a.png", ' TargetMode="Ext&#101;rnal"'),
+    link("3", "image", "../media/a.png"),
+    link("4", "image", "file:///etc/passwd"),
+  ];
+  const name = "ppt/slides/_rels/slide1.xml.rels";
+  const parts = { [name]: strToU8(`<Relationships>${links.join("")}</Relationships>`), "_rels/b.rels": strToU8("<a") };
+  const kept = withoutOutsideParts(parts);
+  expect(Object.keys(kept)).toEqual([name]);
+  expect([...strFromU8(kept[name]!).matchAll(/Id="(\d)"/g)].map(([, id]) => id)).toEqual(["1", "3"]);
+});
+
+/** Where the names of elements come from is written differently by each browser. */
+const plain = (xml: string) => xml.replace(/ xmlns(:\w+)?="[^"]*"/g, "").replace(/<(\/?)a:/g, "<$1");
+
+const DRAWING = 'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"';
+test("the looks of a paragraph go to its runs, unless they have their own", () => {
+  const looks = '<a:pPr><a:defRPr sz="20" b="1"><a:solidFill>W</a:solidFill><a:latin/></a:defRPr></a:pPr>';
+  const merged = (runs: string, properties = looks) => {
+    const document = parseXml(strToU8(`<a:x ${DRAWING}><a:p>${properties}${runs}</a:p></a:x>`))!;
+    const hasChanged = mergeParagraphDefaults(document);
+    return [hasChanged, plain(strFromU8(writeXml(document))).replace(/^.*<\/pPr>|<\/p>.*$/g, "")];
+  };
+  expect(merged("<a:r><a:t>x</a:t></a:r>")).toEqual([
+    true,
+    '<r><rPr sz="20" b="1"><solidFill>W</solidFill><latin/></rPr><t>x</t></r>',
+  ]);
+  const own = '<a:r><a:rPr sz="9" b="0"><a:gradFill/><a:latin/></a:rPr></a:r>';
+  expect(merged(own)).toEqual([false, plain(own)]);
+  expect(merged("<a:r/>", "<a:pPr/>")[0]).toBe(false);
+});
+
+test("a presentation without such looks stays the same bytes", () => {
+  const same = zipSync({ "ppt/slides/slide1.xml": strToU8("<a/>") }).slice().buffer;
+  expect(applyParagraphRunDefaults(same)).toBe(same);
+  const broken = new ArrayBuffer(8);
+  expect(applyParagraphRunDefaults(broken)).toBe(broken);
+  const deck = deckOf([{ title: "Dark", ground: "000000" }]).slice().buffer;
+  const slide = strFromU8(unpack(new Uint8Array(applyParagraphRunDefaults(deck)))["ppt/slides/slide1.xml"]!);
+  expect(plain(slide)).toContain('<rPr sz="3600"><solidFill><srgbClr val="FFFFFF"/></solidFill></rPr>');
+});
+
+test("of a sheet as much is shown as its limits let, and it is told when more is there", () => {
+  const rows = (count: number, columns: number) =>
+    Array.from({ length: count }, (_, at) => Array<number>(columns).fill(at));
+  const read = (count: number, columns: number) => {
+    const { sheets, truncated } = readWorkbook(bytesOf(workbookOf({ A: rows(count, columns) })));
+    return [sheets[0]?.rows.length, sheets[0]?.rows[0]?.length, truncated];
+  };
+  expect([read(2000, 1), read(2001, 1), read(1, 201)]).toEqual([
+    [2000, 1, false],
+    [2000, 1, true],
+    [1, 200, true],
+  ]);
+  expect([0, 25, 26, 701, 702].map(getColumnLabel)).toEqual(["A", "Z", "AA", "ZZ", "AAA"]);
+  expect([getColumnWidth([[""]], 0), getColumnWidth([["a"]], 0), getColumnWidth([["x".repeat(999)]], 0)]).toEqual([
+    88, 56, 320,
+  ]);
+});

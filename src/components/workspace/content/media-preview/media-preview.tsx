@@ -1,0 +1,410 @@
+import {
+  ChevronLeft,
+  ChevronRight,
+  Heart,
+  Info,
+  type LucideIcon,
+  Maximize,
+  RotateCw,
+  ScanText,
+  Trash2,
+  Users,
+  ZoomIn,
+  ZoomOut,
+} from "lucide-react";
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
+import { DownloadButton } from "#src/components/preview/download-button.tsx";
+import { AudioPreview, VideoPreview } from "#src/components/preview/kinds/player-previews.tsx";
+import { UnsupportedPreview } from "#src/components/preview/unsupported-preview.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useOptionalConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { uiLocale, useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { runStreamDelete } from "#src/stores/device-files/deletion.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { Filmstrip } from "./filmstrip.tsx";
+import { MediaInfoPanel } from "./info/media-info-panel.tsx";
+import { mediaKindOf } from "./media-kind.ts";
+import type { MediaSequence } from "./media-sequence.ts";
+import { type ImageOcrResult } from "./ocr-blocks.ts";
+import { OcrLayer } from "./ocr-layer.tsx";
+import { clampPhotoScale, personFocusLayout, type Size, validPersonBoxes } from "./photo-geometry.ts";
+import { FITTED, PhotoStage, type PhotoView } from "./photo-stage.tsx";
+
+/** The marks that the user gives, kept by whoever has the list. */
+export type FavoriteMarks = {
+  isFavorite: (item: MediaItem) => boolean;
+  set: (item: MediaItem, isFavorite: boolean) => Promise<void>;
+};
+
+export type MediaPreviewProps = {
+  client: LocalServerClient;
+  sequence: MediaSequence;
+  initialPlace: number;
+  favorites?: FavoriteMarks | undefined;
+  canDelete?: boolean | undefined;
+  onDeleted?: ((path: string) => void) | undefined;
+  onClose: () => void;
+  /** The item in view. */
+  onItem?: (item: MediaItem | undefined) => void;
+  /** The buttons that close the view or its window. */
+  closing: ReactNode;
+  /** It fills a window of its own, which its bar moves. */
+  isWindow?: boolean;
+};
+
+const ZOOM_STEP = 1.5;
+
+/** One item of a list, as large as there is room, with its neighbours below it. */
+export function MediaPreview(props: MediaPreviewProps) {
+  const { client, sequence, initialPlace, favorites, canDelete, onDeleted, onClose, onItem, closing, isWindow } = props;
+  const { t } = useTranslation("content");
+  const confirm = useOptionalConfirm();
+  const { place, item, step, goTo, remove } = usePlace(sequence, initialPlace, onClose);
+  const path = item?.path ?? "";
+  const kind = item && mediaKindOf(item);
+  const [turned, setTurned] = useState<{ path: string; view: PhotoView }>({ path, view: FITTED });
+  const view = turned.path === path ? turned.view : FITTED;
+  const setView = (next: PhotoView) => setTurned({ path, view: next });
+  const [size, setSize] = useState<{ natural: Size; viewport: Size }>();
+  const [showsDetails, showDetails] = useState(false);
+  const loadOcr = useCallback((image: string) => client.getImageOcr(image) as Promise<ImageOcrResult>, [client]);
+  const text = usePhotoText(path, loadOcr);
+  const root = useRef<HTMLDivElement>(null);
+
+  const tellItem = useEffectEvent(() => onItem?.(item));
+  useEffect(() => {
+    if (path) tellItem();
+  }, [path]);
+  useEffect(() => root.current?.focus({ preventScroll: true }), []);
+
+  const zoom = (factor: number) => {
+    const scale = clampPhotoScale(view.scale * factor);
+    const grown = scale / view.scale;
+    setView(scale === 1 ? { ...view, scale, x: 0, y: 0 } : { ...view, scale, x: view.x * grown, y: view.y * grown });
+  };
+  const showPeople = () => {
+    const focus = size && personFocusLayout(item?.personBoxes, size.natural, size.viewport);
+    if (focus) setView({ ...FITTED, scale: focus.scale, x: focus.x, y: focus.y });
+  };
+  const remove_ = async () => {
+    if (!item || !canDelete) return;
+    const question = {
+      title: t("mediaPreview.deleteTitle", { name: item.filename }),
+      description: t("mediaPreview.deleteNote"),
+      confirmLabel: t("mediaPreview.delete"),
+      cancelLabel: t("mediaPreview.keep"),
+      tone: "destructive" as const,
+    };
+    if (confirm && !(await confirm(question))) return;
+    const outcome = await runStreamDelete(client, [item.path]);
+    if (outcome.status !== "success" || outcome.result.deleted_files === 0) return;
+    remove(item.path);
+    onDeleted?.(item.path);
+  };
+
+  const onKeyDown = (event: React.KeyboardEvent) => {
+    if (isComposing(event.nativeEvent) || event.ctrlKey || event.metaKey || event.altKey) return;
+    // A player moves within its own film.
+    if (event.target instanceof HTMLMediaElement) return;
+    const acts: Record<string, (() => void) | undefined> = {
+      ArrowLeft: () => step(-1),
+      ArrowRight: () => step(1),
+      Home: () => goTo(0),
+      End: () => goTo(sequence.total - 1),
+      Delete: () => void remove_(),
+      i: () => showDetails(!showsDetails),
+      ...(kind === "image" && {
+        "+": () => zoom(ZOOM_STEP),
+        "=": () => zoom(ZOOM_STEP),
+        "-": () => zoom(1 / ZOOM_STEP),
+        "0": () => setView(FITTED),
+        r: () => setView({ ...FITTED, rotation: (view.rotation + 90) % 360 }),
+      }),
+    };
+    const act = acts[event.key];
+    if (!act) return;
+    event.preventDefault();
+    act();
+  };
+
+  const isFavorite = item && favorites?.isFavorite(item);
+  const mark = () => {
+    if (!item || !favorites) return;
+    favorites
+      .set(item, !isFavorite)
+      .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
+  };
+  const hasPeople = validPersonBoxes(item?.personBoxes).length > 0;
+  const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong" />;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
+    <section
+      ref={root}
+      aria-label={item?.filename}
+      tabIndex={-1}
+      className="dark @container relative flex h-full min-h-0 bg-canvas text-primary outline-none select-none"
+      onKeyDown={onKeyDown}
+    >
+      <div className="flex min-w-0 flex-1 flex-col">
+        <header className={cn("flex h-14 shrink-0 items-center gap-1 pr-3 pl-6", isWindow && "window-drag")}>
+          <h2 className="min-w-0 flex-1 truncate text-small font-semibold" title={item?.filename}>
+            {item?.filename}
+            {item && <TakenAt item={item} />}
+          </h2>
+          <div data-titlebar-control="" className="flex items-center gap-1">
+            {kind === "image" && (
+              <>
+                <Tool
+                  label={t("mediaPreview.zoomOut")}
+                  icon={ZoomOut}
+                  disabled={view.scale === 1}
+                  onClick={() => zoom(1 / ZOOM_STEP)}
+                />
+                <Tool label={t("mediaPreview.zoomIn")} icon={ZoomIn} onClick={() => zoom(ZOOM_STEP)} />
+                {view.scale > 1 && (
+                  <Tool label={t("mediaPreview.fit")} icon={Maximize} onClick={() => setView(FITTED)} />
+                )}
+                {hasPeople && <Tool label={t("mediaPreview.people")} icon={Users} onClick={showPeople} />}
+                <Tool
+                  label={t("mediaPreview.rotate")}
+                  icon={RotateCw}
+                  onClick={() => setView({ ...FITTED, rotation: (view.rotation + 90) % 360 })}
+                />
+                {line}
+                <Tool label={t("mediaPreview.text")} icon={ScanText} active={text.isOpen} onClick={text.toggle} />
+              </>
+            )}
+            {favorites && kind !== "audio" && (
+              <Tool
+                label={t("mediaPreview.favorite")}
+                icon={Heart}
+                active={isFavorite === true}
+                isFilled
+                onClick={mark}
+              />
+            )}
+            <Tool
+              label={t("mediaPreview.details")}
+              icon={Info}
+              active={showsDetails}
+              onClick={() => showDetails(!showsDetails)}
+            />
+            {item && <DownloadButton key={item.path} client={client} path={item.path} filename={item.filename} />}
+            {canDelete && (
+              <Tool label={t("mediaPreview.delete")} icon={Trash2} isDestructive onClick={() => void remove_()} />
+            )}
+            {line}
+            {closing}
+          </div>
+        </header>
+        <main className="relative min-h-0 flex-1 px-12 pb-2">
+          {item && kind === "image" && (
+            <PhotoStage
+              key={path}
+              client={client}
+              item={item}
+              view={view}
+              onView={setView}
+              onSize={setSize}
+              onStep={step}
+            >
+              {(fitted) => text.isOpen && <OcrLayer lines={text.lines} size={fitted} />}
+            </PhotoStage>
+          )}
+          {item && kind !== "image" && <Played key={path} client={client} item={item} />}
+          {text.isOpen && text.note && (
+            <p
+              role="status"
+              className="absolute bottom-4 left-1/2 -translate-x-1/2 rounded-control bg-shade-photo px-3 py-1.5 text-footnote text-over-photo"
+            >
+              {t(`mediaPreview.${text.note}`)}
+            </p>
+          )}
+          <SwitchHotZone
+            side="prev"
+            visible={place > 0 && !text.isOpen}
+            isVideo={kind === "video"}
+            onClick={() => step(-1)}
+          />
+          <SwitchHotZone
+            side="next"
+            visible={place < sequence.total - 1 && !text.isOpen}
+            isVideo={kind === "video"}
+            onClick={() => step(1)}
+          />
+        </main>
+        {sequence.total > 1 && <Filmstrip client={client} sequence={sequence} place={place} onSelect={goTo} />}
+      </div>
+      {showsDetails && item && (
+        <div className="flex max-h-full @max-4xl:absolute @max-4xl:inset-y-0 @max-4xl:right-0 @max-4xl:top-14 @max-4xl:shadow-float">
+          <MediaInfoPanel client={client} item={item} loadImageOcr={loadOcr} onContextOpened={onClose} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+function Played({ client, item }: { client: LocalServerClient; item: MediaItem }) {
+  const file = {
+    client,
+    path: item.path,
+    filename: item.filename,
+    size: item.size,
+    fileType: item.file_type,
+    uniKey: item.uni_key,
+  };
+  const kind = mediaKindOf(item);
+  if (kind === "video") return <VideoPreview {...file} />;
+  return kind === "audio" ? <AudioPreview {...file} /> : <UnsupportedPreview {...file} />;
+}
+
+function TakenAt({ item: { taken_at, created_at } }: { item: MediaItem }) {
+  const seconds = taken_at || created_at;
+  if (!(seconds > 0)) return null;
+  const text = new Date(seconds * 1000).toLocaleString(uiLocale(), {
+    month: "long",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+  });
+  return <span className="ml-2.5 text-footnote font-normal text-tertiary">{text}</span>;
+}
+
+type ToolProps = {
+  label: string;
+  icon: LucideIcon;
+  active?: boolean;
+  disabled?: boolean;
+  isFilled?: boolean;
+  isDestructive?: boolean;
+  onClick: () => void;
+};
+
+const Tool = ({ label, icon: Icon, active, disabled = false, isFilled, isDestructive, onClick }: ToolProps) => (
+  <IconTooltipButton
+    label={label}
+    aria-pressed={active}
+    aria-disabled={disabled}
+    className={cn(
+      "grid size-9 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary aria-disabled:cursor-not-allowed aria-disabled:opacity-35 aria-pressed:bg-fill aria-pressed:text-primary",
+      isDestructive && "hover:text-error",
+    )}
+    onClick={disabled ? undefined : onClick}
+  >
+    <Icon className={cn("size-4.5", isFilled && active && "fill-current")} strokeWidth={1.75} aria-hidden />
+  </IconTooltipButton>
+);
+
+type HotZoneProps = { side: "prev" | "next"; visible: boolean; isVideo: boolean; onClick: () => void };
+
+/** Shows its button under the pointer only. Below a film, the player's own controls stay free. */
+function SwitchHotZone({ side, visible, isVideo, onClick }: HotZoneProps) {
+  const { t } = useTranslation("content");
+  if (!visible) return null;
+  const Icon = side === "prev" ? ChevronLeft : ChevronRight;
+  return (
+    <div
+      className={cn(
+        "group absolute top-0 w-24",
+        side === "prev" ? "left-0" : "right-0",
+        isVideo ? "bottom-24" : "bottom-0",
+      )}
+    >
+      <IconTooltipButton
+        label={t(`mediaPreview.${side}`)}
+        className={cn(
+          "absolute top-1/2 grid size-10 -translate-y-1/2 cursor-pointer place-items-center rounded-full bg-elevated opacity-0 shadow-float transition-opacity group-hover:opacity-100 focus-visible:opacity-100",
+          side === "prev" ? "left-5" : "right-5",
+        )}
+        onClick={onClick}
+      >
+        <Icon className="size-5" strokeWidth={1.75} aria-hidden />
+      </IconTooltipButton>
+    </div>
+  );
+}
+
+/** Where the reader is in a list that may grow, shrink, or not be known everywhere. */
+function usePlace(sequence: MediaSequence, initialPlace: number, onEmpty: () => void) {
+  const [at, setAt] = useState(() => ({ place: initialPlace, path: sequence.item(initialPlace)?.path }));
+  const [removed, setRemoved] = useState<ReadonlySet<string>>(new Set());
+  const [, drawAgain] = useState({});
+  const placeIn = ({ place, path }: typeof at): number => {
+    const known = path === undefined ? -1 : sequence.placeOf(path);
+    return known >= 0 ? known : Math.max(0, Math.min(place, sequence.total - 1));
+  };
+  const place = placeIn(at);
+  const item = sequence.item(place);
+
+  const named = (next: number) => ({ place: next, path: sequence.item(next)?.path });
+  const goTo = (next: number) => setAt(named(next));
+  const find = (from: number, by: number, gone = removed): number | undefined => {
+    for (let next = from; next >= 0 && next < sequence.total; next += by)
+      if (!gone.has(sequence.item(next)?.path ?? "")) return next;
+    return undefined;
+  };
+  // A held key steps again before the view has followed.
+  const step = (by: number) => setAt((now) => named(find(placeIn(now) + by, by) ?? placeIn(now)));
+  const isMissing = item === undefined && sequence.total > 0;
+  useEffect(() => {
+    if (!isMissing) return undefined;
+    let isWanted = true;
+    const around = Array.from({ length: 9 }, (_, near) => place - 4 + near);
+    const load = async () => {
+      await sequence.load(around.filter((other) => other >= 0 && other < sequence.total));
+      if (isWanted) drawAgain({});
+    };
+    load().catch((error: unknown) => console.warn("[photos] a picture of the list can't be had", error));
+    return () => {
+      isWanted = false;
+    };
+  }, [isMissing, place, sequence]);
+
+  const remove = (path: string) => {
+    const gone = new Set(removed).add(path);
+    setRemoved(gone);
+    if (at.path !== path && item?.path !== path) return;
+    const next = find(place + 1, 1, gone) ?? find(place - 1, -1, gone);
+    if (next === undefined) onEmpty();
+    else goTo(next);
+  };
+  return { place, item, step, goTo, remove };
+}
+
+type TextState = { path: string; request: object; result?: ImageOcrResult; hasFailed?: boolean };
+
+/** The layer with the words of a photo. It belongs to one photo, and closed it stays closed. */
+function usePhotoText(path: string, load: (path: string) => Promise<ImageOcrResult>) {
+  const [state, setState] = useState<TextState>();
+  const own = state?.path === path ? state : undefined;
+  const toggle = () => {
+    if (own) return setState(undefined);
+    const request = {};
+    setState({ path, request });
+    const settle = (change: Partial<TextState>) =>
+      setState((now) => (now?.request === request ? { ...now, ...change } : now));
+    load(path).then(
+      (result) => settle({ result }),
+      () => settle({ hasFailed: true }),
+    );
+    return undefined;
+  };
+  const lines = own?.result?.lines ?? [];
+  const note: "textFailed" | "readingText" | "noText" | undefined = own?.hasFailed
+    ? "textFailed"
+    : !own?.result
+      ? "readingText"
+      : lines.length
+        ? undefined
+        : "noText";
+  return {
+    isOpen: own !== undefined,
+    lines,
+    note,
+    toggle,
+  };
+}

@@ -1,0 +1,267 @@
+import { ImageOff } from "lucide-react";
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
+import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
+import { useTranslation } from "#src/i18n/index.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { getPreviewThumbnailUrl } from "./media-kind.ts";
+import { clampPan, clampPhotoScale, photoPreviewGeometry, type Point, type Size } from "./photo-geometry.ts";
+import { useSettled, useSettledHiResThumb } from "./use-settled.ts";
+
+export type PhotoView = Point & { scale: number; rotation: number };
+export const FITTED: PhotoView = { scale: 1, x: 0, y: 0, rotation: 0 };
+
+const [SMALL, LARGE] = [250, 1440];
+/** From here on the large copy would be blurred. */
+const CLOSE = 1.6;
+/** Formats that every browser draws from the file itself. */
+const DRAWN = /\.(?:jpe?g|png|webp|gif)$/i;
+const SWIPE_PX = 60;
+
+type PhotoStageProps = {
+  client: LocalServerClient;
+  item: MediaItem;
+  view: PhotoView;
+  onView: (view: PhotoView) => void;
+  onSize: (size: { natural: Size; viewport: Size }) => void;
+  /** To the picture before (-1) or behind. */
+  onStep: (by: number) => void;
+  /** Lies over the picture and goes with it. */
+  children: (size: Size) => ReactNode;
+};
+
+/** One picture as large as there is room. Its small copy is there at once, the sharp one takes its place. */
+export function PhotoStage({ client, item, view, onView, onSize, onStep, children }: PhotoStageProps) {
+  const { t } = useTranslation();
+  const [stage, setStage] = useState<HTMLDivElement | null>(null);
+  const viewport = useSize(stage);
+  const { width = 0, height = 0 } = item.extensions ?? {};
+  const [seen, setSeen] = useState<Size>();
+  const natural = useMemo(() => (width > 0 && height > 0 ? { width, height } : seen), [width, height, seen]);
+  /** The way to the device may have changed since. */
+  const [failed, setFailed] = useState<string>();
+  const picture = useRef<HTMLDivElement>(null);
+
+  const small = getPreviewThumbnailUrl(client, item, SMALL);
+  const original = useDevicePlayUrl(client, item.path);
+  const isSettled = useSettled(item.path);
+  const isClose = view.scale > CLOSE && DRAWN.test(item.filename);
+  const large = getPreviewThumbnailUrl(client, item, LARGE);
+  const isVector = large !== undefined && isDrawing(large);
+  const isLargeReady = useSettledHiResThumb(isVector ? undefined : large, isSettled);
+  const isOriginalReady = useSettledHiResThumb(isClose ? original : undefined, isSettled);
+  const sharp = isOriginalReady ? original : isLargeReady ? large : undefined;
+
+  const geometry = photoPreviewGeometry(
+    natural ?? viewport,
+    viewport ?? { width: 0, height: 0 },
+    view.rotation,
+    view.scale,
+  );
+  const tellSize = useEffectEvent(onSize);
+  useEffect(() => {
+    if (natural && viewport) tellSize({ natural, viewport });
+  }, [natural, viewport]);
+
+  const zoomAt = (factor: number, point: Point) => {
+    if (!viewport || !geometry) return;
+    const scale = clampPhotoScale(view.scale * factor);
+    const grown = scale / view.scale;
+    const size = { width: geometry.width * grown, height: geometry.height * grown };
+    const moved = { x: point.x - (point.x - view.x) * grown, y: point.y - (point.y - view.y) * grown };
+    onView({ ...view, scale, ...clampPan(moved, size, viewport) });
+  };
+  useWheel(stage, zoomAt);
+  const hands = useHands({
+    canMove: view.scale > 1,
+    onMove: (by) =>
+      geometry &&
+      viewport &&
+      onView({ ...view, ...clampPan({ x: view.x + by.x, y: view.y + by.y }, geometry, viewport) }),
+    onPinch: zoomAt,
+    onSwipe: onStep,
+  });
+
+  if (small && failed === small && isSettled && !sharp)
+    return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={item.path} />;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the same is done by keys and buttons
+    <div
+      ref={setStage}
+      className={`relative size-full touch-none overflow-hidden ${view.scale > 1 ? "cursor-grab active:cursor-grabbing" : ""}`}
+      onDoubleClick={(event) => zoomAt(view.scale > 1 ? 1 / view.scale : 2.5, fromMiddle(event, event.currentTarget))}
+      {...hands}
+    >
+      {geometry && viewport && (
+        <div
+          ref={picture}
+          className="absolute top-1/2 left-1/2"
+          style={{
+            width: geometry.fitted.width,
+            height: geometry.fitted.height,
+            transform: `translate(-50%, -50%) translate(${view.x}px, ${view.y}px) rotate(${view.rotation}deg) scale(${view.scale})`,
+          }}
+        >
+          {small && !(isVector && sharp) && (
+            <DevicePicture
+              key={small}
+              src={small}
+              client={client}
+              fit="contain"
+              className="pointer-events-none absolute inset-0 size-full rounded-[2px] object-contain select-none"
+              onLoad={() => {
+                const drawn = picture.current?.querySelector("img");
+                if (drawn?.naturalWidth) setSeen({ width: drawn.naturalWidth, height: drawn.naturalHeight });
+              }}
+              onError={() => setFailed(small)}
+            />
+          )}
+          {sharp && (
+            <img
+              src={sharp}
+              alt={item.filename}
+              draggable={false}
+              className="pointer-events-none absolute inset-0 size-full rounded-[2px] object-contain select-none"
+            />
+          )}
+          {children(geometry.fitted)}
+        </div>
+      )}
+      {geometry && viewport && view.scale > 1 && small && (
+        <Navigator
+          geometry={geometry}
+          view={view}
+          picture={
+            <DevicePicture
+              src={small}
+              client={client}
+              fit="contain"
+              className="size-full object-contain"
+              onError={() => {}}
+            />
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+type NavigatorProps = {
+  geometry: NonNullable<ReturnType<typeof photoPreviewGeometry>>;
+  view: PhotoView;
+  picture: ReactNode;
+};
+
+/** The whole of a zoomed picture, with the part of it that is in view. */
+function Navigator({ geometry, view, picture }: NavigatorProps) {
+  const { navigator: map, width, height, visibleWidth, visibleHeight } = geometry;
+  if (map.width <= 0 || map.height <= 0) return null;
+  const left = (1 - visibleWidth) / 2 - view.x / width;
+  const top = (1 - visibleHeight) / 2 - view.y / height;
+  return (
+    <div
+      aria-hidden
+      data-photo-map=""
+      className="absolute right-4 bottom-4 overflow-hidden rounded-control bg-canvas shadow-float"
+      style={{ width: map.width, height: map.height }}
+    >
+      <div
+        className="absolute top-1/2 left-1/2"
+        style={{
+          width: map.imageWidth,
+          height: map.imageHeight,
+          transform: `translate(-50%, -50%) rotate(${view.rotation}deg)`,
+        }}
+      >
+        {picture}
+      </div>
+      <div
+        className="absolute rounded-[2px] border-2 border-over-photo"
+        style={{
+          left: `${left * 100}%`,
+          top: `${top * 100}%`,
+          width: `${visibleWidth * 100}%`,
+          height: `${visibleHeight * 100}%`,
+        }}
+      />
+    </div>
+  );
+}
+
+function useSize(element: HTMLElement | null): Size | undefined {
+  const [size, setSize] = useState<Size>();
+  useEffect(() => {
+    if (!element) return undefined;
+    const resized = new ResizeObserver(() => setSize({ width: element.clientWidth, height: element.clientHeight }));
+    resized.observe(element);
+    return () => resized.disconnect();
+  }, [element]);
+  return size;
+}
+
+/** Where something happens, seen from the middle of the view. */
+function fromMiddle({ clientX, clientY }: { clientX: number; clientY: number }, element: Element): Point {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: clientX - left - width / 2, y: clientY - top - height / 2 };
+}
+
+function useWheel(element: HTMLElement | null, zoomAt: (factor: number, point: Point) => void): void {
+  const zoom = useEffectEvent((event: WheelEvent, view: HTMLElement) => {
+    event.preventDefault();
+    // Two fingers on a touchpad come as small steps with the control key.
+    const speed = event.ctrlKey ? 0.01 : 0.0022;
+    zoomAt(Math.exp(-event.deltaY * speed), fromMiddle(event, view));
+  });
+  useEffect(() => {
+    if (!element) return undefined;
+    const onWheel = (event: WheelEvent) => zoom(event, element);
+    element.addEventListener("wheel", onWheel, { passive: false });
+    return () => element.removeEventListener("wheel", onWheel);
+  }, [element]);
+}
+
+type Hands = {
+  canMove: boolean;
+  onMove: (by: Point) => void;
+  onPinch: (factor: number, point: Point) => void;
+  onSwipe: (by: number) => void;
+};
+
+/** One finger moves a zoomed picture or goes on to the next, two zoom. */
+function useHands({ canMove, onMove, onPinch, onSwipe }: Hands) {
+  const down = useRef(new Map<number, Point>());
+  const start = useRef<Point>(undefined);
+  const end = (event: React.PointerEvent<HTMLElement>) => {
+    const from = start.current;
+    down.current.delete(event.pointerId);
+    start.current = undefined;
+    if (canMove || !from || event.type !== "pointerup") return;
+    const [x, y] = [event.clientX - from.x, event.clientY - from.y];
+    if (Math.abs(x) > SWIPE_PX && Math.abs(x) > 2 * Math.abs(y)) onSwipe(x < 0 ? 1 : -1);
+  };
+  return {
+    onPointerDown: (event: React.PointerEvent<HTMLElement>) => {
+      // Words of the picture are marked, not moved.
+      if (event.button !== 0 || (event.target as Element).closest("[data-photo-text] span")) return;
+      event.currentTarget.setPointerCapture(event.pointerId);
+      down.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
+      start.current = down.current.size === 1 ? { x: event.clientX, y: event.clientY } : undefined;
+    },
+    onPointerMove: (event: React.PointerEvent<HTMLElement>) => {
+      const before = down.current.get(event.pointerId);
+      if (!before) return;
+      const now = { x: event.clientX, y: event.clientY };
+      down.current.set(event.pointerId, now);
+      const other = [...down.current].find(([id]) => id !== event.pointerId)?.[1];
+      if (other) {
+        const distance = (point: Point) => Math.hypot(point.x - other.x, point.y - other.y);
+        const middle = { clientX: (now.x + other.x) / 2, clientY: (now.y + other.y) / 2 };
+        if (distance(before) > 0) onPinch(distance(now) / distance(before), fromMiddle(middle, event.currentTarget));
+      } else if (canMove) onMove({ x: now.x - before.x, y: now.y - before.y });
+    },
+    onPointerUp: end,
+    onPointerCancel: end,
+  };
+}

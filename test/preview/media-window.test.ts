@@ -1,0 +1,79 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { pngOf } from "#sim/device/files/picture/png.ts";
+import { signedInApplication } from "#test/support/signed-in-application.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+
+function picture(at: number): Buffer {
+  const [width, height] = at % 3 === 0 ? [60, 90] : [120, 80];
+  return pngOf({ width, height, rgb: Buffer.alloc(width * height * 3, at * 5 + 40) });
+}
+
+test("a window shows the pictures of a list large, and asks for no large one that flew by", async () => {
+  const keep = temporaryFolder();
+  const { home, page } = await signedInApplication({ keep });
+  const sn = home.ready.devices[0]?.sn ?? "";
+  const files = join(keep, "files", sn, "pictures");
+  await mkdir(files, { recursive: true });
+  const names = Array.from({ length: 40 }, (_, at) => `picture ${at}.png`);
+  for (const [at, name] of names.entries()) await writeFile(join(files, name), picture(at));
+  const opened = page.context().waitForEvent("page");
+  await page.evaluate(
+    ([deviceSn, names]) => {
+      const items = names.map((filename) => ({ path: `/pictures/${filename}`, filename, file_type: 1, size: 900 }));
+      const media = { mode: "media" as const, baseUrl: "http://device.invalid", deviceSn, initialIndex: 4 };
+      return globalThis.desktop?.previewWindow?.open?.({ ...media, items, canDelete: true });
+    },
+    [sn, names] as const,
+  );
+  const shown = await opened;
+  const title = (name: string) => shown.getByRole("heading", { name, exact: true });
+  const sharp = (name: string) => shown.locator(`img[alt="${name}"]`);
+  await title("picture 4.png").waitFor();
+  await sharp("picture 4.png").waitFor();
+  const box = await sharp("picture 4.png").boundingBox();
+  expect((box?.width ?? 0) / (box?.height ?? 1)).toBeCloseTo(1.5, 1);
+
+  await shown.evaluate(() => {
+    const view = document.activeElement;
+    for (let at = 0; at < 30; at++)
+      view?.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowRight", bubbles: true }));
+  });
+  await title("picture 34.png").waitFor();
+  await sharp("picture 34.png").waitFor();
+  const large = home.world.journal.entries.filter(({ query }) => query?.includes("size=1440"));
+  expect(new Set(large.map(({ query }) => /picture\+\d+/.exec(query ?? "")?.[0]))).toEqual(
+    new Set(["picture+4", "picture+34"]),
+  );
+  expect(await shown.locator("[data-thumb]").count()).toBeLessThan(40);
+  await shown.locator("[data-thumb][data-idx='36']").click();
+  await title("picture 36.png").waitFor();
+
+  const box_ratio = [
+    [0.3, 0.45],
+    [0.7, 0.45],
+    [0.7, 0.55],
+    [0.3, 0.55],
+  ];
+  const data = { found: true, text: "", lines: [{ text: "Apple cake", box_ratio }], ocr_at: 5 };
+  home.devices[0]?.fail("GET /api/v1/file/index/ocr-result", { status: 200, json: { code: 200, data } });
+  await shown.getByRole("button", { name: "Mark text" }).click();
+  const words = shown.locator("[data-photo-text] span");
+  await words.waitFor();
+  await shown.getByRole("button", { name: "Zoom in" }).click();
+  const place = await words.boundingBox();
+  await shown.mouse.move((place?.x ?? 0) + 2, (place?.y ?? 0) + (place?.height ?? 0) / 2);
+  await shown.mouse.down();
+  await shown.mouse.move((place?.x ?? 0) + (place?.width ?? 0) - 1, (place?.y ?? 0) + (place?.height ?? 0) / 2, {
+    steps: 5,
+  });
+  await shown.mouse.up();
+  expect(await shown.evaluate(() => String(getSelection()))).toBe("Apple cake");
+
+  await shown.getByRole("button", { name: "Details" }).click();
+  await shown.getByRole("button", { name: "Camera and lens" }).click();
+  await shown.getByText("Lens", { exact: true }).waitFor();
+  await shown.getByRole("button", { name: "Show in folder" }).click();
+  await expect.poll(() => new URL(page.url()).hash).toContain("select=%2Fpictures%2Fpicture+36.png");
+});
