@@ -2,17 +2,22 @@ import { Download, Heart, SquareCheck, Trash2 } from "lucide-react";
 import { type ComponentProps, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
-import { FilePreview } from "#src/components/preview/file-preview.tsx";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { runStreamDelete } from "#src/stores/device-files/deletion.ts";
 import { isFavoriteItem, usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { downloadMediaItems } from "./media-downloads.ts";
-import { openNativeMedia } from "./open-native-media.ts";
+import {
+  runAround,
+  useMediaPreviewWindowSource,
+  useMediaPreviewWindowSync,
+} from "./media-preview/media-preview-events.ts";
 import { FloatingSelectionBar } from "./selection/floating-selection-bar.tsx";
 import { placeOfId, sameSelection } from "./selection/timeline-ids.ts";
 import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
@@ -25,6 +30,10 @@ type PhotoGridProps = Omit<
   onChanged: () => void;
 };
 
+const MediaPreviewOverlay = laterComponent(
+  async () => (await import("./media-preview/media-preview-overlay.tsx")).MediaPreviewOverlay,
+);
+
 /** The last row isn't hidden by what floats above it. */
 const BAR_ROOM = 72;
 
@@ -34,7 +43,7 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
   const confirm = useConfirm();
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [isBusy, setBusy] = useState(false);
-  const [opened, setOpened] = useState<MediaItem>();
+  const [opened, setOpened] = useState<number>();
   const [pointed, setPointed] = useState<MediaItem>();
   const favorites = usePhotoFavoritesStore();
   const { load } = favorites;
@@ -86,9 +95,20 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
     onChanged();
   };
 
+  const sourceId = useMediaPreviewWindowSource(client, source);
+  useMediaPreviewWindowSync(client, { onDeleted: onChanged, onFavoriteChanged: () => void load(client) });
+  /** In a window of its own, which is told of more pictures as it needs them, or over the page. */
   const open = async (place: number) => {
-    const item = source.item(place);
-    if (item && !(await openNativeMedia(client, source, place))) setOpened(item);
+    const { items, initialIndex } = runAround(source, place);
+    const { baseUrl, deviceSn } = client;
+    const media = { mode: "media" as const, baseUrl, deviceSn, items, initialIndex, sourceId, canDelete: true };
+    const isOpen = await desktop()
+      ?.previewWindow?.open?.({ ...media, hasMore: items.length < source.total })
+      .then(
+        () => true,
+        () => false,
+      );
+    if (!isOpen) setOpened(place);
   };
 
   const toggle = ({ path }: MediaItem) =>
@@ -186,14 +206,14 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
           </Button>
         </FloatingSelectionBar>
       )}
-      {opened && (
-        <FilePreview
-          open
-          path={opened.path}
-          filename={opened.filename}
-          size={opened.size}
-          fileType={opened.file_type}
+      {opened !== undefined && (
+        <MediaPreviewOverlay
           client={client}
+          sequence={source}
+          initialPlace={opened}
+          favorites={{ isFavorite, set: (item, wanted) => favorites.toggle(client, item, wanted) }}
+          canDelete
+          onDeleted={onChanged}
           onClose={() => setOpened(undefined)}
         />
       )}

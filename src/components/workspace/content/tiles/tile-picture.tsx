@@ -5,10 +5,7 @@ import { DevicePicture, isDrawing } from "#src/components/preview/device-picture
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { MediaPlaceholderGlyph } from "./glyphs.tsx";
 
-export type PictureClient = Pick<
-  LocalServerClient,
-  "deviceSn" | "ensureAuth" | "getThumbnailUrl" | "resolveMediaThumbnailUrl"
->;
+export type PictureClient = LocalServerClient;
 
 /**
  * The addresses at which pictures have come. A new token makes another address, and the browser would load again all that
@@ -18,7 +15,21 @@ const lasting = new BoundedMap<string, string>(20_000);
 /** These aren't asked for again while somebody scrolls over them. */
 const broken = new BoundedMap<string, true>(2000);
 
-export const forgetBrokenPictures = (): void => broken.clear();
+/**
+ * A device may refuse a token that this computer takes for good, and a picture can't say why it didn't come. An ordinary
+ * question gets a new one then. One serves all pictures that fail together.
+ */
+const renewals = new BoundedMap<string, Promise<unknown>>(8);
+function renewToken(client: PictureClient): Promise<unknown> {
+  const { deviceSn } = client;
+  const asked = renewals.get(deviceSn);
+  if (asked) return asked;
+  const asking = client.nasFileIndexDBList({ types: [1], size: 1 }).catch(() => {});
+  renewals.set(deviceSn, asking);
+  setTimeout(() => renewals.delete(deviceSn), RENEWAL_MS);
+  return asking;
+}
+const RENEWAL_MS = 5000;
 
 export const MediaDefaultCover = () => (
   <span className="grid size-full place-items-center text-rest">
@@ -56,7 +67,7 @@ export function TilePicture({ client, item, size, waits = false }: TilePicturePr
   const fail = () => {
     lasting.delete(key);
     const again = async () => {
-      await client.ensureAuth().catch(() => {});
+      await renewToken(client);
       const next = addressOf(client, item, size);
       if (next !== address && tried.attempt < 2) setTried({ key, address: next, attempt: tried.attempt + 1 });
       else {
@@ -67,7 +78,9 @@ export function TilePicture({ client, item, size, waits = false }: TilePicturePr
     void again();
   };
   if (isDrawing(address))
-    return <DevicePicture src={address} loading="lazy" className="size-full object-cover" onError={fail} />;
+    return (
+      <DevicePicture client={client} src={address} loading="lazy" className="size-full object-cover" onError={fail} />
+    );
   return (
     <img
       ref={image}
