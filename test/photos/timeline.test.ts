@@ -131,7 +131,7 @@ test("dragging selects along the row and with a band far beyond the window; Esca
 
   await grid.evaluate((element) => (element.scrollTop = 0));
   await page.keyboard.press("Control+a");
-  await bar.getByText("3000 selected").waitFor();
+  await bar.getByText("3,000 selected").waitFor();
   expect(await under(400, 300)).toBeTruthy();
 });
 

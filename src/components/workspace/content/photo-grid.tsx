@@ -80,6 +80,13 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
     }
     setBusy(false);
   };
+  const download = async (items: readonly MediaItem[]) => {
+    const { completed, canceled, notified } = await downloadMediaItems(client, items);
+    const count = items.length;
+    if (completed === count && !notified && count > 1) notify.info(t("photoAlbum.download.done", { count }));
+    else if (completed > 0 && completed < count && !canceled)
+      notify.warning(t("photoAlbum.download.partly", { completed, count }));
+  };
   const remove = async (items: readonly MediaItem[]) => {
     const isWanted = await confirm({
       title: t("photoAlbum.delete.title", { count: items.length }),
@@ -125,7 +132,7 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
       key: "download",
       label: t("photoAlbum.actions.download"),
       icon: <Download />,
-      onClick: () => void downloadMediaItems(client, [item]),
+      onClick: () => void download([item]),
     },
     { key: "divider", type: "divider" },
     {
@@ -191,12 +198,7 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
             <Heart />
             {t("photoAlbum.actions.favorite")}
           </Button>
-          <Button
-            variant="ghost"
-            size="sm"
-            disabled={isBusy}
-            onClick={() => void withChosen((items) => downloadMediaItems(client, items))}
-          >
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(download)}>
             <Download />
             {t("photoAlbum.actions.download")}
           </Button>
