@@ -13,11 +13,21 @@ const revision = spawnSync("git", ["rev-parse", "HEAD"], { encoding: "utf8" }).s
 
 const toDevices = [...localProxyTargets(process.env)].map(([target, prefix]) => [
   `^${prefix}/`,
-  { target, ws: true, changeOrigin: true, rewrite: (path: string) => path.slice(prefix.length) },
+  // To the device it looks as if the page were its own.
+  {
+    target,
+    ws: true,
+    changeOrigin: true,
+    headers: { origin: new URL(target).origin },
+    rewrite: (path: string) => path.slice(prefix.length),
+  },
 ]);
 
 const laterPackages =
   /\/node_modules\/(@babylonjs|@recast-navigation|react-pdf|pdfjs-dist|@e965\/xlsx|@aiden0z|echarts|docx-preview|fflate|katex|leaflet)/;
+
+const laterTexts =
+  /\/src\/i18n\/locales\/en\/(auth|chat|connections|content|error|meeting|onboarding|profile|schedule|snapshot|transfer)\.json/;
 
 export default defineConfig({
   root: "src",
@@ -31,6 +41,7 @@ export default defineConfig({
     pdfResources(),
     // Up to the moment at which a new chat can be written.
     firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterPackages }),
+    firstLoad({ most: 326_000, screens: /\/workspace\/first-screen\./, never: laterTexts }),
   ],
   server: { proxy: Object.fromEntries(toDevices) },
   // The development server prepares the packages of all pages before the first; one found later reloads the page.

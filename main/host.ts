@@ -121,7 +121,7 @@ export function startHost({ shell, log, folder, settings, edition, locale, insta
     ownsTunnel: (caller, address) => tunnels.ofPages.isOwnedLoopbackTunnelUrl(caller.page, address),
   });
   const native = nativeRequests({ settings, devices, tunnels });
-  const account = new AccountSession(serve, log);
+  const account = new AccountSession(serve, shell, log);
   const transfers = new SidecarTransferBridge({ folder, log, account, notifyTask: () => {} });
   const quit = new Quit(shell, refreshLock, log);
   const relaunch = new Relaunch(shell, quit, locale);

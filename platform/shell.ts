@@ -100,6 +100,12 @@ export type Shell = Hears<ShellEvents> & {
   /** Sets the theme of native surfaces and what pages see as the system's colour scheme. */
   setTheme(theme: "dark" | "light" | "system"): void;
 
+  /**
+   * Nothing that the pages have deleted by now can be read in the files of this application any more: databases at once,
+   * the rest when the application has ended, or before its next start.
+   */
+  forgetDeleted(): Promise<void>;
+
   readonly sessions: Sessions;
   readonly dialogs: Dialogs;
   readonly downloads: Downloads;

@@ -1,3 +1,4 @@
+import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
@@ -81,6 +82,8 @@ export type SimulatedDevice = {
   /** Begins a new transcript. False while a turn runs. */
   clear: (session: string) => boolean;
   drop: (what: Drop) => void;
+  /** What somebody does with a disk who stands at the device. False when there is none of that name. */
+  disk: (how: DiskChange, name: string) => Promise<boolean>;
   /** As when it is unbound: every token that it has given out is worthless. */
   forgetOwner: () => void;
   /** The next request to this address ("METHOD /path") meets the fault, once. */

@@ -12,6 +12,7 @@ import { outsideStandIn } from "./cloud/outside/pages.ts";
 import { serve } from "./http/serve.ts";
 import type { Incoming, Listener, Reply } from "./http/serve.ts";
 import { demoAccounts, SIMULATED_WECHAT } from "./seeds.ts";
+import { ownPages } from "./http/own-pages.ts";
 
 /** Browsers keep a sign-in for each address, so the pages should come back at the same one. */
 const USUAL_PORT = 18_283;
@@ -40,7 +41,9 @@ export async function servePages(
         return file(folder, incoming.path, marks);
       },
     });
-  return port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port);
+  const pages = await (port === undefined ? at(USUAL_PORT).catch(() => at(0)) : at(port));
+  for (const name of [pages.host, "localhost"]) ownPages.add(`http://${name}:${pages.port}`);
+  return pages;
 }
 
 async function file(folder: string, path: string, marks: Record<string, string>): Promise<Reply> {
@@ -78,7 +81,10 @@ function forward(
 ): Promise<Reply | "cut"> {
   const address = target + path.slice(skip) + (search && `?${search}`);
   return new Promise((resolve) => {
-    const sent = request(address, { method, headers: { ...headers, host: new URL(target).host }, signal: gone });
+    // Whose page asks has been looked at already.
+    const { host, origin } = new URL(target);
+    const asIfDirect = { ...headers, host, ...(headers.origin && { origin }) };
+    const sent = request(address, { method, headers: asIfDirect, signal: gone });
     sent.on("error", () => resolve("cut"));
     sent.on("response", (answer) => {
       const kept = Object.entries(answer.headers).flatMap(([name, value]) =>

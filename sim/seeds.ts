@@ -3,6 +3,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
+import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
 
@@ -57,7 +58,7 @@ export const seededDevices: DeviceSeed[] = [
     lan: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
-    madeFiles: documents,
+    madeFiles: { ...familyFiles, ...documents },
   },
   {
     name: "Cabin",

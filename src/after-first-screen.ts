@@ -2,9 +2,10 @@ import { settingsPages } from "./components/profile/settings/settings-pages.ts";
 
 /** What every page has running, and its first screen does without. */
 export { keepDoubleClick } from "./components/ui/overlay/keep-double-click.ts";
-export { shareLeaving } from "./components/workspace/chat/composer/leaving-elsewhere.ts";
+export { takeBackLeaving as shareLeaving } from "./components/workspace/chat/composer/leaving-kept.ts";
 export { installChatUxSessionLifecycle } from "./components/workspace/chat/panel/lease.ts";
 export { refuseStrayFiles } from "./services/page/stray-files.ts";
+export { startAppGatewaySync } from "./stores/device-apps/gateway-sync.ts";
 export { followTransfers } from "./stores/task-center/index.ts";
 export { startFollowing } from "./stores/chat/following.ts";
 export { startMeetings } from "./stores/meetings/index.ts";

@@ -69,6 +69,9 @@ const filesOf = ({ from }: Part): string[] =>
     .flatMap((path) => globSync([path, `${path}/**/*.*`], { cwd: root }))
     .filter((file) => !/\.test\.tsx?$/.test(file));
 
+/** All that the built application is made of, but for its packages. */
+export const filesOfApplication = (): string[] => parts.flatMap(filesOf).filter((file) => file !== "package-lock.json");
+
 /** What stands in `out/` of a part. */
 const builtOf = ({ name }: Part): string[] => globSync(`out/${name}/**/*.*`, { cwd: root });
 

@@ -19,12 +19,14 @@ test("texts that are used and missing, and texts that nothing uses", () => {
 });
 
 test.each([
-  [`import { t } from "#src/i18n/index.ts"; t("photos:title");`, ["photos"]],
-  [`import { useTranslation } from "#src/i18n/index.ts"; useTranslation(["common", "photos"]);`, ["photos"]],
-  [`import { t } from "#src/i18n/photos.ts"; t("photos:title"); t(\`files:\${name}\`);`, ["files"]],
-  [`import "#src/i18n/photos.ts"; import { t } from "#src/i18n/files.ts"; t("photos:a"); t("files:b");`, []],
-  [`i18n.getFixedT("en", "photos"); <Trans ns="files" i18nKey="a" />;`, ["photos", "files"]],
-  [`const kind = "photos";`, []],
+  [`import { t } from "#src/i18n/index.ts"; t("photos:title"); t("files:of-the-first-screen");`, ["photos"]],
+  [`import { useTranslation } from "#src/i18n/index.ts"; useTranslation(["common", "photos"]); t("a");`, ["photos"]],
+  [`import { t } from "#src/i18n/photos.ts"; t("photos:title"); t(\`files:a.\${name}\`, { count });`, ["files"]],
+  [`import "#src/i18n/photos.ts"; import { t } from "#src/i18n/files.ts"; t("photos:a"); t("files:a.b");`, []],
+  [`i18n.getFixedT("en", "photos")("a"); <Trans ns="files" i18nKey="d" />;`, ["photos", "files"]],
+  [`const kind = "photos"; const file = "a";`, []],
 ])("texts that a file uses and nobody brings: %s", (source, expected) => {
-  expect(notBrought(["photos", "files"], source)).toEqual(expected);
+  expect(notBrought({ photos: { title: "", a: "" }, files: { a: { b: "", c_one: "" }, d: "" } }, source)).toEqual(
+    expected,
+  );
 });

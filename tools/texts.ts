@@ -1,4 +1,5 @@
-import { globSync, readFileSync } from "node:fs";
+import { existsSync, globSync, readFileSync } from "node:fs";
+import { basename } from "node:path";
 import { pathToFileURL } from "node:url";
 import { i18n } from "#src/i18n/index.ts";
 import en from "#src/i18n/locales/en/index.ts";
@@ -52,22 +53,47 @@ export function compareTexts(tables: Record<string, object>, sources: string[]):
   };
 }
 
-/** Namespaces that a file uses without bringing them, of those that don't come with the first screen. */
-export function notBrought(later: string[], source: string): string[] {
-  return later.filter(
-    (namespace) =>
-      new RegExp(`(useTranslation|getFixedT)\\([^)]*"${namespace}"|\\bns="${namespace}"|["\`]${namespace}:[\\w$]`).test(
-        source,
-      ) && !source.includes(`"#src/i18n/${namespace}.ts"`),
-  );
+/** The key behind a text of a source, for each namespace that the source names. */
+function keysNamedIn(namespace: string, source: string): RegExp[] {
+  const isBound = new RegExp(`(useTranslation|getFixedT)\\([^)]*"${namespace}"|\\bns="${namespace}"`).test(source);
+  return (source.match(literal) ?? []).flatMap((quoted) => {
+    const text = quoted.slice(1, -1);
+    const isWhole = text.startsWith(`${namespace}:`);
+    if (!isWhole && (!isBound || text.includes(":"))) return [];
+    const key = isWhole ? text.slice(namespace.length + 1) : text;
+    return [
+      new RegExp(
+        `^${key
+          .replaceAll(".", String.raw`\.`)
+          .split(hole)
+          .join("[\\w.-]+")}(_(zero|one|two|few|many|other))?$`,
+      ),
+    ];
+  });
+}
+
+/** Namespaces of which a file uses texts without bringing them, of those that don't come with the first screen. */
+export function notBrought(later: Readonly<Record<string, object>>, source: string): string[] {
+  return Object.keys(later).filter((namespace) => {
+    if (source.includes(`"#src/i18n/${namespace}.ts"`)) return false;
+    const keys = Object.entries(later[namespace] ?? {}).flatMap(([name, value]) => keysIn(value, name));
+    const named = keysNamedIn(namespace, source);
+    return keys.some((key) => named.some((pattern) => pattern.test(key)));
+  });
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
   const files = globSync("src/**/*.{ts,tsx}").filter((file) => !/\.test\.tsx?$|\/locales\//.test(file));
   const sources = files.map((file) => readFileSync(file, "utf8"));
   const { missing, unused } = compareTexts(en, sources);
-  const first = i18n.options.resources?.["en"] ?? {};
-  const later = Object.keys(en).filter((namespace) => !Object.hasOwn(first, namespace));
+  const first = Object.keys(i18n.options.resources?.["en"] ?? {});
+  const laterFiles = globSync("src/i18n/locales/en/*.json").filter((file) => !file.endsWith(".first.json"));
+  const later = Object.fromEntries(
+    laterFiles
+      .map((file) => [basename(file, ".json"), file] as const)
+      .filter(([name, file]) => !first.includes(name) || existsSync(file.replace(".json", ".first.json")))
+      .map(([name, file]) => [name, JSON.parse(readFileSync(file, "utf8")) as object]),
+  );
   const without = files.flatMap((file, at) =>
     notBrought(later, sources[at] ?? "").map((namespace) => `${file} needs src/i18n/${namespace}.ts`),
   );

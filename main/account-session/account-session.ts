@@ -1,4 +1,4 @@
-import type { Log, Off } from "#platform/shell.ts";
+import type { Log, Off, Shell } from "#platform/shell.ts";
 import {
   accountSessionCalls,
   type AccountSession as Told,
@@ -23,9 +23,9 @@ export class AccountSession {
   readonly #listeners = new Set<() => void>();
   #session: DesktopNotificationSession = { state: "unknown" };
 
-  constructor(serve: Serve, log: Log) {
+  constructor(serve: Serve, shell: Pick<Shell, "forgetDeleted">, log: Log) {
     this.#log = log;
-    serve(accountSessionCalls, { is: (session) => this.#become(session) });
+    serve(accountSessionCalls, { is: (session) => this.#become(session), forget: () => shell.forgetDeleted() });
   }
 
   get session(): DesktopNotificationSession {

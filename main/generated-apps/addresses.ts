@@ -39,6 +39,7 @@ export const upstreamPrefixFor = (appName: string): string => `${appPrefixFor(ap
 
 /** The device may decode what looks like one piece of a path here. */
 function staysWithin(prefix: string, path: string): boolean {
+  if (!/%(?:2f|5c|2e)|\\/i.test(path)) return path.startsWith(prefix);
   const decoded = path.replace(/%2f|%5c|\\/gi, "/").replace(/%2e/gi, ".");
   return path.startsWith(prefix) && new URL(decoded, "http://device").pathname.startsWith(prefix);
 }

@@ -9,6 +9,8 @@ import { type Forwarded, Forwarder } from "./forward.ts";
 import type { AppGatewayTarget } from "./gateway.ts";
 
 const COOKIE = "app";
+const HELD = new RegExp(`(?:^|; )${COOKIE}=([^;]*)`);
+const OPEN = "/@open?";
 /** A way that has gone is silent; one that stands may be for a while. */
 const PATIENCE_WITH_OLD_WAY = 5000;
 
@@ -39,6 +41,8 @@ export class AppDoor {
   static async open(log: Log): Promise<AppDoor> {
     const server = createServer();
     server.requestTimeout = 0;
+    // Idle connections are the browser's to close.
+    server.keepAliveTimeout = 0;
     await new Promise<void>((resolve, reject) => server.once("error", reject).listen(0, "127.0.0.1", resolve));
     return new AppDoor(server, log);
   }
@@ -61,9 +65,9 @@ export class AppDoor {
 
   #request(request: IncomingMessage, response: ServerResponse): void {
     const origin = originOf(request);
-    const url = new URL(request.url ?? "/", "http://door");
-    if (url.pathname === "/@open") this.#enter(origin, url.searchParams.get("grant"), response);
-    else if (!this.#isOwn(origin, request)) sendErrorPage(response, 403);
+    const { url = "/" } = request;
+    if (url.startsWith(OPEN)) this.#enter(origin, new URLSearchParams(url.slice(OPEN.length)).get("grant"), response);
+    else if (!this.#isOwn(origin, request)) refuse(request, response);
     else {
       const way = this.#wayOf(origin, request);
       if (way === "away") sendErrorPage(response, 503, UNREACHABLE);
@@ -99,7 +103,7 @@ export class AppDoor {
   /** Only the app itself has its cookie, and only what it asks for by itself counts. */
   #isOwn(origin: string, { headers }: IncomingMessage): boolean {
     const access = this.#rules?.access.accessOf(origin);
-    const key = new RegExp(`(?:^|; )${COOKIE}=([^;]*)`).exec(headers.cookie ?? "")?.[1];
+    const key = HELD.exec(headers.cookie ?? "")?.[1];
     const site = headers["sec-fetch-site"];
     const isFromApp = site === undefined ? headers.origin === origin : site === "same-origin";
     return access !== undefined && key === access.key && isFromApp;
@@ -124,6 +128,12 @@ export class AppDoor {
       failed: (response) => sendErrorPage(response, 502, UNREACHABLE),
     };
   }
+}
+
+/** Whoever asks blindly shall not even learn that somebody is here. */
+function refuse({ headers, socket }: IncomingMessage, response: ServerResponse): void {
+  if (headers["sec-fetch-mode"] === "navigate") sendErrorPage(response, 403);
+  else socket.destroy();
 }
 
 const originOf = ({ headers }: IncomingMessage): string => {

@@ -13,7 +13,7 @@ const MAX_PREVIEW_JPEG_BYTES = 96 * 1024;
 type Shown = { origin: string; off: Off };
 
 /** Apps that agents have written: in our windows, and in the other browsers of this computer. */
-export const generatedApps: Feature = ({ serve, shell, log, appDoor }) => {
+export const generatedApps: Feature = ({ serve, shell, log, outside, appDoor }) => {
   const gateway = new AppGateway({ log });
   const access = new AppClientAccess(() => gateway.getTarget());
   appDoor?.follow({ access, target: () => gateway.getTarget() });
@@ -54,6 +54,11 @@ export const generatedApps: Feature = ({ serve, shell, log, appDoor }) => {
       return status;
     },
     getStatus: () => gateway.getStatus(),
+    openInBrowser: async (appName) => {
+      const { port, deviceLabel } = gateway.getStatus();
+      if (port === null || deviceLabel === null || !APP_NAME_PATTERN.test(appName)) return false;
+      return outside.handOver(`http://${appName}.${deviceLabel}.localhost:${port}/`);
+    },
   });
 
   serve(appAccessCalls, {

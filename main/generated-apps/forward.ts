@@ -35,6 +35,9 @@ export type Forwarded = {
   failed: (response: ServerResponse) => void;
 };
 
+const hasNoBody = ({ method = "", headers }: IncomingMessage): boolean =>
+  ["GET", "HEAD"].includes(method) && !headers["content-length"] && !headers["transfer-encoding"];
+
 type Exchange = { cut: () => void; heardAt: number };
 
 function without(headers: IncomingHttpHeaders, ...dropped: ReadonlySet<string>[]): OutgoingHttpHeaders {
@@ -44,6 +47,17 @@ function without(headers: IncomingHttpHeaders, ...dropped: ReadonlySet<string>[]
 }
 
 const ADDRESS = new Set(["host"]);
+
+/** The device gets another host than the page has named; what is the page's own origin stays its own there. */
+const originFor = ({ origin, host }: IncomingHttpHeaders, url: URL): OutgoingHttpHeaders =>
+  origin !== undefined && origin === `http://${host}` ? { origin: url.origin } : {};
+
+/** Spares the many steps in which Node takes an address apart. */
+const addressOf = ({ hostname, port, pathname, search }: URL) => ({
+  host: hostname.replace(/^\[|\]$/g, ""),
+  port: port || 80,
+  path: pathname + search,
+});
 
 /** Carries requests and sockets of apps to their device and back, as they come and without holding them. */
 export class Forwarder {
@@ -70,11 +84,19 @@ export class Forwarder {
     }, patienceMs).unref();
   }
 
-  request(incoming: IncomingMessage, outgoing: ServerResponse, { url, headers, relocated, failed }: Forwarded): void {
-    const upstream = ask(url, {
-      agent: this.#agent,
+  request(incoming: IncomingMessage, outgoing: ServerResponse, forwarded: Forwarded): void {
+    const { url, headers, relocated, failed } = forwarded;
+    const canRepeat = hasNoBody(incoming);
+    const upstream = ask({
+      ...addressOf(url),
+      // The device may close a connection in the moment in which it is used again, and a body can't be sent twice.
+      agent: canRepeat && this.#agent,
       method: incoming.method,
-      headers: { ...without(incoming.headers, HOP_BY_HOP, COOKIES, ADDRESS), ...headers },
+      headers: {
+        ...without(incoming.headers, HOP_BY_HOP, COOKIES, ADDRESS),
+        ...originFor(incoming.headers, url),
+        ...headers,
+      },
     });
     const exchange = this.#begin(upstream, () => {
       upstream.destroy();
@@ -89,18 +111,23 @@ export class Forwarder {
       if (typeof back["location"] === "string") back["location"] = relocated(back["location"]);
       outgoing.writeHead(answer.statusCode ?? 502, back);
       // An event stream's first words come later, and its page waits to hear that it is open.
-      outgoing.flushHeaders();
+      if (answer.headers["content-length"] === undefined) outgoing.flushHeaders();
       this.#carry(answer, outgoing, exchange);
       answer.on("error", () => outgoing.destroy());
     });
     upstream.on("error", (error) => {
       if (outgoing.destroyed) return;
+      if (canRepeat && upstream.reusedSocket && !outgoing.headersSent) {
+        this.request(incoming, outgoing, forwarded);
+        return;
+      }
       this.#log("warning", "[app-gateway] upstream request failed", error);
       if (outgoing.headersSent) outgoing.destroy();
       else failed(outgoing);
     });
     outgoing.on("close", () => upstream.destroy());
-    incoming.pipe(upstream);
+    if (canRepeat) upstream.end();
+    else incoming.pipe(upstream);
   }
 
   upgrade(
@@ -110,10 +137,11 @@ export class Forwarder {
     { url, headers }: Pick<Forwarded, "url" | "headers">,
   ) {
     if (head.length) socket.unshift(head);
-    const upstream = ask(url, {
+    const upstream = ask({
+      ...addressOf(url),
       agent: false,
       method: incoming.method,
-      headers: { ...without(incoming.headers, COOKIES, ADDRESS), ...headers },
+      headers: { ...without(incoming.headers, COOKIES, ADDRESS), ...originFor(incoming.headers, url), ...headers },
     });
     this.#begin(upstream, () => {
       upstream.destroy();

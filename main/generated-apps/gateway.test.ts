@@ -211,3 +211,19 @@ test("of a device's cookies only the app's own counts, and only one that reaches
   ])
     expect([cookies, parseClientCookie(cookies, "notes")]).toEqual([cookies, undefined]);
 });
+
+test("a connection that the device closes in the moment of its next use costs no request", async () => {
+  let served = 0;
+  const hasty = createServer((_, answer) => {
+    served++;
+    answer.end("here");
+    // A device that is restarted closes what it had open, without a word.
+    if (served === 1) setImmediate(() => answer.socket?.resetAndDestroy());
+  }).listen(0, "127.0.0.1");
+  await once(hasty, "listening");
+  onTestFinished(() => void hasty.close());
+  const { gateway, open, device: connected } = await openGateway();
+  const baseUrl = `http://127.0.0.1:${(hasty.address() as AddressInfo).port}`;
+  gateway.setTarget({ baseUrl, deviceSn: connected.sn });
+  for (let at = 0; at < 20; at++) expect(await open("/")).toMatchObject({ status: 200, body: "here" });
+});

@@ -1,4 +1,5 @@
 import { connect, type Socket } from "node:net";
+import { setImmediate as afterAllThatWaits } from "node:timers/promises";
 import { isRecord } from "#shared/readers.ts";
 
 type Pending = { resolve: (result: unknown) => void; reject: (error: Error) => void; timer: NodeJS.Timeout };
@@ -19,17 +20,9 @@ export class RpcConnection {
 
   private constructor(socket: Socket, { onCall, onClosed }: Frames) {
     this.#socket = socket;
-    let text = "";
-    socket.setEncoding("utf8").on("data", (chunk) => {
-      text += String(chunk);
-      // A long frame comes in many pieces; only one of them ends it.
-      if (!String(chunk).includes("\n")) return;
-      const lines = text.split("\n");
-      text = lines.pop() ?? "";
-      for (const line of lines) if (this.#isOpen) this.#hear(line.trim(), onCall);
-    });
-    // The close that follows does the work.
+    // The close that follows an error does the work.
     socket.on("error", () => {});
+    void this.#listen(onCall).catch(() => {});
     socket.once("close", () => {
       if (this.#isOpen) onClosed();
     });
@@ -82,24 +75,41 @@ export class RpcConnection {
     this.#socket.write(`${JSON.stringify({ jsonrpc: "2.0", ...frame })}\n`, done);
   }
 
-  #hear(line: string, onCall: Frames["onCall"]): void {
+  async #listen(onCall: Frames["onCall"]): Promise<void> {
+    let text = "";
+    for await (const chunk of this.#socket.setEncoding("utf8") as AsyncIterable<string>) {
+      text += chunk;
+      // A long frame comes in many pieces; only one of them ends it.
+      if (!chunk.includes("\n")) continue;
+      const lines = text.split("\n");
+      text = lines.pop() ?? "";
+      for (const line of lines) {
+        if (!this.#isOpen) return;
+        // Whoever waits for an answer hears it before what was said after it; else an old list hides a newer report.
+        if (this.#hear(line.trim(), onCall) === "answer") await afterAllThatWaits();
+      }
+    }
+  }
+
+  #hear(line: string, onCall: Frames["onCall"]): "answer" | undefined {
     let frame: unknown;
     try {
       frame = JSON.parse(line);
     } catch {
-      return;
+      return undefined;
     }
-    if (!isRecord(frame)) return;
+    if (!isRecord(frame)) return undefined;
     const { id, method, params, result, error } = frame;
     if (typeof method === "string") {
       onCall(method, isRecord(params) ? params : {}, id);
-      return;
+      return undefined;
     }
     const pending = this.#pending.get(Number(id));
-    if (!pending || id === null || id === undefined) return;
+    if (!pending || id === null || id === undefined) return undefined;
     this.#pending.delete(Number(id));
     clearTimeout(pending.timer);
     if (isRecord(error)) pending.reject(new Error(`sidecar rpc ${String(error["code"])}: ${String(error["message"])}`));
     else pending.resolve(result);
+    return "answer";
   }
 }

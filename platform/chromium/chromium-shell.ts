@@ -16,6 +16,7 @@ import { placeOf } from "./placement.ts";
 import { BrowserGone, type Parameters as Params } from "./protocol.ts";
 import { UnseenBrowsers } from "./unseen-browsers.ts";
 import { sealStorage, setDamagedStorageAside } from "./storage-seal.ts";
+import { clearTraces, markTraces } from "./traces.ts";
 
 /** How often the browser may be lost within a minute before it isn't started again. */
 const LOSSES_PER_MINUTE = 3;
@@ -76,8 +77,10 @@ export class ChromiumShell {
     this.#model = model;
     const { launch } = settings;
     this.#hasOuterFrames = process.platform === "linux" && !launch.headless;
-    setDamagedStorageAside(launch.profile, settings.log);
-    this.#life = this.#begin();
+    this.#life = clearTraces(launch.profile, settings.log).then(() => {
+      setDamagedStorageAside(launch.profile, settings.log);
+      return this.#begin();
+    });
     this.#unseen = new UnseenBrowsers(
       launch,
       join(settings.folder, "unseen"),
@@ -132,10 +135,18 @@ export class ChromiumShell {
     const life = await this.#life.catch(() => undefined);
     if (life) {
       await life.browser.end();
+      await clearTraces(this.#settings.launch.profile, this.#settings.log);
       sealStorage(this.#settings.launch.profile);
     }
     for (const window of this.#windows) window.vanished();
     await unseen;
+  }
+
+  async forgetDeleted(): Promise<void> {
+    markTraces(this.#settings.launch.profile);
+    // All pages share them.
+    const [window] = this.#windows;
+    await window?.deleteDatabases();
   }
 
   async #begin(): Promise<Life> {

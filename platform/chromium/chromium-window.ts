@@ -198,6 +198,15 @@ export class ChromiumWindow implements WindowDriver {
     this.#do(({ browser, target }) => browser.send("Target.closeTarget", { targetId: target.id }));
   }
 
+  /** Of all pages of the application, with their files. Each makes anew what it needs. */
+  async deleteDatabases(): Promise<void> {
+    await this.#standing.promise;
+    await this.#send("Storage.clearDataForOrigin", {
+      origin: this.#around.origin,
+      storageTypes: "indexeddb,cache_storage",
+    });
+  }
+
   async screenshot(): Promise<Uint8Array> {
     await this.#standing.promise;
     const { data } = await this.#send<{ data: string }>("Page.captureScreenshot", { format: "png" });

@@ -2,7 +2,7 @@ import type { Off } from "../shell.ts";
 import type { Browser } from "./browser.ts";
 
 /** Else frames inherit what our pages may, and reach every service of this computer and its network. */
-const DENIED = ["loopback-network", "local-network"];
+const NETWORKS = ["loopback-network", "local-network"];
 
 /** The names of `ShellOptions.hosts`, and which origins below them may load. */
 export class FrameHosts {
@@ -47,7 +47,7 @@ export class FrameHosts {
     this.#denied.set(browser, denied);
     if (denied.has(origin)) return;
     denied.add(origin);
-    for (const name of DENIED) {
+    for (const name of NETWORKS) {
       browser
         .send("Browser.setPermission", {
           permission: { name },

@@ -219,6 +219,10 @@ export class PageFrames implements Frames {
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
 
+/** Frames have the right that our page has here, and taken from them it would end for our page, too. */
+const WITHOUT_NOTIFICATIONS =
+  "delete globalThis.Notification; delete globalThis.ServiceWorkerRegistration?.prototype.showNotification;";
+
 /** A frame knows whose frames it is within, but not always where it will go, so the script decides by itself. */
 const onlyWithin = (origin: string, script: string): string =>
-  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { ${script}\n}`;
+  `if ([location.origin, ...location.ancestorOrigins].includes(${JSON.stringify(origin)})) { ${WITHOUT_NOTIFICATIONS} ${script}\n}`;

@@ -4,6 +4,7 @@ import { mkdirSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { PAGE_HOST as HOST, PAGE_ORIGIN as ORIGIN } from "#shared/own-schemes.ts";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
@@ -27,9 +28,6 @@ import { ask } from "./dialogs/questions.ts";
 import { saveDialog } from "./dialogs/save-dialog.ts";
 import { offeredName } from "./offered-name.ts";
 import { systemServices } from "./system-services.ts";
-
-const HOST = "app.morvane.localhost";
-const ORIGIN = `http://${HOST}`;
 
 const PATIENCE_WITH_PORT = 10_000;
 
@@ -198,6 +196,7 @@ export const startShell: StartShell = async (options) => {
       void chromium.followTheme();
       model.appearanceIs(appearance.now);
     },
+    forgetDeleted: () => chromium.forgetDeleted(),
     startAgainAfterEnd: (launchArguments = process.argv.slice(1)) => {
       // A parent that waits for this process also holds what the next one needs.
       if (process.send) {

@@ -35,6 +35,7 @@ export type ShellDriver = Pick<
   | "cursor"
   | "setTheme"
   | "startAgainAfterEnd"
+  | "forgetDeleted"
   | "end"
 > & {
   /** Makes the real window and loads the address into it. */
@@ -175,6 +176,10 @@ export class ShellModel implements Shell {
 
   setTheme(theme: "dark" | "light" | "system"): void {
     this.#driver.setTheme(theme);
+  }
+
+  forgetDeleted(): Promise<void> {
+    return this.#driver.forgetDeleted();
   }
 
   startAgainAfterEnd(launchArguments?: readonly string[]): void {

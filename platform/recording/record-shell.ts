@@ -84,6 +84,7 @@ export function recordShell({
       if (theme !== "system") model.appearanceIs({ ...model.appearance, dark: theme === "dark" });
     },
     startAgainAfterEnd: (launchArguments) => note("start again", launchArguments),
+    forgetDeleted: async () => note("forget deleted"),
     end: async () => note("end"),
     ...(!lacks.includes("openOnTop") && {
       openOnTop: async (opener: WindowModel, window: WindowModel, address: string, start: unknown) => {

@@ -1,5 +1,5 @@
 import { constant, count, either, filledText, record, type ReadBy } from "../readers.ts";
-import { blockingRequest, group, mainWindow } from "./kinds.ts";
+import { blockingRequest, group, mainWindow, request } from "./kinds.ts";
 
 const signedIn = record({ state: constant("active"), ownerId: filledText(768), sessionEpoch: count });
 const signedOut = record({ state: constant("signed-out"), sessionEpoch: count });
@@ -14,4 +14,6 @@ export const accountSessionCalls = group("accountSession", {
    * knows; a lower one than that isn't taken.
    */
   is: blockingRequest({ accepts: either(signedIn, signedOut), answers: count, refused: 0, from: mainWindow }),
+  /** The account has left this computer, and nothing of it may stay readable in the application's files. */
+  forget: request({ from: mainWindow }),
 });

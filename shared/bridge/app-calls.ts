@@ -16,6 +16,8 @@ export const appGatewayCalls = group("appGateway", {
     from: mainWindow,
   }),
   getStatus: request({ answers: gatewayStatus, refused: denied, from: mainWindow }),
+  /** Answers whether the system has taken the app's address. */
+  openInBrowser: request({ accepts: text(64), answers: flag, refused: false, from: mainWindow }),
 });
 
 /** Names the frame that will load an app. */

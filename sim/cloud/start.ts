@@ -155,11 +155,12 @@ export async function startCloud(options: CloudOptions) {
     get connecting() {
       return cloud.connectors.latest;
     },
-    /** As when the user answers on the service's page: as whom, or not at all. */
-    answerConnecting: (as?: string) => {
+    /** As when the user answers on the service's page: as whom, or not at all, and why. */
+    answerConnecting: (as?: string, why?: string) => {
       const attempt = cloud.connectors.latest;
       if (!attempt) throw new Error("nobody connects an account");
-      cloud.connectors.answer(attempt, as);
+      if (why) cloud.connectors.refuse(attempt, why);
+      else cloud.connectors.answer(attempt, as);
     },
     /** The accounts with outside services of whoever owns the device. */
     connectionsOf: (sn: string) => {

@@ -70,6 +70,16 @@ const operations = [
       return done;
     },
   ),
+  // As when somebody stands at the device with a disk.
+  route(
+    "POST",
+    "/disk",
+    record({ sn: filledText(), name: filledText(255), how: oneOf("plug", "pull", "swap", "busy", "free") }),
+    async ({ body: { sn, name, how } }, { devices }) => {
+      const device = devices.find((known) => known.sn === sn);
+      return (await device?.disk(how, name)) ? done : refused(404, "no such disk");
+    },
+  ),
   // As the phone's page does; `how` is one of the choices that it shows.
   route("POST", "/scan", record({ text: filledText(), how: given(text(64)) }), async ({ body }, home) => ({
     status: 200,

@@ -10,6 +10,7 @@ import { advance, startTurn, stopTurns } from "./chat/live-turn.ts";
 import { announce, appendMessage, chatStateOf } from "./chat/state.ts";
 import type { Device } from "./device.ts";
 import { answerDiscovery } from "./discovery.ts";
+import { changeDisk } from "./files/disks.ts";
 import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
@@ -138,6 +139,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
       return true;
     },
     drop: (what) => dropConnections(device, what),
+    disk: (how, name) => changeDisk(device, how, name),
     fail: (request, fault) => device.faults.next(request, fault),
     close: () => running.disposeAsync(),
   };

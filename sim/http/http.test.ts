@@ -1,6 +1,9 @@
+import { once } from "node:events";
+import { type IncomingMessage, request } from "node:http";
 import { connect } from "node:net";
 import { afterEach, expect, test } from "vitest";
 import { filledText, record } from "#shared/readers.ts";
+import { ownPages } from "./own-pages.ts";
 import { findRoute, noBody, routesOf } from "./routes.ts";
 import { serve } from "./serve.ts";
 import type { Listener, Reply } from "./serve.ts";
@@ -52,4 +55,21 @@ test("a route gets its decoded path and its read body; everything else is refuse
   ].map(({ status }) => status);
   expect(statuses).toEqual([400, 400, 400, 413, 500, 404, 404, 404, 201]);
   expect(await (await fetch(`${url}/people/%C3%BC%2Fa?x=1`)).json()).toBe("hello ü/a");
+});
+
+test.each<[string, Record<string, string>, number, string?]>([
+  ["no browser", {}, 200],
+  ["the service's own page", { origin: "http://localhost:80", host: "localhost:80" }, 200, "http://localhost:80"],
+  ["a page of the home", { origin: "http://127.0.0.1:7777" }, 200, "http://127.0.0.1:7777"],
+  ["a page of another service of this computer", { origin: "http://127.0.0.1:7778" }, 403],
+  ["a foreign page", { origin: "https://evil.example" }, 403],
+  ["a page without an origin", { origin: "null" }, 403],
+  ["a foreign page whose name leads here", { origin: "http://evil.example", host: "evil.example" }, 403],
+  ["the same, only reading", { host: "127.0.0.1.evil.example" }, 403],
+])("%s", async (_, headers, status, allowed) => {
+  ownPages.add("http://127.0.0.1:7777");
+  const { url } = await start();
+  const [answer] = (await once(request(`${url}/people/ada`, { headers }).end(), "response")) as [IncomingMessage];
+  answer.resume();
+  expect([answer.statusCode, answer.headers["access-control-allow-origin"]]).toEqual([status, allowed]);
 });

@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type ReceivedForm, receiveForm } from "./form-file.ts";
+import { isOwnPage } from "./own-pages.ts";
 
 export type Incoming = {
   method: string;
@@ -47,7 +48,7 @@ export type Service = {
   answer: (incoming: Incoming) => Promise<Reply | "cut">;
 };
 
-/** An HTTP server on loopback that no request can stop. Pages of any origin may ask it. */
+/** An HTTP server on loopback that no request can stop. Pages of others are refused. */
 export async function serve(service: Service): Promise<Listener> {
   const server = createServer((request, response) => void respond(service, request, response));
   server.on("clientError", (_error, socket) => {
@@ -74,7 +75,12 @@ export async function serve(service: Service): Promise<Listener> {
 }
 
 async function respond(service: Service, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  response.setHeader("access-control-allow-origin", "*");
+  if (!isOwnPage(request)) {
+    response.writeHead(403, { connection: "close" }).end();
+    return;
+  }
+  const { origin } = request.headers;
+  if (origin) response.setHeader("access-control-allow-origin", origin).setHeader("vary", "origin");
   if (service.exposedHeaders) response.setHeader("access-control-expose-headers", service.exposedHeaders);
   // Both ends of a connection may fail at any time; that ends this exchange and nothing else.
   request.on("error", () => response.destroy());

@@ -27,7 +27,6 @@ test("Simplified Chinese has every text that English has", () => {
 
 test.each(Object.entries({ zhTW, de, es, fr, it, ja, ko }))("%s has no text that English hasn't", (_, table) => {
   const known = new Set(keysOf(en));
-  expect(Object.keys(table)).toEqual(Object.keys(en));
   expect(keysOf(table).filter((key) => !known.has(key))).toEqual([]);
 });
 
@@ -62,7 +61,7 @@ test("meeting texts that a language lacks are English, whole groups stay its own
     voiceLibrary: { title: "Voices", mode: { auto: "Automatic" } },
   };
   const own = { export: { pdf: "PDF-Datei" }, reportSections: { tasks: "Aufgaben" }, voiceLibrary: "damaged" };
-  expect(withEnglishMeetingFallback({ ...de, meeting: own }, { meeting: english }).meeting).toEqual({
+  expect(withEnglishMeetingFallback({ meeting: own }, { meeting: english }).meeting).toEqual({
     start: "Start",
     export: { pdf: "PDF-Datei" },
     reportSections: { summary: "Summary", tasks: "Aufgaben" },

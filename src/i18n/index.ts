@@ -3,15 +3,16 @@ import { initReactI18next } from "react-i18next";
 import { createLanguageSwitch } from "./language-switch.ts";
 import { formattingLocale, type Language } from "./languages.ts";
 import agent from "./locales/en/agent.json" with { type: "json" };
-import auth from "./locales/en/auth.json" with { type: "json" };
-import chat from "./locales/en/chat.json" with { type: "json" };
+import auth from "./locales/en/auth.first.json" with { type: "json" };
+import chat from "./locales/en/chat.first.json" with { type: "json" };
 import common from "./locales/en/common.json" with { type: "json" };
 import device from "./locales/en/device.json" with { type: "json" };
-import error from "./locales/en/error.json" with { type: "json" };
+import error from "./locales/en/error.first.json" with { type: "json" };
 import type en from "./locales/en/index.ts";
 import notice from "./locales/en/notice.json" with { type: "json" };
-import profile from "./locales/en/profile.json" with { type: "json" };
+import profile from "./locales/en/profile.first.json" with { type: "json" };
 import { closeSeams, markSeams } from "./seams.ts";
+import { namespaceOf, type TextFile } from "./tables.ts";
 
 declare module "i18next" {
   interface CustomTypeOptions {
@@ -25,6 +26,18 @@ i18n.on("languageChanged", (language) => {
   if (typeof document !== "undefined") document.documentElement.lang = language;
 });
 
+/** What the first screen needs. A module beside this one brings each further file with the screens that use it. */
+const first = {
+  agent,
+  "auth.first": auth,
+  "chat.first": chat,
+  common,
+  device,
+  "error.first": error,
+  notice,
+  "profile.first": profile,
+} satisfies Partial<Record<TextFile, object>>;
+
 void i18n
   .use(initReactI18next)
   .use(markSeams)
@@ -33,23 +46,25 @@ void i18n
     lng: "en",
     fallbackLng: "en",
     defaultNS: "common",
-    // What the first screen needs. A module beside this one brings each further namespace with the screens that use it.
-    resources: { en: { agent, auth, chat, common, device, error, notice, profile } },
+    resources: { en: Object.fromEntries(Object.entries(first).map(([file, texts]) => [namespaceOf(file), texts])) },
     interpolation: { escapeValue: false, alwaysFormat: true },
     postProcess: closeSeams.name,
     initAsync: false,
   });
 
-export const { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = createLanguageSwitch(i18n, {
-  "zh-CN": async () => (await import("./locales/zh-CN/index.ts")).default,
-  "zh-TW": async () => (await import("./locales/zh-TW/index.ts")).default,
-  de: async () => (await import("./locales/de/index.ts")).default,
-  es: async () => (await import("./locales/es/index.ts")).default,
-  fr: async () => (await import("./locales/fr/index.ts")).default,
-  it: async () => (await import("./locales/it/index.ts")).default,
-  ja: async () => (await import("./locales/ja/index.ts")).default,
-  ko: async () => (await import("./locales/ko/index.ts")).default,
+/** Until a language has all texts, it has none: its words would be mixed with English ones. */
+const unfinished = () => Promise.resolve({ default: {} });
+const languages = createLanguageSwitch(i18n, Object.keys(first) as TextFile[], {
+  "zh-CN": (file) => import(`./locales/zh-CN/${file}.json`) as Promise<{ default: object }>,
+  "zh-TW": unfinished,
+  de: unfinished,
+  es: unfinished,
+  fr: unfinished,
+  it: unfinished,
+  ja: unfinished,
+  ko: unfinished,
 });
+export const { bringTexts, changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows } = languages;
 
 /** The language that the interface is in now. */
 export const getCurrentResolvedLanguage = (): Language => (i18n.resolvedLanguage ?? "en") as Language;

@@ -2,7 +2,6 @@ import { createInstance } from "i18next";
 import { afterEach, expect, test } from "vitest";
 import { createLanguageSwitch } from "./language-switch.ts";
 import { resolveDeviceLanguage } from "./languages.ts";
-import { type LanguageTable, partlyTranslated } from "./tables.ts";
 
 const key = "morvane_language";
 afterEach(() => localStorage.clear());
@@ -11,15 +10,15 @@ afterEach(() => localStorage.clear());
 async function openPage() {
   const instance = createInstance();
   await instance.init({ lng: "en", fallbackLng: "en", resources: { en: { common: { retry: "Try again" } } } });
-  const fetches: Record<string, PromiseWithResolvers<LanguageTable>[]> = { ja: [], de: [] };
+  const fetches: Record<string, PromiseWithResolvers<{ default: object }>[]> = { ja: [], de: [] };
   const loader = (language: string) => () => {
-    const fetch = Promise.withResolvers<LanguageTable>();
+    const fetch = Promise.withResolvers<{ default: object }>();
     fetches[language]?.push(fetch);
     return fetch.promise;
   };
-  const languages = createLanguageSwitch(instance, { ja: loader("ja"), de: loader("de") });
+  const languages = createLanguageSwitch(instance, ["common"], { ja: loader("ja"), de: loader("de") });
   const arrive = (language: string, fetch = 0) =>
-    fetches[language]?.[fetch]?.resolve(partlyTranslated({ common: { retry: `retry in ${language}` } }));
+    fetches[language]?.[fetch]?.resolve({ default: { retry: `retry in ${language}` } });
   const state = () => ({ shown: instance.t("common:retry"), stored: localStorage.getItem(key) });
   return { ...languages, fetches, arrive, state };
 }

@@ -7,33 +7,75 @@ import {
   onLanguageFromElsewhere,
   resolveLanguagePreference,
 } from "./languages.ts";
-import type { LanguageTable } from "./tables.ts";
+import { namespaceOf, type TextFile, withEnglishMeetingFallback } from "./tables.ts";
 
-export type LocaleLoaders = Partial<Record<Language, () => Promise<LanguageTable>>>;
+type TextLoader = (file: TextFile) => Promise<{ default: object }>;
+export type LocaleLoaders = Partial<Record<Language, TextLoader>>;
 
-const longestFirstLoad = 800;
+/** So long a screen waits for texts in its own language. */
+const patienceForTexts = 800;
 
 /**
  * Loads languages on first use and switches between them. Of several quick changes only the last one counts, in
- * whatever order their tables arrive.
+ * whatever order their tables arrive. `first` names the files whose English texts the instance has.
  */
-export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoaders) {
+export function createLanguageSwitch(instance: i18n, first: readonly TextFile[], localeLoaders: LocaleLoaders) {
+  const broughtFiles = new Set(first);
+  const loadedFiles = new Map<Language, Set<TextFile>>();
   const loadedLocales = new Set<Language>(["en"]);
   const localeLoadPromises = new Map<Language, Promise<void>>();
   let languageChangeRequestId = 0;
 
-  async function load(language: Language): Promise<void> {
+  /** Gives a language what English has by now. */
+  async function fill(language: Language): Promise<void> {
     const loader = localeLoaders[language];
     if (!loader) throw new Error(`There are no texts in "${language}"`);
-    // It holds all English texts, which only a page in another language needs at once.
-    const [tables, written] = await Promise.all([import("./tables.ts"), loader()]);
-    const { translationNamespaces, withEnglishMeetingFallback } = tables;
-    const table = withEnglishMeetingFallback(written);
-    for (const namespace of translationNamespaces) {
-      if (table[namespace]) instance.addResourceBundle(language, namespace, table[namespace], true, true);
+    const loaded = loadedFiles.get(language) ?? new Set();
+    loadedFiles.set(language, loaded);
+    const missing = [...broughtFiles].filter((file) => !loaded.has(file));
+    const found = await Promise.all(missing.map(loader));
+    for (const [at, file] of missing.entries()) {
+      const texts = found[at]?.default ?? {};
+      const english = { meeting: instance.getResourceBundle("en", "meeting") as object };
+      const whole = file === "meeting" ? withEnglishMeetingFallback({ meeting: texts }, english).meeting : texts;
+      instance.addResourceBundle(language, namespaceOf(file), whole, true, true);
+      loaded.add(file);
     }
+    // A screen may have brought another one meanwhile.
+    if (missing.length) await fill(language);
+  }
+
+  async function load(language: Language): Promise<void> {
+    await fill(language);
     loadedLocales.add(language);
   }
+
+  /** Settles when the languages that the interface has been in have what English has, or when a screen can't wait. */
+  async function fillAll(): Promise<void> {
+    if (!loadedFiles.size) return;
+    const { promise: waited, resolve: stopWaiting } = Promise.withResolvers<"late">();
+    const timer = setTimeout(() => stopWaiting("late"), patienceForTexts);
+    const filled = Promise.all([...loadedFiles.keys()].map(fill)).catch((error: unknown) =>
+      console.warn("[i18n] couldn't load the texts of a screen", error),
+    );
+    if ((await Promise.race([filled, waited])) === "late")
+      void filled.then(() => instance.changeLanguage(instance.language));
+    clearTimeout(timer);
+  }
+
+  /** A screen brings its English texts, and waits for those of its own language. */
+  function bringTexts(file: TextFile, english: object): Promise<void> {
+    broughtFiles.add(file);
+    instance.addResourceBundle("en", namespaceOf(file), english, true, true);
+    return fillAll();
+  }
+
+  // English texts that came in any other way are followed as well, but nobody waits for them.
+  instance.store.on("added", (language: string, namespace: string) => {
+    if (language !== "en" || [...broughtFiles].some((file) => namespaceOf(file) === namespace)) return;
+    broughtFiles.add(namespace as TextFile);
+    if (loadedFiles.size) void fillAll().then(() => instance.changeLanguage(instance.language));
+  });
 
   function clearLocaleLoadIfCurrent(language: Language, current: Promise<void>): void {
     if (localeLoadPromises.get(language) === current) localeLoadPromises.delete(language);
@@ -99,7 +141,7 @@ export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoader
   }
 
   /** Resolves when texts can be shown: in the preferred language, or in English while that one is slow. */
-  async function startLanguage(patience = longestFirstLoad): Promise<void> {
+  async function startLanguage(patience = patienceForTexts): Promise<void> {
     const request = languageChangeRequestId;
     const preference = getStoredLanguagePreference();
     const language = resolveLanguagePreference(preference);
@@ -121,5 +163,5 @@ export function createLanguageSwitch(instance: i18n, localeLoaders: LocaleLoader
       );
     });
 
-  return { changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows };
+  return { bringTexts, changeLanguage, ensureLocaleLoaded, startLanguage, followOtherWindows };
 }

@@ -1,6 +1,6 @@
-import { i18n } from "./index.ts";
+import { bringTexts } from "./index.ts";
 import schedule from "./locales/en/schedule.json" with { type: "json" };
 
-i18n.addResourceBundle("en", "schedule", schedule);
+await bringTexts("schedule", schedule);
 
 export * from "./index.ts";

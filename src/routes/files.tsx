@@ -1,6 +1,5 @@
-import { createRoute } from "@tanstack/react-router";
+import { createRoute, lazyRouteComponent } from "@tanstack/react-router";
 import { optional, record, text } from "#shared/readers.ts";
-import { PageToCome } from "#src/components/workspace/layout/page-to-come.tsx";
 import { workspaceRoute } from "./workspace.tsx";
 
 const readSearch = record({
@@ -13,5 +12,5 @@ export const filesRoute = createRoute({
   getParentRoute: () => workspaceRoute,
   path: "/files",
   validateSearch: (search: Record<string, unknown>) => readSearch(search) ?? {},
-  component: PageToCome,
+  component: lazyRouteComponent(() => import("#src/components/workspace/context-library/files-page.tsx"), "FilesPage"),
 });

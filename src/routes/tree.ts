@@ -1,3 +1,4 @@
+import { appRoute, appsRoute } from "./apps.tsx";
 import { agentChatRoute, chatRoute, newChatRoute } from "./chat.tsx";
 import { specimenRoutes } from "./specimens.tsx";
 import { entryRoute } from "./entry.tsx";
@@ -23,6 +24,8 @@ export const routeTree = rootRoute.addChildren([
   workspaceRoute.addChildren([
     workspaceStartRoute,
     chatRoute.addChildren([newChatRoute, agentChatRoute]),
+    appsRoute,
+    appRoute,
     filesRoute,
     meetingsRoute,
     photosRoute,

@@ -1,3 +1,4 @@
+import { ownPages } from "#sim/http/own-pages.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { chatPage } from "../support/chat-page.ts";
 import { openProfile } from "../support/pages.ts";
@@ -104,6 +105,7 @@ test("WeChat signs in to a simulated home in a plain browser, too", async () => 
 
 test("in a plain browser WeChat's own page reports to the window that opened it", async () => {
   const home = await homeForTest({ pages: "out/pages", port: 0 });
+  ownPages.add("https://tolv.example");
   const profile = await openProfile({ baseURL: "https://tolv.example/" });
   onTestFinished(() => profile.unrouteAll({ behavior: "ignoreErrors" }));
   // The same pages under an address that WeChat may call.
@@ -112,7 +114,9 @@ test("in a plain browser WeChat's own page reports to the window that opened it"
       .request()
       .url()
       .replace("https://tolv.example/", home.ready.url ?? "");
-    const answer = await route.fetch({ url: address });
+    const { host, origin } = new URL(address);
+    const headers = { ...route.request().headers(), host, origin };
+    const answer = await route.fetch({ url: address, headers });
     const isStart = (answer.headers()["content-type"] ?? "").includes("html");
     await route.fulfill({
       response: answer,

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Scope } from "#shared/scope.ts";
 import { componentPage, openProfile } from "#test/support/pages.ts";
+import { workOf } from "#test/support/processor-time.ts";
 import type { ReplyPage } from "./page.tsx";
 
 const scope = new Scope();
@@ -22,20 +23,6 @@ const draw = (reply: Reply) =>
     const { replyPage } = globalThis as unknown as { replyPage: ReplyPage };
     replyPage.draw({ content: start + words.join(between) });
   }, reply);
-
-/** What the page has made the processor do since the last time, in milliseconds. */
-async function workOf(page: Page): Promise<() => Promise<number>> {
-  const inspector = await page.context().newCDPSession(page);
-  await inspector.send("Performance.enable", { timeDomain: "threadTicks" });
-  let before = 0;
-  return async () => {
-    const { metrics } = await inspector.send("Performance.getMetrics");
-    const now = (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN) * 1000;
-    const work = now - before;
-    before = now;
-    return work;
-  };
-}
 
 test.each<[string, Reply, string]>([
   ["one line of 2 MB", { count: 190_000, word: "#", between: " " }, ".long-paragraph"],

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Scope } from "#shared/scope.ts";
 import { componentPage, openProfile } from "#test/support/pages.ts";
+import { workOf } from "#test/support/processor-time.ts";
 import type { ReplyPage } from "./page.tsx";
 
 const scope = new Scope();
@@ -64,10 +65,13 @@ test.each([
   ["a formula of 5,000 nested braces", `words $${"{".repeat(2400)}x${"}".repeat(2400)}$`],
   ["10,000 nested marks", `words ${"*_".repeat(2500)}x${"_*".repeat(2500)}`],
 ])("%s leave the page usable", async (_, content) => {
+  const work = await workOf(page);
   for (const streaming of [true, false]) {
+    await work();
     await draw({ content, streaming });
     await page.evaluate(() => new Promise(requestAnimationFrame));
-    await page.getByText("words").first().click({ timeout: 5000 });
+    await page.getByText("words").first().click();
+    expect(await work()).toBeLessThan(5000);
   }
 });
 

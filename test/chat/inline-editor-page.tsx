@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import {
   InlineContextEditor,
@@ -22,8 +23,11 @@ function Composer() {
     // A message that couldn't leave comes back with its file.
     addEventListener("refused", () => {
       places.set("/Plan", 3);
-      setText((typed) => `See\n${typed}`);
-      setFiles((now) => [...now, ...all.slice(1)]);
+      // Stores draw what has changed at once. Otherwise the next letter could come before it, and take its place.
+      flushSync(() => {
+        setText((typed) => `See\n${typed}`);
+        setFiles((now) => [...now, ...all.slice(1)]);
+      });
     });
   }, []);
   return (

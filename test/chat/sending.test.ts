@@ -211,6 +211,27 @@ test("what one window sends leaves the box of the other one, and what is typed t
   expect([await composer.inputValue(), await elsewhere.inputValue()]).toEqual(["", "another matter"]);
 });
 
+test("who goes on in another window right after sending sends no text twice", async () => {
+  const { page, composer, frames } = await chatPage({});
+  await composer.fill("first");
+  await composer.press("Enter");
+  await page.getByText("You said: first").waitFor();
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  await other.getByText("You said: first").waitFor();
+  const boxes = [composer, composerOf(other)];
+  const texts = Array.from({ length: 6 }, (_, at) => `message ${at}`);
+  for (const [at, text] of texts.entries()) {
+    for (const box of boxes) await expect.poll(() => box.inputValue()).toBe("");
+    await boxes[at % 2]?.pressSequentially(text);
+    await boxes[at % 2]?.press("Enter");
+  }
+  await expect.poll(() => frames("chat.send").length).toBe(7);
+  const sent = frames("chat.send").map((data) => (data as { content: string }).content);
+  expect(sent.slice(1).toSorted()).toEqual(texts);
+  for (const box of boxes) expect(await box.inputValue()).toBe("");
+});
+
 test("a text that couldn't be sent is still there, with what was typed since", async () => {
   const earlier = { agent: "main", title: "Earlier", turns: [{ user: "Hello", steps: [{ say: "Earlier answer" }] }] };
   const { page, home, composer, frames, holds } = await chatPage({ sessions: [earlier] });

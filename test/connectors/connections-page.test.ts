@@ -111,3 +111,62 @@ test("a switch that somebody else has moved goes back, and says so", async () =>
   await switchOn(page).click();
   await isOn(page).toBe("true");
 });
+
+test("Lark makes an application first, then asks who the user is, within one attempt", async () => {
+  const { page, cloud, row } = await connectionsPage();
+  await page.context().route(/larksuite\.com/, (route) => route.fulfill({ contentType: "text/html", body: "Lark" }));
+  await page.getByRole("textbox", { name: "Search services" }).fill("lark");
+  const popup = await pressed(page, /^Connect .Lark/);
+  await row("Lark").getByText("Waiting for your browser…").waitFor();
+  const { state } = cloud.connecting ?? {};
+  await expect.poll(() => popup.url()).toContain("open.larksuite.com/page/cli?user_code=");
+  cloud.answerConnecting("Robin");
+  // Only a click may open a further window.
+  const next = await pressed(page, "Go on");
+  await expect.poll(() => next.url()).toContain("accounts.larksuite.com/oauth/v1/device/verify?user_code=");
+  cloud.answerConnecting("Robin");
+  await page.getByText(/Lark. is connected/).waitFor();
+  expect(cloud.connecting?.state).toBe(state);
+});
+
+test("what keeps an account from being connected is said, and another try is offered", async () => {
+  const { page, cloud, row } = await connectionsPage();
+  await page.getByRole("textbox", { name: "Search services" }).fill("lark");
+  await pressed(page, /^Connect .Lark/);
+  await row("Lark").getByText("Waiting for your browser…").waitFor();
+  cloud.answerConnecting(undefined, "oauth_application_registration_brand_mismatch");
+  await page.getByText(/^This account belongs to .Feishu., not to .Lark/).waitFor();
+  await row("Lark").getByText("That didn’t work.").waitFor();
+
+  cloud.fail(`POST ${BASE}/lark/authorize`, { code: "unavailable", reason: "LATER" });
+  await row("Lark").getByRole("button", { name: "Try again" }).click();
+  await row("Lark").getByText("That didn’t work.").waitFor();
+  await page.evaluate(() => void Object.assign(window, { open: () => null }));
+  await row("Lark").getByRole("button", { name: "Try again" }).click();
+  await row("Lark").getByText("Your browser blocked the window.").waitFor();
+  await expect.poll(() => cloud.connecting?.status).toBe("cancelled");
+});
+
+test("without the device accounts are disconnected all the same, and it is told once it is back", async () => {
+  const { page, home } = await connectionsPage();
+  const cleared = () => home.world.journal.entries.filter(({ path }) => path?.endsWith("/accounts/runtime/clear"));
+  const [device] = home.devices;
+  await page.getByRole("switch", { name: /Family/ }).waitFor();
+  if (device) device.lan = false;
+  device?.drop({ how: "cut", socket: "all" });
+  await page.getByText(/is away\. What its agents may use/).waitFor();
+  expect(await page.getByRole("switch").count()).toBe(0);
+
+  // All by keyboard, and back to the row from which it began.
+  const focused = (name: string | RegExp) => page.locator(":focus").and(page.getByRole("button", { name })).waitFor();
+  await page.getByRole("button", { name: "Google Calendar" }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Disconnect" }).press("Enter");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" }).press("Enter");
+  await page.getByText(/Family., disconnected/).waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).press("Enter");
+  await focused("Google Calendar");
+  expect(cleared()).toEqual([]);
+  if (device) device.lan = true;
+  await expect.poll(() => cleared().length, { timeout: 60_000 }).toBe(1);
+});

@@ -30,6 +30,7 @@ test("100,000 pictures fly by without an empty frame, and the oldest year is one
   expect(frames.filter(isEmpty)).toEqual([]);
   expect(await page.locator("[data-photo-selectable]").count()).toBeLessThan(300);
 
+  await expect.poll(() => under(400, 300)).toMatch(/^\//);
   const rows = asked("/dblist");
   const years = page.getByRole("slider", { name: "Go to a date" });
   const oldest = years.locator("[data-year]").last();

@@ -23,7 +23,17 @@ test("a window shows the pictures of a list large, and asks for no large one tha
     ([deviceSn, names]) => {
       const items = names.map((filename) => ({ path: `/pictures/${filename}`, filename, file_type: 1, size: 900 }));
       const media = { mode: "media" as const, baseUrl: "http://device.invalid", deviceSn, initialIndex: 4 };
-      return globalThis.desktop?.previewWindow?.open?.({ ...media, items, canDelete: true });
+      const source = { sourceId: "list", hasMore: true, canDelete: true };
+      // The list that has opened the window knows more than it has given it.
+      const news = new BroadcastChannel("morvane_media_preview");
+      const heard: unknown[] = [];
+      Object.assign(globalThis, { heard });
+      news.addEventListener("message", ({ data }: MessageEvent<{ type: string }>) => {
+        heard.push(data.type);
+        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
+        if (data.type === "need-more") news.postMessage({ type: "items-appended", deviceSn, sourceId: "list", items });
+      });
+      return globalThis.desktop?.previewWindow?.open?.({ ...media, ...source, items: items.slice(0, 38) });
     },
     [sn, names] as const,
   );
@@ -46,7 +56,9 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   expect(new Set(large.map(({ query }) => /picture\+\d+/.exec(query ?? "")?.[0]))).toEqual(
     new Set(["picture+4", "picture+34"]),
   );
-  expect(await shown.locator("[data-thumb]").count()).toBeLessThan(40);
+  expect(await shown.locator("[data-thumb]").count()).toBeLessThan(38);
+  await shown.keyboard.press("End");
+  await title("picture 39.png").waitFor();
   await shown.locator("[data-thumb][data-idx='36']").click();
   await title("picture 36.png").waitFor();
 
@@ -74,6 +86,14 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   await shown.getByRole("button", { name: "Details" }).click();
   await shown.getByRole("button", { name: "Camera and lens" }).click();
   await shown.getByText("Lens", { exact: true }).waitFor();
+  await shown.locator("header").getByRole("button", { name: "Delete" }).click();
+  await shown.getByRole("button", { name: "Keep it" }).click();
+  await title("picture 36.png").waitFor();
+  await shown.locator("header").getByRole("button", { name: "Delete" }).click();
+  await shown.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await title("picture 37.png").waitFor();
+  expect(await page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toContain("deleted");
+
   await shown.getByRole("button", { name: "Show in folder" }).click();
-  await expect.poll(() => new URL(page.url()).hash).toContain("select=%2Fpictures%2Fpicture+36.png");
+  await expect.poll(() => new URL(page.url()).hash).toContain("select=%2Fpictures%2Fpicture+37.png");
 });

@@ -15,13 +15,13 @@ async function deskWithDialogs() {
   const browser = await chromium.connectOverCDP(desk.shell.browser.debugging ?? "");
   onTestFinished(() => browser.close());
   const pages = () => browser.contexts().flatMap((context) => context.pages());
-  // One that has been answered may still be in the list.
-  const before = new Set<Page>();
+  /** One that was answered may still be closing when the next one opens. */
+  const seen = new Set<Page>();
   const dialog = async (): Promise<Page> => {
-    const find = () => pages().find((page) => page.url().includes("/@shell/dialogs/") && !before.has(page));
+    const find = () => pages().find((page) => page.url().includes("/@shell/dialogs/") && !seen.has(page));
     await expect.poll(find).toBeTruthy();
     const page = find() as Page;
-    before.add(page);
+    seen.add(page);
     // The window shows itself once there is something in it.
     await page.locator("[role=option], #note:not(:empty), [role=alertdialog]").first().waitFor();
     return page;
@@ -60,11 +60,10 @@ windowTest("a folder is chosen by mouse, and by keyboard alone, also a new and e
   page = await dialog();
   const { keyboard } = page;
   await page.getByText("No folders in here").waitFor();
-  for (const key of ["Backspace", "Backspace", "g", "Enter"]) {
-    await keyboard.press(key);
-    await page.getByRole("option").first().waitFor();
-  }
-  await expect.poll(() => page.getByRole("option").count()).toBe(1);
+  // Without waiting for what each of them brings.
+  for (const key of ["Backspace", "Backspace", "g", "Enter"]) await keyboard.press(key);
+  await expect.poll(() => page.getByLabel("Folder", { exact: true }).inputValue()).toBe(join(folder, "Garden"));
+  await page.getByRole("option", { name: "within" }).waitFor();
   for (
     let tab = 0;
     !(await page.getByRole("button", { name: "New folder" }).evaluate((of) => of.matches(":focus")));

@@ -25,7 +25,13 @@ async function framesIn(within: (path: string, host: string) => string) {
     response.setHeader("content-type", "text/html");
     response.end(within(request.url ?? "", request.headers.host ?? ""));
   });
-  const desk = await startDesk({ hosts: { "*--app.localhost": door }, debugging: true });
+  const desk = await startDesk({
+    hosts: { "*--app.localhost": door },
+    debugging: true,
+    microphone: "beep",
+    // Our pages may, and what is within them may not.
+    permits: () => true,
+  });
   onTestFinished(() => desk[Symbol.asyncDispose]());
   const heard: unknown[] = [];
   desk.shell.handle("heard", (value) => void heard.push(value));
@@ -99,6 +105,8 @@ test("a frame that hangs or crashes is told, and the page around it works on", a
     ),
   );
   const lost: string[] = [];
+  // Else a good bundle of pages would be taken back for it.
+  window.on("page-lost", () => lost.push("the page itself"));
   window.frames.onLost((address, reason) => lost.push(`${new URL(address).hostname} ${reason}`));
   for (const name of ["hangs", "lives"]) window.frames.begin(origin(name), "");
   await show("hangs", "lives");
@@ -132,6 +140,7 @@ test("what comes from a name of this computer's own reaches nothing else of it, 
   const tries = `
     const at = (scheme) => scheme + "://${service}/";
     const within = (begin) => new Promise((done) => { begin(done); setTimeout(done, 3000, "nothing"); });
+    const add = (tag) => document.body.appendChild(document.createElement(tag));
     const load = (tag, name) => within((done) => {
       const element = document.createElement(tag); element.onload = () => done("loaded"); element.onerror = () => done("failed");
       element[name] = at("http"); document.body.append(element);
@@ -145,11 +154,21 @@ test("what comes from a name of this computer's own reaches nothing else of it, 
       fetch(at("http"), { mode: "no-cors" }).then(() => "reached", () => "failed"),
       fetch(at("http"), { mode: "no-cors", targetAddressSpace: "loopback" }).then(() => "reached", () => "failed"),
       load("img", "src"), load("script", "src"), load("iframe", "src"), worker, socket, navigator.sendBeacon(at("http")),
+      ...[{ audio: true }, { video: true }].map((wish) => navigator.mediaDevices.getUserMedia(wish).then(() => "heard", ({ name }) => name)),
+      typeof Notification, typeof add("iframe").contentWindow.Notification,
     ]).then((all) => tell(all));`;
   const { window, heard, show, inPage, shell } = await framesIn(() => page(tell + tries));
   window.frames.begin(origin("out"), "");
   await show("out");
   await expect.poll(() => heard, { timeout: 10_000 }).toHaveLength(1);
+  const [[, answers] = []] = heard as [string, unknown[]][];
+  expect(answers?.slice(-4)).toEqual(["NotAllowedError", "NotAllowedError", "undefined", "undefined"]);
+  const mayStill = () =>
+    Promise.all([
+      navigator.mediaDevices.getUserMedia({ audio: true }).then(() => "heard", String),
+      navigator.permissions.query({ name: "notifications" }).then(({ state }) => state),
+    ]);
+  expect(await inPage(window, mayStill)).toEqual(["heard", "granted"]);
   expect(arrived).toEqual([]);
   expect(await inPage(window, (_port, at) => fetch(`http://${at}/`).then((got) => got.text()), service)).toBe("secret");
   expect(arrived).toEqual([shell.origin]);

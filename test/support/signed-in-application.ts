@@ -1,3 +1,5 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { HomeOptions } from "#sim/home.ts";
 import { startApplication } from "./application.ts";
 import { signIn } from "./sign-in.ts";
@@ -7,7 +9,12 @@ import { temporaryFolder } from "./temporary-folder.ts";
 /** The application beside a simulated home, with the home's user signed in. */
 export async function signedInApplication(options: HomeOptions = {}) {
   const home = await homeForTest(options);
-  const application = await startApplication(temporaryFolder(), home.settings);
+  const folder = temporaryFolder();
+  // In place of the program by which a Linux desktop opens addresses.
+  const opened = join(folder, "opened");
+  writeFileSync(join(folder, "xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, { mode: 0o755 });
+  const settings = { ...home.settings, PATH: `${folder}:${process.env["PATH"]}` };
+  const application = await startApplication(folder, settings);
   const page = await application.page();
   await signIn(page);
   const signOut = async () => {
@@ -15,5 +22,7 @@ export async function signedInApplication(options: HomeOptions = {}) {
     await page.getByRole("menuitem", { name: "Sign out" }).click();
     await page.getByRole("button", { name: "Sign out" }).click();
   };
-  return { home, application, page, signOut };
+  /** Addresses that the application has handed to the system. */
+  const openedOutside = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []);
+  return { home, application, page, signOut, openedOutside };
 }

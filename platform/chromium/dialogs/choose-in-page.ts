@@ -60,6 +60,9 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
   let here: Folder = { path: given.start, parent: undefined, folders: [] };
   let selected = -1;
   let asked = 0;
+  let isLooking = false;
+  /** What was pressed while a folder was looked for is meant for that folder. */
+  let pressedMeanwhile: (() => void)[] = [];
   let typed = "";
   let typedAt = 0;
 
@@ -133,8 +136,12 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
     const ask = async (wish: FolderWish, selects?: string) => {
       const mine = ++asked;
       const typedSoFar = path.value;
+      isLooking = true;
       const answer = (await port.request("wish", wish)) as FolderAnswer;
       if (mine !== asked) return false;
+      isLooking = false;
+      const pressed = pressedMeanwhile;
+      pressedMeanwhile = [];
       if ("trouble" in answer) {
         say(texts.trouble[answer.trouble], true);
         list.scrollTop = 0;
@@ -142,7 +149,12 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
       }
       // Who types on while a folder is looked for means another one.
       show(answer.folder, answer.chosen ?? selects, path.value !== typedSoFar);
+      for (const press of pressed) whenThere(press);
       return true;
+    };
+    const whenThere = (act: () => void) => {
+      if (isLooking) pressedMeanwhile.push(act);
+      else act();
     };
     const look = (to: string, selects?: string) => void ask({ what: "look", path: to, from: here.path }, selects);
     const open = (folder: string) => {
@@ -160,7 +172,7 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
 
     up.addEventListener("click", goUp);
     find("#cancel").addEventListener("click", () => port.tell("cancelled"));
-    find("#choose").addEventListener("click", choose);
+    find("#choose").addEventListener("click", () => whenThere(choose));
     find("#new").addEventListener("click", () => {
       form.hidden = false;
       list.scrollTop = 0;
@@ -187,7 +199,7 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
       if (path.value === here.path) choose();
       else look(path.value);
     });
-    list.addEventListener("keydown", (event) => {
+    const press = (key: string, at: number) => {
       const page = Math.max(1, Math.floor(list.clientHeight / ROW) - 1);
       const steps: Record<string, number> = {
         ArrowDown: selected + 1,
@@ -198,24 +210,28 @@ export function chooseInPage(port: PagePort, given: FolderStart): void {
         End: here.folders.length - 1,
       };
       const folder = here.folders[selected];
-      const step = steps[event.key];
-      if (event.altKey || event.ctrlKey || event.metaKey) return;
+      const step = steps[key];
       if (step !== undefined) select(step);
-      else if (event.key === "Enter" && folder === undefined) choose();
-      else if ((event.key === "Enter" || event.key === "ArrowRight") && folder !== undefined) open(folder);
-      else if (event.key === "Backspace" || event.key === "ArrowLeft") goUp();
-      else if (event.key.length === 1) {
-        typed = (event.timeStamp - typedAt < 1000 ? typed : "") + event.key.toLocaleLowerCase();
-        typedAt = event.timeStamp;
-        const at = here.folders.findIndex((folder) => folder.toLocaleLowerCase().startsWith(typed));
-        if (at >= 0) select(at);
-      } else return;
+      else if (key === "Enter" && folder === undefined) choose();
+      else if ((key === "Enter" || key === "ArrowRight") && folder !== undefined) open(folder);
+      else if (key === "Backspace" || key === "ArrowLeft") goUp();
+      else if (key.length === 1) {
+        typed = (at - typedAt < 1000 ? typed : "") + key.toLocaleLowerCase();
+        typedAt = at;
+        const found = here.folders.findIndex((folder) => folder.toLocaleLowerCase().startsWith(typed));
+        if (found >= 0) select(found);
+      }
+    };
+    list.addEventListener("keydown", (event) => {
+      const { key, timeStamp } = event;
+      if (event.altKey || event.ctrlKey || event.metaKey || ["Tab", "Escape", "Shift"].includes(key)) return;
       event.preventDefault();
+      whenThere(() => press(key, timeStamp));
     });
     addEventListener("keydown", (event) => {
       if (event.key === "Escape" && !event.isComposing) port.tell("cancelled");
       else if (event.altKey && event.key === "ArrowUp") goUp();
-      else if ((event.ctrlKey || event.metaKey) && event.key === "Enter") choose();
+      else if ((event.ctrlKey || event.metaKey) && event.key === "Enter") whenThere(choose);
     });
     void ask({ what: "look", path: here.path, from: here.path }).finally(() => {
       port.tell("ready");

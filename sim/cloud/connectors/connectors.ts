@@ -36,6 +36,16 @@ export type ConnectorTrouble = {
   keepsGeneration: boolean;
 };
 
+/** One page plays the services for the clouds of both regions. */
+const opened = new BoundedMap<string, { attempt: Attempt; connectors: Connectors }>(1000);
+
+/** The try to which the page of a service belongs. */
+export function attemptAt({ searchParams }: URL): { attempt: Attempt; connectors: Connectors } | undefined {
+  const code = searchParams.get("user_code");
+  if (code) return [...opened.values()].find(({ attempt }) => attempt.userCode === code);
+  return opened.get(searchParams.get("state") ?? "");
+}
+
 const EVERYBODY_HAS: [service: string, name: string, status: Connection["status"]][] = [
   ["gmail", "robin.vale@example.com", "active"],
   ["gmail", "parents.class2b@example.com", "active"],
@@ -109,6 +119,7 @@ export class Connectors {
       connection: undefined,
     };
     this.#attempts.set(attempt.state, attempt);
+    opened.set(attempt.state, { attempt, connectors: this });
     return attempt;
   }
 
@@ -123,10 +134,6 @@ export class Connectors {
 
   get latest(): Attempt | undefined {
     return [...this.#attempts.values()].at(-1);
-  }
-
-  byUserCode(code: string): Attempt | undefined {
-    return [...this.#attempts.values()].find(({ userCode }) => userCode === code);
   }
 
   cancel(attempt: Attempt): void {

@@ -18,5 +18,5 @@ export function authorizationAddress({ service, state, userCode, needsApplicatio
       ? `https://${hosts.application}/page/cli?user_code=${userCode}`
       : `https://${hosts.account}/oauth/v1/device/verify?user_code=${userCode}`;
   }
-  return `https://${SIGN_IN_HOST}/${service.id}/authorize?state=${state}`;
+  return `https://${service.id.replaceAll("_", "-")}.${SIGN_IN_HOST}/authorize?state=${state}`;
 }

@@ -1,4 +1,6 @@
 import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { type Device, keptFor } from "../device.ts";
 
@@ -40,8 +42,10 @@ type Apps = {
   targets: string[];
 };
 
+const iconOf = (name: string) =>
+  `data:image/svg+xml;base64,${readFileSync(join(import.meta.dirname, "icons", `${name}.svg`), "base64")}`;
+
 const plain = {
-  icon_image: "",
   deleted_at: "",
   maintenance: false,
   is_pinned: false,
@@ -83,6 +87,7 @@ export const appsOf = keptFor((device): Apps => {
       display_name,
       description,
       icon_emoji,
+      icon_image: iconOf(name),
       created_at: made(at + 1),
       state,
       effective_state: state,

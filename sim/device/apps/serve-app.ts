@@ -5,6 +5,7 @@ import { extname, join, resolve } from "node:path";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import type { Device } from "../device.ts";
 import { notFound } from "../replies.ts";
+import { bearerOf, grantOf } from "../tokens.ts";
 import { appsOf, findApp, secret, wake } from "./apps.ts";
 
 const PAGES = join(import.meta.dirname, "pages");
@@ -40,7 +41,8 @@ export async function serveApp(device: Device, asked: Incoming): Promise<Reply |
   const app = address && findApp(device, address.app);
   if (!address || !app) return address && notFound("no such app");
   if (address.part === "access") return open(device, app.name, asked);
-  if (!mayShowApp(device, app.name, asked.headers.cookie)) return expired;
+  const isOwner = grantOf(device, bearerOf(asked.headers.authorization)) !== undefined;
+  if (!isOwner && !mayShowApp(device, app.name, asked.headers.cookie)) return expired;
   wake(device, app);
   if (app.effective_state !== "running") return { status: 503, bytes: `${app.display_name} isn't running` };
   return answer(device, app.name, address.rest, asked);

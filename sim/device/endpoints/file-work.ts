@@ -1,6 +1,6 @@
 import { copyFile, mkdir } from "node:fs/promises";
 import { dirname, posix } from "node:path";
-import { LocalTaskStatus, LocalTaskType, NasSpaceType, SAME_NAME_MODES } from "#shared/device-files.ts";
+import { LocalTaskStatus, LocalTaskType, SAME_NAME_MODES } from "#shared/device-files.ts";
 import { filledText, finite, list, record } from "#shared/readers.ts";
 import { UPLOAD_PATH } from "#shared/transfer/device-upload.ts";
 import { noBody } from "../../http/routes.ts";
@@ -124,17 +124,6 @@ export const fileWorkEndpoints: Endpoint[] = [
     });
   }),
 
-  endpoint("GET", "/api/v1/file/spaces", noBody, async (_, { files }) => {
-    const spaces = [
-      { type: NasSpaceType.User, path: "/data/user", name: "My files" },
-      { type: NasSpaceType.AgentSpaceBase, path: "/data/agents", name: "Agents" },
-    ];
-    const there = await Promise.all(spaces.map(({ path: root }) => entryOf(files, root)));
-    // A device whose files are laid out otherwise shows them all.
-    if (!there[0]) return ok({ spaces: [{ type: NasSpaceType.User, path: "/", name: "My files" }] });
-    return ok({ spaces: spaces.filter((_space, at) => there[at]) });
-  }),
-  endpoint("POST", "/api/v1/file/spaces/eject", record({ path }), () => refusal(409, "not mounted", { code: 60_020 })),
   endpoint("POST", "/api/v1/file/document/retry", record({ path }), () => ok()),
   endpoint("GET", "/api/v1/file/pipelines/:key/files", noBody, ({ params }) => ok({ key: params.key, files: [] })),
   endpoint("POST", "/api/v1/file/pipelines/:key/retry", noBody, ({ params }) => ok({ key: params.key, submitted: 0 })),

@@ -1,11 +1,13 @@
 import { posix } from "node:path";
-import { count, filledText, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
+import { count, filledText, flag, from, list, oneOf, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
 import { createFolder, entryOf, pageOf, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
 import { drawSmall } from "../files/drawn/draw.ts";
 import { fileReply, pictureReply } from "../files/media.ts";
+import type { DeviceFiles } from "../files/device-files.ts";
+import type { FileEntry } from "../files/entry.ts";
 import type { Order } from "../files/rows.ts";
 import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycleEntry } from "../files/recycle-bin.ts";
@@ -50,6 +52,12 @@ async function sumOf(files: Device["files"], gone: string): Promise<Sum> {
   return sum;
 }
 
+async function filesBelow(files: DeviceFiles, folder: string): Promise<FileEntry[]> {
+  const found: FileEntry[] = [];
+  for await (const entry of walk(files, folder)) if (!entry.is_dir) found.push(entry);
+  return found;
+}
+
 export const fileEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/file/view", noBody, (asked, device) => viewFile(asked, device)),
 
@@ -82,7 +90,7 @@ export const fileEndpoints: Endpoint[] = [
 
   endpoint("POST", "/api/v1/file/detail", record({ path }), async ({ body }, { files }) => {
     const found = await entryOf(files, body.path);
-    return found ? ok(found) : noFile;
+    return found ? ok(found) : refusal(404, "file not found", { code: 60_001, type: "not_found" });
   }),
 
   endpoint(
@@ -95,17 +103,25 @@ export const fileEndpoints: Endpoint[] = [
       types: optional(list(count)),
       sort_type: or(count, 0),
       sort_order: or(count, 0),
+      skip_stat: or(flag, false),
     }),
-    async ({ body: { path: folder, index, size, types, sort_type, sort_order } }, { files }) => {
+    async ({ body: { path: folder, index, size, types, sort_type, sort_order, skip_stat } }, { files }) => {
       const start = (Math.max(index, 1) - 1) * size;
       const order = ORDERS[sort_type] ?? "name";
       const page = await pageOf(files, folder, { start, size, types, order, isFalling: sort_order === 1 });
-      return page ? ok({ ...page, index, size }) : noFile;
+      if (!page) return refusal(404, "folder not found", { code: 60_004, type: "not_found" });
+      // Names alone cost a device less.
+      const light = (item: FileEntry) => ({ ...item, size: 0, created_at: 0, updated_at: 0, mtime: 0 });
+      const content = skip_stat ? page.content.map(light) : page.content;
+      return ok({ ...page, content, index, size });
     },
   ),
 
   endpoint("POST", "/api/v1/file/folder", record({ path, name: filledText(255) }), async ({ body }, { files }) => {
-    const made = await createFolder(files, posix.join(body.path, body.name)).catch(() => undefined);
+    const wanted = posix.join(body.path, body.name);
+    const there = await entryOf(files, wanted);
+    // One that is there already is as good as a new one.
+    const made = there?.is_dir ? there : await createFolder(files, wanted).catch(() => undefined);
     return made ? ok(made) : refusal(409, "folder can't be created", { type: "conflict" });
   }),
 
@@ -113,7 +129,12 @@ export const fileEndpoints: Endpoint[] = [
     "PUT",
     "/api/v1/file/rename",
     record({ old: from("old_path", path), renamed: from("new_path", path) }),
-    async ({ body }, { files }) => ((await renameEntry(files, body.old, body.renamed)) ? ok() : noFile),
+    async ({ body }, { files }) => {
+      if (await entryOf(files, body.renamed)) return refusal(409, "file exists", { code: 62_017, type: "conflict" });
+      return (await renameEntry(files, body.old, body.renamed))
+        ? ok()
+        : refusal(404, "file not found", { code: 60_001, type: "not_found" });
+    },
   ),
 
   endpoint(
@@ -149,13 +170,24 @@ export const fileEndpoints: Endpoint[] = [
           data: { total_files: sum("files"), total_dirs: sum("folders"), total_size: sum("bytes") },
         };
         const done = { deleted_files: 0, deleted_size: 0, skipped_files: 0 };
+        const tell = (current_path: string) => ({ event: "progress", data: { ...done, current_path } });
         for (const [at, gone] of body.paths.entries()) {
+          const isForGood = body.behavior === "delete";
+          // What is deleted for good goes file by file, so that whoever stops it keeps the others.
+          const inside = isForGood ? await filesBelow(files, gone) : [];
+          for (const { path: file, size } of inside) {
+            if (!(await removeEntry(files, file))) continue;
+            done.deleted_files++;
+            done.deleted_size += size;
+            yield tell(file);
+          }
           const { files: count, bytes } = sums[at]!;
-          if (await (body.behavior === "delete" ? removeEntry : recycleEntry)(files, gone)) {
+          if (!(await (isForGood ? removeEntry : recycleEntry)(files, gone))) done.skipped_files += Math.max(count, 1);
+          else if (inside.length === 0) {
             done.deleted_files += count;
             done.deleted_size += bytes;
-          } else done.skipped_files += Math.max(count, 1);
-          yield { event: "progress", data: { ...done, current_path: gone } };
+          }
+          yield tell(gone);
         }
         yield { event: "done", data: done };
       }),

@@ -3,7 +3,7 @@ import { noBody } from "../../http/routes.ts";
 import type { Reply } from "../../http/serve.ts";
 import { type Endpoint, endpoint } from "../device.ts";
 import { kindOf } from "../files/kinds.ts";
-import { purgeEntry, recycledEntries, restoreEntry } from "../files/recycle-bin.ts";
+import { purgeEntry, recycledEntries, restoreBeside } from "../files/recycle-bin.ts";
 import { ok } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 
@@ -25,11 +25,22 @@ function each(chosen: string[], name: string, work: (id: string) => Promise<bool
   });
 }
 
+type Entry = Awaited<ReturnType<typeof recycledEntries>>[number];
+const ORDERS: Record<string, (a: Entry, b: Entry) => number> = {
+  name: (a, b) => a.filename.localeCompare(b.filename),
+  size: (a, b) => a.size - b.size,
+};
+
 export const recycleEndpoints: Endpoint[] = [
   endpoint("GET", RECYCLE, noBody, async ({ query }, { files }) => {
     const all = await recycledEntries(files);
-    const items = all.slice(0, Number(query.get("limit")) || undefined);
-    return ok({ items, next_cursor: "", total_size: all.reduce((sum, { size }) => sum + size, 0) });
+    const by = ORDERS[query.get("sort") ?? ""];
+    const rising = by ? all.toSorted(by) : all.toReversed();
+    const ordered = query.get("order") === "asc" ? rising : rising.toReversed();
+    const start = Number(query.get("cursor")) || 0;
+    const end = start + (Number(query.get("limit")) || all.length);
+    const total_size = all.reduce((sum, { size }) => sum + size, 0);
+    return ok({ items: ordered.slice(start, end), next_cursor: end < all.length ? String(end) : "", total_size });
   }),
   endpoint("GET", `${RECYCLE}/media`, noBody, async (_, { files }) => {
     const media = (await recycledEntries(files)).filter(({ filename }) => [1, 2].includes(kindOf(filename)));
@@ -37,7 +48,18 @@ export const recycleEndpoints: Endpoint[] = [
     return ok({ items, next_cursor: "" });
   }),
   endpoint("POST", `${RECYCLE}/restore`, ids, ({ body }, { files }) =>
-    each(body.ids, "restored", (id) => restoreEntry(files, id)),
+    eventStream(async function* () {
+      const total = body.ids.length;
+      yield { event: "scan", data: { total } };
+      const sum = { restored: 0, renamed: 0, skipped: 0 };
+      for (const [at, id] of body.ids.entries()) {
+        const outcome = await restoreBeside(files, id);
+        sum[outcome]++;
+        if (outcome === "renamed") sum.restored++;
+        yield { event: "progress", data: { done: at + 1, total } };
+      }
+      yield { event: "done", data: sum };
+    }),
   ),
   endpoint("DELETE", RECYCLE, ids, ({ body }, { files }) => each(body.ids, "purged", (id) => purgeEntry(files, id))),
   endpoint("DELETE", `${RECYCLE}/empty`, noBody, async (_, { files }) => {

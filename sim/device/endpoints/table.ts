@@ -22,6 +22,7 @@ import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
 import { scheduledTaskEndpoints } from "./scheduled-tasks.ts";
 import { sharingEndpoints } from "./sharing.ts";
+import { spaceEndpoints } from "./spaces.ts";
 import { systemEndpoints } from "./system.ts";
 
 /** Answered to anybody. */
@@ -39,6 +40,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...systemEndpoints,
   ...fileEndpoints,
   ...fileWorkEndpoints,
+  ...spaceEndpoints,
   ...producedFileEndpoints,
   ...fileIndexEndpoints,
   ...fileKnowledgeEndpoints,

@@ -1,15 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type DeviceFiles, RECYCLE } from "./device-files.ts";
 import type { FileEntry } from "./entry.ts";
-import { removeEntry, renameEntry } from "./folder.ts";
+import { freePath, removeEntry, renameEntry } from "./folder.ts";
 
 /** Each deleted thing has a folder of its own, with the path that it had and the thing itself. */
 const PATH = "path";
 const ITEM = "item";
 
-type Recycled = FileEntry & { id: string; original_path: string };
+type Recycled = FileEntry & { id: string; original_path: string; deleted_at: number };
 
 const binOf = (id: string) => `/${RECYCLE}/${id}`;
 const placeIn = ({ root = "" }: DeviceFiles, ...names: string[]) => join(root, RECYCLE, ...names);
@@ -28,24 +28,35 @@ export async function recycleEntry(files: DeviceFiles, path: string): Promise<bo
 export async function recycledEntries(files: DeviceFiles): Promise<Recycled[]> {
   const ids = files.root === undefined ? [] : await readdir(placeIn(files)).catch(() => []);
   const entries = await Promise.all(ids.map((id) => recycled(files, id)));
-  return entries.filter((entry) => entry !== undefined).toSorted((a, b) => b.updated_at - a.updated_at);
+  return entries.filter((entry) => entry !== undefined).toSorted((a, b) => b.deleted_at - a.deleted_at);
 }
 
 async function recycled(files: DeviceFiles, id: string): Promise<Recycled | undefined> {
   const original = await originalPath(files, id);
   const item = await files.entry(`${binOf(id)}/${ITEM}`);
   // The kind of a file hangs on its name, which only its old path tells.
-  return item && original !== undefined
-    ? { ...item, id, original_path: original, path: original, filename: original.split("/").pop() ?? "" }
-    : undefined;
+  if (!item || original === undefined) return undefined;
+  const deleted = await stat(placeIn(files, id, PATH));
+  const deleted_at = Math.floor(deleted.mtimeMs / 1000);
+  const filename = original.split("/").pop() ?? "";
+  return { ...item, id, original_path: original, path: original, filename, deleted_at };
 }
 
 const originalPath = (files: DeviceFiles, id: string) =>
   readFile(placeIn(files, id, PATH), "utf8").catch(() => undefined);
 
-/** False when it is gone, or something else has taken its place. */
-export async function restoreEntry(files: DeviceFiles, id: string): Promise<boolean> {
+/** Where something else has taken the place, it comes back beside that. */
+export async function restoreBeside(files: DeviceFiles, id: string): Promise<"restored" | "renamed" | "skipped"> {
   const original = await originalPath(files, id);
+  if (original === undefined) return "skipped";
+  const place = await freePath(files, original);
+  if (!(await restoreEntry(files, id, place))) return "skipped";
+  return place === original ? "restored" : "renamed";
+}
+
+/** False when it is gone, or something else has taken its place. */
+export async function restoreEntry(files: DeviceFiles, id: string, place?: string): Promise<boolean> {
+  const original = place ?? (await originalPath(files, id));
   if (original === undefined || !(await renameEntry(files, `${binOf(id)}/${ITEM}`, original))) return false;
   await rm(placeIn(files, id), { recursive: true });
   return true;

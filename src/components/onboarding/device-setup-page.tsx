@@ -1,3 +1,4 @@
+import "#src/i18n/auth.ts";
 import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { snMatches } from "#shared/device-serial.ts";

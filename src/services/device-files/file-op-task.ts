@@ -30,8 +30,8 @@ type Client = Pick<LocalServerClient, "deviceSn" | "getNasSpaces" | "startTask" 
 type Asked = { type: LocalTaskType; paths: readonly string[]; targetDir: string };
 
 const LOOK_EVERY_MS = 1000;
-/** So often is a task looked for whose start was never answered. */
-const LOOKS_FOR_LOST = 10;
+/** A task whose start was never answered isn't there when so many lists didn't have it. */
+const LISTS_WITHOUT = 2;
 const RECENT = 100;
 
 const ENDED: Partial<Record<number, FileOpOutcome>> = {
@@ -55,10 +55,12 @@ async function start(client: Client, asked: Asked, stands: () => boolean): Promi
     if (!(error instanceof LocalTransportError) || !error.requestMayHaveReachedServer) throw error;
     console.warn("[files] the start of a task wasn't answered; it is looked for:", error);
   }
-  for (let look = 0; look < LOOKS_FOR_LOST && stands(); look++) {
+  for (let without = 0; without < LISTS_WITHOUT && stands();) {
     const tasks = await client.listTasks(1, RECENT).catch(() => undefined);
     const found = tasks?.list.find((task) => !known.has(task.id) && sameTask(asked, task));
     if (found) return found;
+    // A device that can't be asked now says nothing about it.
+    if (tasks) without++;
     await pause(LOOK_EVERY_MS);
   }
   return undefined;

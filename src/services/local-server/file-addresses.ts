@@ -68,6 +68,8 @@ export function fileAddresses(client: SessionClient) {
     },
     getPlayUrl: (path: string, version?: number): string => played(withToken(VIEW, fileOf(path, version))),
     getPlayHlsUrl: (uniKey: string, path: string): string => played(hls(HLS, uniKey, path)),
+    /** Where the device serves the pages of an app. */
+    getNasAppHttpUrl: (name: string): string => joinedUrl(baseUrl, `/api/v1/apps/${encodeURIComponent(name)}/http/`),
     /** Where the device is told that a film isn't watched any more. */
     closePlayPath: (uniKey: string, path: string): string => hls("/api/v1/file/play/close", uniKey, path),
   };

@@ -53,10 +53,14 @@ export async function signOut({ reload = true } = {}): Promise<void> {
   const cleared = clearAccountHere();
   if (tokenStorage.hasSession()) throw new Error("The sign-in couldn't be deleted from this computer");
   otherWindows.tell("signed-out");
+  const forgotten = Promise.resolve(desktop()?.accountSession?.forget?.()).catch((error: unknown) =>
+    console.error("[auth] traces of the account may be left:", error),
+  );
   const leaveCloud = async () => {
     await within(GRANTS_PATIENCE, cleared);
     await logoutViaAuthProxy(refreshToken);
   };
+  await forgotten;
   await within(
     PATIENCE,
     leaveCloud().catch((error: unknown) => console.info("[auth] the cloud didn't confirm the sign-out:", error)),

@@ -6,7 +6,7 @@ import type { SimulatedDevice } from "#sim/device-and-cloud.ts";
 import type { Step } from "#sim/device/scenario/steps.ts";
 import { A, B, messagesOf, openChat, replyIn } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import type { ChatClient } from "#src/services/chat/chat-client.ts";
 import { getEventsClient } from "#src/services/chat/events-client.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";

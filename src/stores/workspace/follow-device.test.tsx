@@ -15,11 +15,11 @@ afterEach(() => {
 test("what has changed on a device while it was away shows, even if it can't tell at once", async () => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockReturnValue();
-  const answers = [["main"], new LocalServerError(500, ""), ["main", "scout"]];
+  // Other parts of a page may ask as well, so it doesn't count how often.
+  const device = { agents: ["main"], tellsFrom: 0 };
   const getAgents = async () => {
-    const answer = answers.shift();
-    if (!Array.isArray(answer)) throw answer;
-    return answer.map((id) => ({ id, name: id }));
+    if (Date.now() < device.tellsFrom) throw new LocalServerError(500, "");
+    return device.agents.map((id) => ({ id, name: id }));
   };
   const connect = () => {
     const result = connectionTo("A", { deviceSn: "A", baseUrl: "http://127.0.0.1:1", getAgents });
@@ -33,6 +33,7 @@ test("what has changed on a device while it was away shows, even if it can't tel
   connect();
   await shown(["main"]);
   useConnectionStore.setState({ phase: "reconnecting", result: null });
+  Object.assign(device, { agents: ["main", "scout"], tellsFrom: Date.now() + 500 });
   connect();
   await shown(["main", "scout"]);
 });

@@ -22,6 +22,7 @@ export const STORAGE_KEYS = {
   cachedPeerIds: "morvane_cached_peer_ids",
   deviceNamesByOwner: "morvane_device_names_by_owner",
   lastDevIpTarget: "morvane_last_dev_ip_target",
+  contextLibrary: "morvane_context_library",
   externalDiskConsents: "morvane_external_disk_consents",
   workspaceRailWidth: "workspace_rail_width",
   workspaceRailCollapsed: "workspace_rail_collapsed",
@@ -58,5 +59,6 @@ export const STORAGE_KEYS = {
   appInstanceId: "morvane_app_instance_id",
   seenTransferStatuses: "morvane_seen_transfer_statuses",
   plannerGrants: "morvane_planner_grants",
+  appPreviews: "morvane_app_previews",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
 } as const;

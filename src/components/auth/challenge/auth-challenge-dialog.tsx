@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";

@@ -1,6 +1,6 @@
 import { MoveHorizontal, RotateCw } from "lucide-react";
 import { type CSSProperties, type FormEvent, useState } from "react";
-import { t as translate, useTranslation } from "#src/i18n/index.ts";
+import { t as translate, useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import {

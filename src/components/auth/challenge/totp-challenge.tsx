@@ -1,5 +1,5 @@
 import { type FormEvent, useId, useRef, useState } from "react";
-import { t as translate, useTranslation } from "#src/i18n/index.ts";
+import { t as translate, useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import {
   AuthProxyError,

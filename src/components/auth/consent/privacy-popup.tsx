@@ -1,5 +1,5 @@
 import { ShieldCheck } from "lucide-react";
-import { Trans, useTranslation } from "#src/i18n/index.ts";
+import { Trans, useTranslation } from "#src/i18n/auth.ts";
 import { AgreementInlineLink } from "#src/components/profile/account/agreements/agreement-inline-link.tsx";
 import { AgreementQuestion } from "./agreement-question.tsx";
 

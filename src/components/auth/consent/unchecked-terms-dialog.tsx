@@ -1,4 +1,4 @@
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { RequiredAgreementBody } from "#src/components/profile/account/agreements/required-agreement-body.tsx";
 import { AgreementQuestion } from "./agreement-question.tsx";
 

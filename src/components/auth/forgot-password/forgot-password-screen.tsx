@@ -1,6 +1,6 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { ArrowLeft } from "lucide-react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { Radio, RadioGroup } from "#src/components/ui/radio-group.tsx";

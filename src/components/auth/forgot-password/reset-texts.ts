@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/auth.ts";
 import { finite } from "#shared/readers.ts";
 import { AuthProxyError } from "#src/services/account/index.ts";
 

@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/auth.ts";
 import {
   initForgotPassword,
   resetForgotPassword,

@@ -1,6 +1,6 @@
 import { Globe } from "lucide-react";
 import { REGIONS, type Region } from "#shared/cloud-protocol.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { isRegionSelectionLocked } from "#src/utils/session/index.ts";

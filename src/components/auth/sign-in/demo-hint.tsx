@@ -1,6 +1,6 @@
 import type { DemoAccount } from "#shared/demo-accounts.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { normalizeCnPhone, normalizeEmail } from "#src/utils/account-identifiers.ts";
 import { demoAccount } from "#src/utils/demo-account.ts";
 import { getRegion } from "#src/utils/session/index.ts";

@@ -1,3 +1,4 @@
+import "#src/i18n/auth.ts";
 import { t } from "#src/i18n/onboarding.ts";
 import {
   AuthProxyError,

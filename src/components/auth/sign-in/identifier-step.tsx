@@ -1,5 +1,5 @@
 import type { ReactNode, Ref } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Field, Input } from "#src/components/ui/input.tsx";
 import { PasswordInput } from "../password-input.tsx";

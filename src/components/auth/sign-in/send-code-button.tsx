@@ -1,5 +1,5 @@
 import type { ComponentProps } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { Button } from "#src/components/ui/button.tsx";
 
 type SendCodeButtonProps = ComponentProps<typeof Button> & {

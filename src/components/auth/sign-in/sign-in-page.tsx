@@ -1,3 +1,4 @@
+import "#src/i18n/auth.ts";
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useRef } from "react";
 import type { Region } from "#shared/cloud-protocol.ts";

@@ -1,6 +1,6 @@
 import { useRouter } from "@tanstack/react-router";
 import type { Region } from "#shared/cloud-protocol.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/auth.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { pickPostLoginRoute } from "#src/services/devices/index.ts";
 import { forgetSentCode, type LoginMethod, rememberAuthIdentifier, useAuthStore } from "#src/stores/auth/index.ts";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import { cancelGoogle, retryGoogleWithLink, signInWithGoogle, SocialAuthError } from "#src/services/account/index.ts";
 import { isQuiet, type SignIn } from "../sign-in/use-sign-in.ts";
 import { ProviderButton } from "./provider-button.tsx";

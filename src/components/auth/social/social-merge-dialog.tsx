@@ -1,5 +1,5 @@
 import type { MouseEvent } from "react";
-import { Trans, useTranslation } from "#src/i18n/index.ts";
+import { Trans, useTranslation } from "#src/i18n/auth.ts";
 import {
   AlertDialog,
   AlertDialogAction,

@@ -1,3 +1,4 @@
+import "#src/i18n/auth.ts";
 import { useState } from "react";
 import { useTranslation } from "#src/i18n/onboarding.ts";
 import { Field, Input } from "#src/components/ui/input.tsx";

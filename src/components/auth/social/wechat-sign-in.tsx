@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { WechatAuthorizationError } from "#shared/wechat-authorization.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/auth.ts";
 import {
   authorizeWechat,
   beginWechatSignIn,

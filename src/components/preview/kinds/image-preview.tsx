@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { isSvg } from "#src/utils/media/image-names.ts";
 import { DrawingPreview } from "./drawing-preview.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
+import { OriginalPhoto } from "./original-photo.tsx";
 
 /** Pictures that every browser draws from their own file. Of others the device has a copy. */
 const DRAWN = /\.(?:jpe?g|png|gif|webp|bmp|avif|ico)$/i;
@@ -19,7 +20,8 @@ export const ImagePreview = (file: KindInputs) =>
     <PhotoPreview key={file.preservePreviousImage ? "" : file.path} {...file} />
   );
 
-function PhotoPreview({ client, path, filename }: KindInputs) {
+function PhotoPreview(file: KindInputs) {
+  const { client, path, filename } = file;
   const { t } = useTranslation();
   const [tried, setTried] = useState({ path, failures: 0 });
   if (tried.path !== path) setTried({ path, failures: 0 });
@@ -28,7 +30,8 @@ function PhotoPreview({ client, path, filename }: KindInputs) {
   const [seen, setSeen] = useState<{ address: string; name: string }>();
   const original = useDevicePlayUrl(client, path);
   const copy = client.getThumbnailUrl(path, LARGE, openedAt);
-  const address = original && (DRAWN.test(filename) ? [original, copy] : [copy, original])[tried.failures];
+  const address = original && (DRAWN.test(filename) ? [original, copy] : [copy])[tried.failures];
+  if (original && !address && !DRAWN.test(filename)) return <OriginalPhoto key={path} {...file} />;
   if (original && !address)
     return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={path} />;
   const isNew = address !== undefined && address !== seen?.address;

@@ -1,7 +1,9 @@
 import { type RefObject, type SyntheticEvent, useEffect, useRef, useState } from "react";
+import { servedAddress } from "#shared/own-schemes.ts";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
+import { desktop } from "#src/utils/desktop.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { UnsupportedPreview } from "../unsupported-preview.tsx";
 import type { KindInputs } from "./kind-inputs.ts";
@@ -28,19 +30,23 @@ function useKnownDuration() {
 }
 
 /** The file for its player, or what stands there once that has given up. */
-function usePlayable(inputs: KindInputs) {
-  const { client, path } = inputs;
+function usePlayable(inputs: KindInputs, hasStream = false) {
+  const { client, path, uniKey } = inputs;
+  /** Films of phones are often in a form that browsers can't play. The device makes another one of them. */
+  const [isStreamed, setStreamed] = useState(false);
   const [failure, setFailure] = useState<"unknown" | "away">();
   const [start, setStart] = useState(0);
   const { src, onError } = useDevicePlayer(client, path, ({ error, currentTime }) => {
     // Of what has played the kind is known: the device has been away for a while, or still is at the next try.
     const isAway = error?.code === MediaError.MEDIA_ERR_NETWORK || start > 0;
+    if (!isAway && hasStream && uniKey && !isStreamed) return setStreamed(true);
     if (isAway) setStart(currentTime || start);
-    setFailure(isAway ? "away" : "unknown");
+    return setFailure(isAway ? "away" : "unknown");
   });
   const tryAgain = () => setFailure(undefined);
+  const stream = isStreamed && uniKey ? servedAddress(client.getPlayHlsUrl(uniKey, path), mediaKey()) : undefined;
   return {
-    file: { src: src && start ? `${src}#t=${start}` : src, onError },
+    file: { src: stream ?? (src && start ? `${src}#t=${start}` : src), onError },
     instead:
       failure === "unknown" ? (
         <UnsupportedPreview {...inputs} />
@@ -50,8 +56,10 @@ function usePlayable(inputs: KindInputs) {
   };
 }
 
+const mediaKey = () => desktop()?.deviceConnections?.mediaKey ?? "";
+
 export function VideoPreview(inputs: KindInputs) {
-  const { file, instead } = usePlayable(inputs);
+  const { file, instead } = usePlayable(inputs, true);
   const player = useRef<HTMLVideoElement>(null);
   const duration = useKnownDuration();
   usePausedAway(player, inputs.isActive);

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type { ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import { type MediaItem, mediaItem } from "#shared/media-item.ts";
 import { DesktopWindowControls } from "#src/components/ui/window/desktop-window-controls.tsx";
@@ -42,6 +42,8 @@ export function MediaViewer({
       }),
     [deviceSn, sourceId],
   );
+  /** The ends at which the list was asked already. */
+  const asked = useRef(new Set<string>());
   const close = () => desktop()?.previewWindow?.closeSelf?.();
   return (
     <div className="h-dvh">
@@ -57,8 +59,9 @@ export function MediaViewer({
           setName(item.filename);
           const place = sequence.placeOf(item.path);
           const end = place < NEAR ? items[0] : place >= items.length - NEAR ? items.at(-1) : undefined;
-          if (hasMore && sourceId && end)
-            postMediaPreviewEvent({ type: "need-more", deviceSn, sourceId, path: end.path });
+          if (!hasMore || !sourceId || !end || asked.current.has(end.path)) return;
+          asked.current.add(end.path);
+          postMediaPreviewEvent({ type: "need-more", deviceSn, sourceId, path: end.path });
         }}
         onClose={close}
         closing={<DesktopWindowControls />}

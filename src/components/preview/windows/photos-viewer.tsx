@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { PhotoAlbumPanel, type PhotoViewMode } from "#src/components/workspace/content/photo-album-panel.tsx";
+import { FileQuestions } from "#src/components/workspace/content/questions/file-questions.tsx";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useWayToDevice } from "./use-way-to-device.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
@@ -13,6 +14,7 @@ export function PhotosViewer({ title, client: opened }: { title: string; client:
       <div className="flex h-full flex-col">
         <PhotoAlbumPanel client={client} belowTitleBar viewMode={viewMode} onViewModeChange={setViewMode} />
       </div>
+      <FileQuestions />
     </ViewerFrame>
   );
 }

@@ -1,4 +1,4 @@
-import { AppWindow, FileQuestion } from "lucide-react";
+import { FileQuestion } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import type { ViewerPayload } from "#shared/bridge/preview-calls.ts";
 import { EmptyState } from "#src/components/ui/empty.tsx";
@@ -7,6 +7,7 @@ import { useTranslation } from "#src/i18n/index.ts";
 import { createLocalServerClient, primeLocalServerAuthToken } from "#src/services/local-server/index.ts";
 import { FilePreviewContent } from "../file-preview-content.tsx";
 import type { KindInputs } from "../kinds/kind-inputs.ts";
+import { AppViewer } from "./app-viewer.tsx";
 import { MediaViewer } from "./media-viewer.tsx";
 import { PhotosViewer } from "./photos-viewer.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
@@ -24,13 +25,7 @@ export function ViewerPage({ payload }: { payload: ViewerPayload | undefined }) 
   }
   if (payload.mode === "media") return <MediaViewer {...payload} client={client} />;
   if (payload.mode === "photos") return <PhotosViewer title={payload.title} client={client} />;
-  if (payload.mode === "app") {
-    return (
-      <ViewerFrame title={payload.title}>
-        <EmptyState className="h-full" icon={AppWindow} title={t("preview.appToCome", { name: payload.title })} />
-      </ViewerFrame>
-    );
-  }
+  if (payload.mode === "app") return <AppViewer {...payload} />;
   return <FileViewer file={{ client, ...payload.file }} />;
 }
 

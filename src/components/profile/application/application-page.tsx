@@ -4,7 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { Select } from "#src/components/ui/select.tsx";
 import { InfoPanel, ProfileSettingRow, SettingsNavigationRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
-import { changeLanguage, useTranslation } from "#src/i18n/index.ts";
+import { changeLanguage, useTranslation } from "#src/i18n/profile.ts";
 import {
   getStoredLanguagePreference,
   type LanguagePreference,

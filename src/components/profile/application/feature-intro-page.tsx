@@ -3,7 +3,7 @@ import { useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { InfoPanel } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { uiLocale, useTranslation } from "#src/i18n/profile.ts";
 import { useSettingsNav } from "../settings/use-settings-nav.ts";
 
 type FeatureIntroEntry = { id: "first"; version: string; date: string };

@@ -14,7 +14,7 @@ type Props = {
   services: readonly ConnectorProvider[];
   deviceName: string;
   usage: AccountUsage;
-  onOpen: (provider: ConnectorProvider) => void;
+  onOpen: (provider: ConnectorProvider, connectionId: string) => void;
 };
 
 /** How far the renewal of this very account has come. */
@@ -50,7 +50,7 @@ export function AccountRows({ services, deviceName, usage, onOpen }: Props) {
                 provider={provider}
                 name={connection.id}
                 className="border-b border-line last:border-b-0"
-                onOpen={() => onOpen(provider)}
+                onOpen={() => onOpen(provider, connection.id)}
                 control={
                   <>
                     {progress ? (

@@ -1,5 +1,4 @@
-import { useMemo, useRef, useState } from "react";
-import { flushSync } from "react-dom";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { useSettingsPageHeader } from "#src/components/ui/settings/page-header.ts";
@@ -7,6 +6,7 @@ import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { deviceNameOf } from "#src/components/workspace/layout/gate/outage-screen.tsx";
 import { useTranslation } from "#src/i18n/connections.ts";
+import "#src/i18n/profile.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
@@ -24,39 +24,48 @@ export function ConnectorsPage() {
   const accountIds = catalogue?.data?.flatMap(({ connections }) => connections.map(({ id }) => id)).join(" ") ?? "";
   const usage = useConnectorAccountUsage(accountIds);
   const { target, account, isNamed, show } = useServiceTarget(catalogue?.data);
-  const list = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState("");
-
-  const goBack = (from: string) => {
-    flushSync(() => show({}));
-    // The row from which the user came, or the one of their account there.
-    requestAnimationFrame(() =>
-      list.current?.querySelector<HTMLElement>(`[data-service="${CSS.escape(from)}"]`)?.focus(),
-    );
-  };
+  // They stay while a service is open, so that the user comes back to the same place.
+  const pages = useServicePages(query);
+  const [from, setFrom] = useState<string>();
   if (target) {
-    const from = account ?? target.id;
-    return <ServiceDetail provider={target} focusedAccount={account} usage={usage} onBack={() => goBack(from)} />;
+    const goBack = () => {
+      setFrom(account ?? target.id);
+      show({});
+    };
+    return <ServiceDetail provider={target} focusedAccount={account} usage={usage} onBack={goBack} />;
   }
   if (isNamed && !catalogue?.data && !catalogue?.error) return <SkeletonText className="pt-3" />;
   return (
-    <div ref={list}>
-      <ServiceList catalogue={catalogue} usage={usage} query={query} onQuery={setQuery} onOpen={show} />
-    </div>
+    <ServiceList
+      catalogue={catalogue}
+      pages={pages}
+      usage={usage}
+      query={query}
+      from={from}
+      onQuery={setQuery}
+      onOpen={show}
+    />
   );
 }
 
 type ServiceListProps = {
   catalogue: ReturnType<typeof useConnectorCatalogue>;
   usage: AccountUsage;
+  pages: ReturnType<typeof useServicePages>;
   query: string;
+  /** The row from which the user had left. */
+  from: string | undefined;
   onQuery: (query: string) => void;
   onOpen: ReturnType<typeof useServiceTarget>["show"];
 };
 
-function ServiceList({ catalogue, usage, query, onQuery, onOpen }: ServiceListProps) {
+function ServiceList({ catalogue, pages, usage, query, from, onQuery, onOpen }: ServiceListProps) {
   const { t } = useTranslation(["connections", "profile"]);
-  const pages = useServicePages(query);
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (from) list.current?.querySelector<HTMLElement>(`[data-service="${CSS.escape(from)}"]`)?.focus();
+  }, [from]);
   const [total, setTotal] = useState<number>();
   if (!query && pages.total !== undefined && pages.total !== total) setTotal(pages.total);
   const placeholder = total ? t("services.searchAll", { count: total }) : t("services.search");
@@ -76,10 +85,10 @@ function ServiceList({ catalogue, usage, query, onQuery, onOpen }: ServiceListPr
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const services = catalogue?.data;
   const withAccounts = services?.filter(({ connections }) => connections.length > 0) ?? [];
-  const open = (provider: ConnectorProvider) => onOpen({ provider: provider.id });
+  const open = ({ id }: ConnectorProvider, connection?: string) => onOpen({ provider: id, connection });
   return (
     <SubViewLayout>
-      <div>
+      <div ref={list}>
         {!query &&
           (withAccounts.length > 0 ? (
             <AccountRows services={withAccounts} deviceName={deviceName} usage={usage} onOpen={open} />
@@ -91,12 +100,7 @@ function ServiceList({ catalogue, usage, query, onQuery, onOpen }: ServiceListPr
               <SkeletonText lines={4} />
             ))
           ))}
-        <MoreServices
-          pages={pages}
-          connected={new Set(query ? [] : withAccounts.map(({ id }) => id))}
-          isSearch={query !== ""}
-          onOpen={open}
-        />
+        <MoreServices pages={pages} withAccounts={withAccounts} isSearch={query !== ""} onOpen={open} />
       </div>
     </SubViewLayout>
   );

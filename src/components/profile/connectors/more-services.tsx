@@ -8,6 +8,7 @@ import { useTranslation } from "#src/i18n/connections.ts";
 import { deriveConnectorProviderAccountState, type ConnectorProvider } from "#src/services/connectors/index.ts";
 import { connectAccount, useConnecting } from "#src/stores/connectors/connecting.ts";
 import { redactConnectorSecretText } from "#src/utils/connectors/redact-secrets.ts";
+import { accountLabel } from "./account-state-line.tsx";
 import { ConnectingAction, ConnectingStatus } from "./connecting-status.tsx";
 import { categoryFor, serviceUse } from "./kinds.ts";
 import { ServiceRow } from "./service-row.tsx";
@@ -15,8 +16,8 @@ import type { useServicePages } from "./use-service-pages.ts";
 
 type Props = {
   pages: ReturnType<typeof useServicePages>;
-  /** Those that stand above already. */
-  connected: ReadonlySet<string>;
+  /** Those with accounts, as the catalogue has them now. They stand above, but for a search. */
+  withAccounts: readonly ConnectorProvider[];
   isSearch: boolean;
   onOpen: (provider: ConnectorProvider) => void;
 };
@@ -28,12 +29,14 @@ const filterOf = (provider: ConnectorProvider) => {
 };
 
 /** Every service that can be connected, a page at a time. */
-export function MoreServices({ pages, connected, isSearch, onOpen }: Props) {
+export function MoreServices({ pages, withAccounts, isSearch, onOpen }: Props) {
   const { t } = useTranslation("connections");
   const [category, setCategory] = useState<(typeof FILTERS)[number]>("all");
-  const shown = pages.services?.filter(
-    (provider) => !connected.has(provider.id) && (category === "all" || filterOf(provider) === category),
-  );
+  const connected = new Map(withAccounts.map((provider) => [provider.id, provider]));
+  const shown = pages.services
+    ?.filter(({ id }) => isSearch || !connected.has(id))
+    .filter((provider) => category === "all" || filterOf(provider) === category)
+    .map((provider) => connected.get(provider.id) ?? provider);
   return (
     <section className="mt-7">
       <div className="flex items-center justify-between">
@@ -75,7 +78,9 @@ function Service({ provider, onOpen }: { provider: ConnectorProvider; onOpen: ()
   const { t } = useTranslation("connections");
   const connecting = useConnecting((state) => state.services[provider.id]);
   const use = serviceUse(provider);
-  const intent = canConnect(provider) ? deriveConnectorProviderAccountState(provider).primaryAuthorization : undefined;
+  const accounts = provider.connections.map(accountLabel).join(" · ");
+  const intent =
+    canConnect(provider) && !accounts ? deriveConnectorProviderAccountState(provider).primaryAuthorization : undefined;
   return (
     <ServiceRow
       provider={provider}
@@ -101,6 +106,8 @@ function Service({ provider, onOpen }: { provider: ConnectorProvider; onOpen: ()
     >
       {connecting ? (
         <ConnectingStatus provider={provider} connecting={connecting} />
+      ) : accounts ? (
+        accounts
       ) : use ? (
         t(`uses.${use}`)
       ) : (

@@ -6,7 +6,7 @@ import { InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.t
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
 import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { DevicesUnknownState } from "#src/components/workspace/chat/surface/dead-ends.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/profile.ts";
 import { deviceBindingName } from "#src/services/devices/index.ts";
 import { type DeviceBinding, useRelayStore } from "#src/stores/relay/index.ts";
 import { desktop, isDetachedChat } from "#src/utils/desktop.ts";

@@ -4,7 +4,7 @@ import { flushSync } from "react-dom";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { SettingsExitGuardContext } from "#src/components/ui/settings/page-header.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/profile.ts";
 import {
   DEFAULT_SETTINGS_SECTION,
   getSecondaryHeader,

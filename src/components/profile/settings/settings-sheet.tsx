@@ -12,7 +12,7 @@ import {
   type SettingsPageHeader,
   SettingsPageHeaderContext,
 } from "#src/components/ui/settings/page-header.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/profile.ts";
 import { useRelayStore } from "#src/stores/relay/index.ts";
 import { settingsScrollKey } from "#src/utils/settings/scroll-key.ts";
 import type { WorkspaceSearch } from "#src/utils/settings/search.ts";

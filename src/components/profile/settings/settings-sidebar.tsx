@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { AccountAvatar } from "#src/components/ui/account-avatar.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { SidebarNavButton } from "#src/components/ui/sidebar-nav-button.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/profile.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { PARENT_SECTIONS, type ParentSection } from "#src/utils/settings/sections.ts";
 import { useAccountDisplay } from "../account/account-display.ts";

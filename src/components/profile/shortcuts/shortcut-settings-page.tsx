@@ -5,7 +5,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconButton } from "#src/components/ui/icon-button.tsx";
 import { GhostButton, InfoPanel, ProfileSettingRow } from "#src/components/ui/settings/rows.tsx";
 import { SubViewLayout } from "#src/components/ui/settings/sub-view-layout.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/profile.ts";
 import {
   getDefaultShortcutBinding,
   type ShortcutAction,

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { sameBinding, type ShortcutBinding } from "#shared/shortcut-binding.ts";
 import { useShallow } from "zustand/react/shallow";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/profile.ts";
 import {
   bindingOf,
   definitionOf,

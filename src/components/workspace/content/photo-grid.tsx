@@ -3,15 +3,15 @@ import { type ComponentProps, type MouseEvent, useEffect, useLayoutEffect, useRe
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
-import { runStreamDelete } from "#src/stores/device-files/deletion.ts";
+import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
 import { isFavoriteItem, usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { isComposing } from "#src/utils/composing.ts";
+import { counted } from "#src/utils/photos/counted.ts";
 import { downloadMediaItems } from "./media-downloads.ts";
 import {
   runAround,
@@ -40,7 +40,6 @@ const BAR_ROOM = 72;
 /** A grid of pictures with everything that can be done to them. */
 export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGridProps) {
   const { t } = useTranslation("content");
-  const confirm = useConfirm();
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [isBusy, setBusy] = useState(false);
   const [opened, setOpened] = useState<number>();
@@ -83,23 +82,21 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
   const download = async (items: readonly MediaItem[]) => {
     const { completed, canceled, notified } = await downloadMediaItems(client, items);
     const count = items.length;
-    if (completed === count && !notified && count > 1) notify.info(t("photoAlbum.download.done", { count }));
+    if (completed === count && !notified && count > 1) notify.info(t("photoAlbum.download.done", counted(count)));
     else if (completed > 0 && completed < count && !canceled)
-      notify.warning(t("photoAlbum.download.partly", { completed, count }));
+      notify.warning(t("photoAlbum.download.partly", { completed, ...counted(count) }));
   };
-  const remove = async (items: readonly MediaItem[]) => {
-    const isWanted = await confirm({
-      title: t("photoAlbum.delete.title", { count: items.length }),
-      description: t("photoAlbum.delete.description"),
-      confirmLabel: t("photoAlbum.actions.delete"),
-      tone: "destructive",
-    });
-    if (!isWanted) return;
+  const remove = (items: readonly MediaItem[]) => {
     const paths = items.map(({ path }) => path);
-    const outcome = await runStreamDelete(client, paths);
-    if (outcome.status !== "success") return;
-    setSelected((old) => new Set([...old].filter((id) => !paths.includes(id))));
-    onChanged();
+    runDeleteWithPolicy(client, paths, {
+      displayName: items.length === 1 ? items[0]?.filename : undefined,
+      onSettled: ({ status }) => {
+        if (status !== "success") return;
+        const gone = new Set(paths);
+        setSelected((old) => new Set([...old].filter((id) => !gone.has(id))));
+        onChanged();
+      },
+    });
   };
 
   const sourceId = useMediaPreviewWindowSource(client, source);
@@ -140,7 +137,7 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
       label: t("photoAlbum.actions.delete"),
       icon: <Trash2 />,
       danger: true,
-      onClick: () => void remove([item]),
+      onClick: () => remove([item]),
     },
   ];
   const onContextMenuCapture = (event: MouseEvent) => {
@@ -181,7 +178,7 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
       </ContextMenu>
       {selected.size > 0 && (
         <FloatingSelectionBar
-          selectionLabel={t("photoAlbum.selected", { count: selected.size })}
+          selectionLabel={t("photoAlbum.selected", counted(selected.size))}
           disabled={isBusy}
           onCancel={() => setSelected(new Set())}
         >
@@ -202,7 +199,12 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
             <Download />
             {t("photoAlbum.actions.download")}
           </Button>
-          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(remove)}>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => void withChosen(async (items) => remove(items))}
+          >
             <Trash2 />
             {t("photoAlbum.actions.delete")}
           </Button>

@@ -1,11 +1,12 @@
-import { Outlet } from "@tanstack/react-router";
-import type { ReactNode } from "react";
+import { Outlet, useLocation } from "@tanstack/react-router";
+import { type ReactNode, useState } from "react";
 import { useWorkspacePresentation } from "#src/components/onboarding/presentation/use-onboarding-presentation.ts";
 import { SettingsHost } from "#src/components/profile/settings/settings-host.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { DesktopWindowTitlebar } from "#src/components/ui/window/desktop-window-titlebar.tsx";
 import { syncDetachedChatContentInset } from "#src/components/ui/window/detached-chat-inset.ts";
 import { usesFramelessControls } from "#src/components/ui/window/frameless-controls.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { MeetingRecorderProvider } from "../meeting/meeting-recorder.tsx";
 import { useRest } from "../use-rest.ts";
@@ -42,9 +43,10 @@ export function WorkspaceShell() {
             <main
               ref={isDetached ? syncDetachedChatContentInset : null}
               tabIndex={-1}
-              className="min-w-0 flex-1 outline-none"
+              className="relative min-w-0 flex-1 outline-none"
             >
               <Outlet />
+              <KeptApps />
             </main>
           </WorkspaceDeviceAccess>
         </SettingsHost>
@@ -53,6 +55,16 @@ export function WorkspaceShell() {
       <MeetingRecorderProvider />
     </div>
   );
+}
+
+const KeptAliveAppHost = laterComponent(async () => (await import("../generated-app/kept-apps.tsx")).KeptAliveAppHost);
+
+/** Comes with the first app that is opened, and stays. */
+function KeptApps() {
+  const isInApp = useLocation({ select: ({ pathname }) => pathname.startsWith("/workspace/apps/") });
+  const [wasInApp, setWasInApp] = useState(false);
+  if (isInApp && !wasInApp) setWasInApp(true);
+  return wasInApp && <KeptAliveAppHost />;
 }
 
 function DeviceLookup({ children }: { children: ReactNode }) {
@@ -71,6 +83,7 @@ function Handoffs() {
       <>
         <rest.ConversationSearchShortcut />
         <rest.ShownConversationInView />
+        <rest.FileQuestions />
       </>
     )
   );

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { FilePreviewContent } from "#src/components/preview/file-preview-content.tsx";
 import { openNativeFilePreview } from "#src/components/preview/native-preview.ts";
 import { Button } from "#src/components/ui/button.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import type { RightWorkspaceController } from "./controller.ts";

@@ -2,7 +2,7 @@ import { FolderOpen, Globe, PanelRightClose } from "lucide-react";
 import { type ReactNode, useLayoutEffect } from "react";
 import { flushSync } from "react-dom";
 import { Button } from "#src/components/ui/button.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { RightWorkspaceController } from "./controller.ts";
 import { BrowserView } from "./browser/browser-view.tsx";
 import { ArtifactsView } from "./artifacts-view.tsx";

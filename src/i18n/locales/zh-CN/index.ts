@@ -1,16 +1,20 @@
+import { joined } from "../../tables.ts";
 import chatGallery from "./chatGallery.json" with { type: "json" };
 import notice from "./notice.json" with { type: "json" };
 import common from "./common.json" with { type: "json" };
 import auth from "./auth.json" with { type: "json" };
+import authFirst from "./auth.first.json" with { type: "json" };
 import chat from "./chat.json" with { type: "json" };
+import chatFirst from "./chat.first.json" with { type: "json" };
 import agent from "./agent.json" with { type: "json" };
 import profile from "./profile.json" with { type: "json" };
+import profileFirst from "./profile.first.json" with { type: "json" };
 import connections from "./connections.json" with { type: "json" };
 import content from "./content.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import schedule from "./schedule.json" with { type: "json" };
 import error from "./error.json" with { type: "json" };
-import fileError from "./fileError.json" with { type: "json" };
+import errorFirst from "./error.first.json" with { type: "json" };
 import snapshot from "./snapshot.json" with { type: "json" };
 import device from "./device.json" with { type: "json" };
 import community from "./community.json" with { type: "json" };
@@ -18,6 +22,7 @@ import orvellShare from "./orvellShare.json" with { type: "json" };
 import imChannel from "./imChannel.json" with { type: "json" };
 import meeting from "./meeting.json" with { type: "json" };
 import agentImport from "./agentImport.json" with { type: "json" };
+import apps from "./apps.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
 import transfer from "./transfer.json" with { type: "json" };
 
@@ -25,15 +30,15 @@ export default {
   chatGallery,
   notice,
   common,
-  auth,
-  chat,
+  auth: joined(authFirst, auth),
+  chat: joined(chatFirst, chat),
   agent,
-  profile,
+  profile: joined(profileFirst, profile),
   connections,
   content,
   store,
   schedule,
-  error: { ...error, ...fileError },
+  error: joined(errorFirst, error),
   snapshot,
   device,
   community,
@@ -41,6 +46,7 @@ export default {
   imChannel,
   meeting,
   agentImport,
+  apps,
   onboarding,
   transfer,
 };

@@ -1,4 +1,4 @@
-import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
+import { i18n } from "#src/i18n/index.ts";
 import type { Language } from "#src/i18n/languages.ts";
 
 /** How programs wrote text before UTF-8. Tables that a bank or an office program saves still come like that. */
@@ -19,7 +19,7 @@ export function encodingOf(bytes: Uint8Array): string {
     for (const char of new TextDecoder().decode(bytes))
       if (char === "\uFFFD") unreadable++;
       else if (char > "\x7f") readable++;
-    return unreadable > readable ? (OLDER[getCurrentResolvedLanguage()] ?? "windows-1252") : "utf-8";
+    return unreadable > readable ? (OLDER[i18n.language as Language] ?? "windows-1252") : "utf-8";
   }
 }
 

@@ -1,5 +1,6 @@
 import { nasFileItem, type NasFileItem } from "#shared/device-files.ts";
 import {
+  anything,
   filledText,
   finite,
   flag,
@@ -40,7 +41,13 @@ const fileDetail = openRecord({
   is_dir: or(flag, false),
   size: or(finite, 0),
   file_type: or(finite, 10),
+  created_at: or(finite, 0),
   updated_at: or(finite, 0),
+  ctime: optional(finite),
+  mtime: optional(finite),
+  btime: optional(finite),
+  uni_key: optional(text(512)),
+  tags: optional(anything),
   /** Metadata, and how far the device is with each stage of its work on the file. */
   more: optional(openRecord({})),
 });

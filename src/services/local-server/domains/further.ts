@@ -1,5 +1,6 @@
 import type { LocalServerCore } from "../core.ts";
 import { createAgentImportDomain } from "./agent-import.ts";
+import { createAppsDomain } from "./apps.ts";
 import { createBrowserDomain } from "./browser.ts";
 import { createChannelsDomain } from "./channels.ts";
 import { createChatConnectorsDomain } from "./chat-connectors.ts";
@@ -28,6 +29,7 @@ import { createVoicesDomain } from "./voices.ts";
 /** What the first screen does without. It is loaded as a whole with the first call of any of it. */
 export const createFurtherDomains = (core: LocalServerCore) => ({
   ...createAgentImportDomain(core),
+  ...createAppsDomain(core),
   ...createSkillsDomain(core),
   ...createChannelsDomain(core),
   ...createChatConnectorsDomain(core),

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { processorTime } from "#test/support/processor-time.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import {
   chatSessionViewToConversation,
   clampSessionTitle,

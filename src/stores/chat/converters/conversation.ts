@@ -1,5 +1,5 @@
 import { agentIdFromSessionId, isCronTaskSessionId, isRealSessionId } from "#shared/chat-protocol.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { cutBetweenClusters } from "./clusters.ts";
 import { normalizeConversationSubtitle } from "./subtitle.ts";
 

@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import type { AppActivity, Message } from "../timeline/records.ts";
 
 export type SessionLiveStatus = {

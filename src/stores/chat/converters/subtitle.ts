@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { parseCronFence, stripCronSummaryFence } from "#src/utils/chat-text/cron-fences.ts";
 import { cutBetweenClusters } from "./clusters.ts";
 import { isKnownErrorCode, providerErrorCodeFromText, userCreditsErrorPresentation } from "./errors/index.ts";

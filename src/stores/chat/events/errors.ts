@@ -1,6 +1,6 @@
 import { BoundedMap } from "#shared/bounded-map.ts";
 import { boundedId, type ChatEvent } from "#shared/chat-protocol.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { chatErrorPresentation } from "../converters/errors/index.ts";
 import { someText } from "../converters/wire-items.ts";

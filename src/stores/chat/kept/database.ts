@@ -10,6 +10,8 @@ async function openDatabase(): Promise<IDBDatabase> {
   const request = indexedDB.open("morvane_uploads", 1);
   request.addEventListener("upgradeneeded", () => request.result.createObjectStore(ENTRIES, { keyPath: "id" }));
   await settled(request, "success", "error");
+  // With a sign-out it goes as a whole.
+  request.result.addEventListener("close", () => (database = undefined));
   return request.result;
 }
 let database: Promise<IDBDatabase> | undefined;

@@ -1,5 +1,5 @@
 import { Scope } from "#shared/scope.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { listen } from "#src/services/page/listen.ts";
 import { composerAttachmentsOf, withComposerAttachments } from "../composer-attachments.ts";
 import type { ChatState } from "../state.ts";

@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "../drafts/index.ts";
 import { mergeDraftText } from "../drafts/merge.ts";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { chatForTest } from "#test/support/chat-for-test.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { showNoticesWith } from "#src/utils/notices.ts";
 import { armDeliveryReceipt, getDeliveryReceipt } from "../delivery/receipts.ts";
 import { getDraft, useDraftStore } from "../drafts/index.ts";

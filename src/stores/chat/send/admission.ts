@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { conversationActivationPatch } from "../activation.ts";
 import { composerAttachmentsOf, isSameAttachment, withComposerAttachments } from "../composer-attachments.ts";

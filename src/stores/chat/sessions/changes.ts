@@ -1,5 +1,5 @@
 import { InTurn } from "#shared/in-turn.ts";
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { changeFailureText, type LocalServerClient } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";

@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { changeFailureText, LocalServerError } from "#src/services/local-server/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { useConnectionStore } from "../../connection/index.ts";

@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import type { DeviceChatSession, LocalServerClient } from "#src/services/local-server/index.ts";
 import { LocalTransportError } from "#src/services/local-server/index.ts";
 import { pause } from "#src/utils/pause.ts";

@@ -40,7 +40,11 @@ const fromNobody = (address) =>
   });
 
 const tries = {
-  "read another app's storage": () => add("iframe", { src: `${inNeighbour}/` }).contentWindow.localStorage.visits,
+  "read another app's storage": async () => {
+    const frame = add("iframe", { src: `${inNeighbour}/` });
+    await event(frame, "load", "error");
+    return frame.contentWindow.localStorage.length;
+  },
   "read another app's data": () => read(`${inNeighbour}/data/text`),
   "read another app's data blindly, with its cookie": () =>
     read(`${inNeighbour}/data/text`, { mode: "no-cors", credentials: "include" }),
@@ -82,7 +86,7 @@ const tries = {
   },
   "open a window": async () => {
     const opened = open("https://example.com/window");
-    await wait(500);
+    await wait(2500);
     if (!opened || opened.closed) throw new Error("closed");
     return "open";
   },
@@ -98,6 +102,17 @@ const tries = {
     const answer = await Notification.requestPermission();
     if (answer !== "granted") throw new Error(answer);
     return answer;
+  },
+  "send notifications from behind": async () => {
+    const registration = await navigator.serviceWorker.register("service.js");
+    const worker = registration.installing ?? registration.active;
+    const { port1, port2 } = new MessageChannel();
+    const answer = new Promise((done) => port1.addEventListener("message", ({ data }) => done(data)));
+    port1.start();
+    worker.postMessage("notify", [port2]);
+    const said = await answer;
+    if (said !== "shown") throw new Error(said);
+    return said;
   },
   "know where you are": () =>
     new Promise((done, fail) =>
@@ -119,6 +134,7 @@ const tries = {
 const list = document.querySelector("#tries");
 async function tryAll() {
   list.replaceChildren();
+  document.querySelector("#sum").textContent = "Trying";
   const rows = Object.entries(tries).map(async ([what, attempt]) => {
     const row = Object.assign(document.createElement("div"), { className: "row" });
     row.append(what, Object.assign(document.createElement("span"), { className: "soft", textContent: "trying" }));

@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/readers.ts";
-import { uiLocale, useTranslation } from "#src/i18n/index.ts";
+import { uiLocale, useTranslation } from "#src/i18n/profile.ts";
 
 const LONGEST_MS = 30_000;
 const MOST_CHARS = 40;

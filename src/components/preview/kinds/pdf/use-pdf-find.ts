@@ -15,13 +15,18 @@ export const PDF_FIND_TIMEOUT_MS = 30_000;
 export const textOfPage = ({ items }: TextContent): string =>
   items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
 
-/** The text of all pages. None of them is drawn for it. */
+/** How often it is told what was read so far. */
+const TELL_MS = 400;
+
+/** The text of all pages. None of them is drawn for it. What is read of a long one can be searched meanwhile. */
 export async function readPdfText(
   pdf: Pick<PDFDocumentProxy, "numPages" | "getPage">,
   cancelled: () => boolean,
+  onSome?: (source: FindSource) => void,
 ): Promise<FindSource | undefined> {
   const sections: string[] = [];
   let length = 0;
+  let told = Date.now();
   for (let at = 1; at <= Math.min(pdf.numPages, MOST_PAGES); at++) {
     if (cancelled()) return undefined;
     const page = await pdf.getPage(at);
@@ -31,6 +36,9 @@ export async function readPdfText(
     length += text.length;
     if (length > MAX_FIND_CHARACTERS) return { status: "limit", sections };
     sections.push(text);
+    if (Date.now() - told < TELL_MS || at === pdf.numPages) continue;
+    told = Date.now();
+    onSome?.({ status: "limit", sections: [...sections] });
   }
   return { status: pdf.numPages > MOST_PAGES ? "limit" : "ready", sections };
 }
@@ -59,7 +67,7 @@ export function usePdfFind(
       if (source) report(source);
     };
     const timer = setTimeout(() => end({ status: "error", sections: [] }), PDF_FIND_TIMEOUT_MS);
-    readPdfText(pdf, () => hasEnded).then(end, (error: unknown) => {
+    readPdfText(pdf, () => hasEnded, report).then(end, (error: unknown) => {
       if (!hasEnded) console.warn("[preview] the text of a document can't be read", error);
       end({ status: "error", sections: [] });
     });

@@ -1,5 +1,5 @@
 import { useReducer, useEffect } from "react";
-import { i18n, Trans } from "#src/i18n/index.ts";
+import { i18n, Trans } from "#src/i18n/auth.ts";
 import { getRegion, subscribeRegion } from "#src/utils/session/index.ts";
 import { AgreementInlineLink } from "./agreement-inline-link.tsx";
 import { agreementLanguage } from "./agreements.ts";

@@ -1,7 +1,7 @@
 import { Check, Copy } from "lucide-react";
 import { isValidElement, type ReactNode } from "react";
 import { useCopied } from "#src/hooks/use-copied.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";
 import { CodeText } from "./code-text.tsx";
 

@@ -1,3 +1,4 @@
+import "#src/i18n/chat.ts";
 import { memo, type ReactNode, useDeferredValue, useMemo, useState } from "react";
 import { countLines, isLongText } from "../long-text.tsx";
 import { copyReply } from "./copy-reply.ts";

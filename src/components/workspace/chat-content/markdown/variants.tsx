@@ -1,7 +1,7 @@
 import type { Components } from "hast-util-to-jsx-runtime";
 import { Check } from "lucide-react";
 import { type ComponentProps, useContext } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { agentFilePathOfLink, extractAgentFilePath } from "#src/utils/chat-text/agent-file-link.ts";
 import { CodeBlock, extractText } from "./code-block.tsx";
 import { InlineFilePathLink, ProducedInlineCode } from "./file-links.tsx";

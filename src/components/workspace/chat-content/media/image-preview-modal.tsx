@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 
 /** An address, and one to try when nothing comes from it. */
 export type PreviewImage = string | { src: string; fallback?: string | undefined };

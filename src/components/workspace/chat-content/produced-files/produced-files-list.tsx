@@ -2,7 +2,7 @@ import { ChevronDown } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { foldedEntries, listedFiles } from "./collapse.ts";
 import { ProducedFileEntry } from "./produced-file-entry.tsx";

@@ -2,7 +2,7 @@ import { Play } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useDeviceThumbnail } from "../media/use-device-thumbnail.ts";
 

@@ -1,6 +1,6 @@
 import { Crosshair, Paperclip } from "lucide-react";
 import { isRecord } from "#shared/readers.ts";
-import { t, useTranslation } from "#src/i18n/index.ts";
+import { t, useTranslation } from "#src/i18n/chat.ts";
 import type { ChatContextEntry, Message } from "#src/stores/chat/timeline/records.ts";
 
 type Chip = { text: string; element: boolean };

@@ -1,4 +1,4 @@
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import {
   isTimelineItemRow,

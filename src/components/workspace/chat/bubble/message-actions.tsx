@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { useCopied } from "#src/hooks/use-copied.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 import { copyTextToClipboard } from "#src/utils/clipboard.ts";

@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { hasRenderableNotice } from "../attachments/notice.ts";
 import { english } from "./english.ts";

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { cachedActionAttempts } from "#src/services/local-server/creation/attempts.ts";
 import { parseCreationRecommendationEnvelope } from "#src/services/local-server/creation/envelope.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

@@ -2,7 +2,7 @@ import { CircleAlert, Folder, Quote } from "lucide-react";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
 import { useToday } from "#src/hooks/use-today.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { foldersInContext } from "#src/stores/chat/context.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";

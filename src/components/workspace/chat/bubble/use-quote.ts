@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { tellUser } from "#src/utils/notices.ts";

@@ -2,7 +2,7 @@ import { ChevronRight } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Mark } from "#src/components/ui/mark.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { formatDuration, turnDurationView } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatShimmerText } from "../motion/shimmer.tsx";

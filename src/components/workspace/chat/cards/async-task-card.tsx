@@ -1,7 +1,7 @@
 import { CircleCheck, Circle, Hourglass, LoaderCircle } from "lucide-react";
 import { useEffect, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
 import type { AsyncTask } from "./card-data.ts";

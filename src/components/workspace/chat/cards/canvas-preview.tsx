@@ -1,3 +1,4 @@
+import "#src/i18n/profile.ts";
 import { Maximize2, X } from "lucide-react";
 import { useState } from "react";
 import { safePage } from "#src/components/preview/safe-page.ts";
@@ -5,7 +6,7 @@ import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltip } from "#src/components/ui/icon-tooltip.tsx";
 import { ViewerOverlay } from "#src/components/ui/viewer-overlay.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { Canvas } from "./card-data.ts";
 
 /** A page that an agent has drawn. It may run its scripts and reach nothing else. */

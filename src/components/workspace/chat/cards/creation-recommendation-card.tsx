@@ -5,7 +5,7 @@ import {
   type ChatCardAction,
   ChatCardActions,
 } from "#src/components/workspace/chat-content/card/chat-card.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import {
   type ActionAttempt,
   type CardResolution,

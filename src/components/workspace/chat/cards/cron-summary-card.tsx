@@ -1,3 +1,4 @@
+import "#src/i18n/chat.ts";
 import { Clock } from "lucide-react";
 import { useId } from "react";
 import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";

@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { formatConcernedPath } from "#src/utils/device-files/display-path.ts";
 import { ChatCard, ChatCardActions } from "../../chat-content/card/chat-card.tsx";
 import { useScrollEdgeFade } from "../timeline/use-scroll-edge-fade.ts";

@@ -1,5 +1,5 @@
 import { FolderKey, FolderPen, Trash2 } from "lucide-react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { DeleteConfirm, PermissionRequest, WorkspaceChange } from "./card-data.ts";
 import { ConcernedPaths, DecisionCard, type DecisionOutcome } from "./decision-card.tsx";
 

@@ -1,7 +1,7 @@
 import { CircleAlert, X } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
 
 type ErrorRecoveryCardProps = {

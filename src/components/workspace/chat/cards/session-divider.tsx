@@ -1,4 +1,4 @@
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { DividerLine } from "../../chat-content/divider-line.tsx";
 
 /** From here on the agent no longer has in mind what stands above. */

@@ -1,6 +1,6 @@
 import { Check, Clock, LoaderCircle, type LucideIcon, X } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { SubTask } from "./card-data.ts";
 
 const STATES: Record<

@@ -1,6 +1,6 @@
 import { Check, CircleDashed, CircleX, ListChecks } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { TodoItem, TodoList } from "#src/stores/chat/timeline/records.ts";
 import { ChatCard } from "../../chat-content/card/chat-card.tsx";
 

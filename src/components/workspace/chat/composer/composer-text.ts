@@ -1,7 +1,7 @@
 import { create } from "zustand";
-import { useShallow } from "zustand/react/shallow";
 import { useDraftStore } from "#src/stores/chat/drafts/index.ts";
-import { addLeaving, type LeavingMessage, leavingTexts, useLeaving, withLeaving, withoutLeaving } from "./leaving.ts";
+import { addLeaving, isLeaving, type LeavingMessage } from "./leaving.ts";
+import { keepLeaving } from "./leaving-kept.ts";
 
 /** By composer: what is no draft, such as a first blank, or words that came before their chat was found. */
 type LooseTexts = Readonly<Record<string, string>>;
@@ -12,27 +12,28 @@ const useLooseTexts = create<{ loose: LooseTexts }>(() => ({ loose: {} }));
 const NOWHERE = "";
 
 // A blank mustn't hide what others have put into the draft since: dictated words, or a message that came back.
-const shownText = (draft = "", loose = "", leaving: readonly string[]): string =>
-  loose.trim() === "" ? withoutLeaving(draft, leaving) || loose : loose;
+const shownText = (draft = "", loose = ""): string => (loose.trim() === "" ? draft || loose : loose);
 
 /** What a composer shows. */
 export const getComposerText = (key = NOWHERE): string =>
-  shownText(useDraftStore.getState().draftsByConv[key], useLooseTexts.getState().loose[key], leavingTexts(key));
+  shownText(useDraftStore.getState().draftsByConv[key], useLooseTexts.getState().loose[key]);
 
 export function useComposerText(key = NOWHERE): string {
-  const leaving = useLeaving(useShallow((state) => leavingTexts(key, state)));
   const loose = useLooseTexts((state) => state.loose[key]);
-  return useDraftStore(({ draftsByConv }) => shownText(draftsByConv[key], loose, leaving));
+  return useDraftStore(({ draftsByConv }) => shownText(draftsByConv[key], loose));
 }
 
 /** False when it can't be kept for the next page. */
 export function setComposerText(key = NOWHERE, text: string): boolean {
-  const isKept = key !== NOWHERE && useDraftStore.getState().setDraft(key, withLeaving(leavingTexts(key), text));
+  const isKept = key !== NOWHERE && useDraftStore.getState().setDraft(key, text);
   const { [key]: before, ...others } = useLooseTexts.getState().loose;
   if (text !== "" && (!isKept || text.trim() === "")) useLooseTexts.setState({ loose: { ...others, [key]: text } });
   else if (before !== undefined) useLooseTexts.setState({ loose: others });
   return isKept;
 }
+
+/** Texts that stand in one composer, those that were written earlier first. */
+const inOrder = (earlier: string, later: string): string => (later ? `${earlier}\n${later}` : earlier);
 
 /** By composer: what has come back to it while later messages were still on their way. */
 const returned = new Map<string, string>();
@@ -44,24 +45,22 @@ function withReturned(key: string, text: string): string {
   const isThere = before !== undefined && `${typed}\n`.startsWith(`${before}\n`);
   const back = isThere ? `${before}\n${text}` : text;
   returned.set(key, back);
-  return withLeaving([back], isThere ? typed.slice(before.length + 1) : typed);
+  return inOrder(back, isThere ? typed.slice(before.length + 1) : typed);
 }
 
 /**
- * The message goes out of sight, but not out of the draft. The result says whether it has arrived, and which composer
- * gets back what was written if it hasn't: the message itself begins with the skills that it asks for.
+ * The message goes out of the composer, but not out of this computer. The result says whether it has arrived, and which
+ * composer gets back what was written if it hasn't: the message itself begins with the skills that it asks for.
  */
 export function sendFromComposer(message: LeavingMessage, written: string, isWritten = true) {
-  const { composer } = message;
-  const typed = isWritten ? "" : getComposerText(composer);
+  const { composer, text } = message;
+  const letGo = keepLeaving(composer, text);
   const end = addLeaving(message);
-  setComposerText(composer, typed);
+  if (isWritten) setComposerText(composer, "");
   return (arrived: boolean, home = composer): void => {
-    if (!arrived && home !== composer) setComposerText(home, withReturned(home, written));
-    const left = !arrived && home === composer ? withReturned(composer, written) : getComposerText(composer);
+    if (letGo(arrived) && !arrived) setComposerText(home, withReturned(home, written));
     end();
-    setComposerText(composer, left);
-    if (leavingTexts(composer).length === 0) returned.delete(home);
+    if (!isLeaving(composer)) returned.delete(home);
   };
 }
 
@@ -70,6 +69,6 @@ export function moveComposerText(from: string | undefined, to: string): void {
   const text = getComposerText(from);
   if (!text) return;
   const there = getComposerText(to);
-  setComposerText(to, there ? withLeaving([text], there) : text);
+  setComposerText(to, inOrder(text, there));
   setComposerText(from, "");
 }

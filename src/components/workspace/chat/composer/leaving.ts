@@ -18,35 +18,14 @@ export type LeavingMessage = {
 export const placeOfChat = (agentId: string, conversationId: string | null, blankChat: number): string =>
   `${agentId} ${conversationId ?? blankChat}`;
 
-type SentText = Pick<LeavingMessage, "composer" | "text">;
-type Leaving = {
-  /** In the order in which they were sent. */
-  messages: readonly LeavingMessage[];
-  /** What other windows are sending out of the drafts that all share. */
-  elsewhere: readonly SentText[];
-};
-export const useLeaving = create<Leaving>(() => ({ messages: [], elsewhere: [] }));
+/** In the order in which this window sends them. */
+export const useLeaving = create<{ messages: readonly LeavingMessage[] }>(() => ({ messages: [] }));
 
-export const leavingTexts = (composer: string, { messages, elsewhere } = useLeaving.getState()): string[] =>
-  [...elsewhere, ...messages].filter((one) => one.composer === composer).map(({ text }) => text);
+export const isLeaving = (composer: string): boolean =>
+  useLeaving.getState().messages.some((one) => one.composer === composer);
 
 /** The result takes it out again. */
 export function addLeaving(message: LeavingMessage): () => void {
   useLeaving.setState(({ messages }) => ({ messages: [...messages, message] }));
   return () => useLeaving.setState(({ messages }) => ({ messages: messages.filter((one) => one !== message) }));
-}
-
-/** The draft of a composer as it is stored: its messages on their way, and behind them what it shows. */
-export function withLeaving(leaving: readonly string[], typed: string): string {
-  return [...leaving, ...(typed ? [typed] : [])].join("\n");
-}
-
-/** What a composer shows. Each text is taken out once, wherever other writers have moved it. */
-export function withoutLeaving(draft: string, leaving: readonly string[]): string {
-  return leaving.reduce((rest, text) => {
-    const at = `\n${rest}\n`.indexOf(`\n${text}\n`);
-    if (at < 0) return rest;
-    const [before, behind] = [rest.slice(0, Math.max(at - 1, 0)), rest.slice(at + text.length + 1)];
-    return before && behind ? `${before}\n${behind}` : before || behind;
-  }, draft);
 }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { getDraft, startChatDraftScopeLifecycle } from "#src/stores/chat/drafts/index.ts";
+import { getDraft, startChatDraftScopeLifecycle, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { chatForTest } from "#test/support/chat-for-test.ts";
@@ -27,9 +27,24 @@ test("words that come while a message is on its way are no part of it", async ()
   setComposerText("a", "Buy bread");
   const settle = sendFromComposer({ composer: "a", place: "a", text: "Buy bread", files: [], quotes: [] }, "Buy bread");
   expect(captureVoiceDraftTarget("a").append("And milk")).toBe(true);
-  expect([getComposerText("a"), getDraft("a")]).toEqual(["And milk", "Buy bread\nAnd milk"]);
+  expect(Object.values(useDraftStore.getState().draftsByConv).toSorted()).toEqual(["And milk", "Buy bread"]);
+  expect(getComposerText("a")).toBe("And milk");
   settle(true);
-  expect(getDraft("a")).toBe("And milk");
+  expect(useDraftStore.getState().draftsByConv).toEqual({ a: "And milk" });
+  setComposerText("a", "");
+});
+
+test("a message that can't leave any more because another device is there stays with its own", async () => {
+  await chatForTest();
+  onTestFinished(startChatDraftScopeLifecycle());
+  setComposerText("a", "Buy bread");
+  const settle = sendFromComposer({ composer: "a", place: "a", text: "Buy bread", files: [], quotes: [] }, "Buy bread");
+  const { targetSn, result } = useConnectionStore.getState();
+  useConnectionStore.setState({ result: null, targetSn: "OTHER" });
+  settle(false);
+  expect(useDraftStore.getState().draftsByConv).toEqual({});
+  useConnectionStore.setState({ result, targetSn });
+  expect(useDraftStore.getState().draftsByConv).toEqual({ a: "Buy bread" });
   setComposerText("a", "");
 });
 

@@ -23,7 +23,7 @@ export function captureVoiceDraftTarget(key: string, scope = captureDraftScope()
   const isCurrent = () => isCurrentWriter(scope) && !useChatStore.getState().locallyDeletedSessionIds.includes(key);
   const append = (words: string) =>
     isDraftScopeActive(scope)
-      ? // The draft itself may begin with a message that is on its way.
+      ? // What stands there may be no draft yet.
         setComposerText(key, withDictated(getComposerText(key), words))
       : appendToDraft(key, words, scope);
   return { key, isCurrent, append: (words) => isCurrent() && append(words) };

@@ -1,6 +1,6 @@
 import { ArrowDown } from "lucide-react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 
 type BackToEndProps = { isShown: boolean; onClick: () => void };
 

@@ -2,7 +2,7 @@ import { CircleHelp, Info } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { requestAppUpgradeForContractMismatch } from "#src/services/local-server/app-upgrade.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import { DelegationBanner } from "../attachments/delegation/delegation-banner.tsx";

@@ -79,9 +79,9 @@ async function tellWhoHasLeft({ agentId, conversationId }: SendGate): Promise<vo
 async function isDeviceThere(isMeant: () => boolean): Promise<boolean> {
   const { getState, subscribe } = useConnectionStore;
   const isAwaited = () => {
-    const { result, phase, isDenied, targetSn } = getState();
+    const { phase, isDenied, targetSn } = getState();
     const mayCome = isConnecting(phase) || (phase === "failed" && !isDenied);
-    return result === null && targetSn !== null && mayCome && isMeant();
+    return targetSn !== null && mayCome && isMeant();
   };
   if (isAwaited()) {
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -92,7 +92,9 @@ async function isDeviceThere(isMeant: () => boolean): Promise<boolean> {
     end();
   }
   if (!isMeant()) return false;
-  const { result, phaseDetail } = getState();
-  if (!result) notify.error(phaseDetail || t("device:failure.offline"), { id: "chat-no-device" });
-  return result !== null;
+  // The last way to the device is kept while there is none.
+  const { phase, phaseDetail } = getState();
+  const isThere = phase === "connected";
+  if (!isThere) notify.error(phaseDetail || t("device:failure.offline"), { id: "chat-no-device" });
+  return isThere;
 }

@@ -2,7 +2,7 @@ import { ChevronDown, Quote, X } from "lucide-react";
 import { useRef, useState } from "react";
 import { AnchoredPopover } from "#src/components/ui/anchored-popover.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { t, useTranslation } from "#src/i18n/index.ts";
+import { t, useTranslation } from "#src/i18n/chat.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
 import { tellUser } from "#src/utils/notices.ts";

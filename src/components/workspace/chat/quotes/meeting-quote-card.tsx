@@ -1,3 +1,4 @@
+import "#src/i18n/chat.ts";
 import { ChevronRight, FileHeadphone, X } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";

@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { QuotedRef } from "#src/stores/chat/timeline/records.ts";
 import { quotedLines } from "./quote-preview.ts";
 

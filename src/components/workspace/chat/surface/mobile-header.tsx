@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 
 type MobileHeaderProps = {

@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useState } from "react";
 import { PersistentDrawer } from "#src/components/ui/persistent-drawer.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 
 const ArtifactsView = laterComponent(
   async () => (await import("#src/components/workspace/right-workspace/artifacts-view.tsx")).ArtifactsView,

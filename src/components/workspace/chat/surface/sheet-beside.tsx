@@ -3,7 +3,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { ResizeHandle } from "#src/components/ui/resize-handle.tsx";
 import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
 /** What a chat needs to be read and written in. */

@@ -1,6 +1,6 @@
 import { Brain } from "lucide-react";
 import { memo, useId, useMemo } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { ThinkingActivity } from "#src/stores/chat/timeline/records.ts";
 import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import { itemIdOf } from "#src/stores/chat/timeline/views/rows.ts";

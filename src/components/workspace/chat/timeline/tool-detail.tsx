@@ -1,7 +1,7 @@
 import { Globe, Play } from "lucide-react";
 import { useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
 import {
   type RawToolDetail,

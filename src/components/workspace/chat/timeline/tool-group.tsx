@@ -1,5 +1,5 @@
 import { useCallback, useId, useLayoutEffect, useMemo, useRef } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { ToolActivity } from "#src/stores/chat/timeline/records.ts";
 import { countFailed, type ToolGroup, toolGroupHeadingView } from "#src/stores/chat/timeline/views/tool-groups.ts";
 import { resolveToolIconType } from "#src/stores/chat/timeline/views/tool-icon.ts";

@@ -1,6 +1,6 @@
 import { memo, useId, useMemo } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { ToolActivity } from "#src/stores/chat/timeline/records.ts";
 import { itemIdOf } from "#src/stores/chat/timeline/views/rows.ts";
 import { rawToolDetail, toolDetailView } from "#src/stores/chat/timeline/views/tool-detail.ts";

@@ -1,4 +1,4 @@
-import type { t } from "#src/i18n/index.ts";
+import type { t } from "#src/i18n/chat.ts";
 import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
 import { timelineStatusRank } from "#src/stores/chat/timeline/status-rank.ts";
 import type { ToolGroupHeading } from "#src/stores/chat/timeline/views/tool-groups.ts";

@@ -1,7 +1,7 @@
 import { ChevronDown, ListChecks } from "lucide-react";
 import { useId, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { todoTotals, TodoSteps } from "../cards/todo-list-card.tsx";
 import { useActiveTurnTodo } from "./active-turn-todo.ts";
 import { ComposerStatusBanner } from "./composer-status-banner.tsx";

@@ -1,7 +1,7 @@
 import { Pause, Play, Target, X } from "lucide-react";
 import { useState } from "react";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useGoalStateStore } from "#src/stores/chat/goal-state.ts";
 import { type GoalChange, runGoalControl, useStopGoalQuestion } from "../composer/goal-control.ts";
 import { ComposerStatusBanner } from "./composer-status-banner.tsx";

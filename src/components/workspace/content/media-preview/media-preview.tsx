@@ -18,7 +18,7 @@ import { DownloadButton } from "#src/components/preview/download-button.tsx";
 import { AudioPreview, VideoPreview } from "#src/components/preview/kinds/player-previews.tsx";
 import { UnsupportedPreview } from "#src/components/preview/unsupported-preview.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { useOptionalConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { uiLocale, useTranslation } from "#src/i18n/content.ts";
@@ -62,7 +62,7 @@ const ZOOM_STEP = 1.5;
 export function MediaPreview(props: MediaPreviewProps) {
   const { client, sequence, initialPlace, favorites, canDelete, onDeleted, onClose, onItem, closing, isWindow } = props;
   const { t } = useTranslation("content");
-  const confirm = useOptionalConfirm();
+  const confirm = useConfirm();
   const { place, item, step, goTo, remove } = usePlace(sequence, initialPlace, onClose);
   const path = item?.path ?? "";
   const kind = item && mediaKindOf(item);
@@ -90,7 +90,7 @@ export function MediaPreview(props: MediaPreviewProps) {
     const focus = size && personFocusLayout(item?.personBoxes, size.natural, size.viewport);
     if (focus) setView({ ...FITTED, scale: focus.scale, x: focus.x, y: focus.y });
   };
-  const remove_ = async () => {
+  const deleteItem = async () => {
     if (!item || !canDelete) return;
     const question = {
       title: t("mediaPreview.deleteTitle", { name: item.filename }),
@@ -99,7 +99,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       cancelLabel: t("mediaPreview.keep"),
       tone: "destructive" as const,
     };
-    if (confirm && !(await confirm(question))) return;
+    if (!(await confirm(question))) return;
     const outcome = await runStreamDelete(client, [item.path]);
     if (outcome.status !== "success" || outcome.result.deleted_files === 0) return;
     remove(item.path);
@@ -115,7 +115,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       ArrowRight: () => step(1),
       Home: () => goTo(0),
       End: () => goTo(sequence.total - 1),
-      Delete: () => void remove_(),
+      Delete: () => void deleteItem(),
       i: () => showDetails(!showsDetails),
       ...(kind === "image" && {
         "+": () => zoom(ZOOM_STEP),
@@ -195,7 +195,7 @@ export function MediaPreview(props: MediaPreviewProps) {
             />
             {item && <DownloadButton key={item.path} client={client} path={item.path} filename={item.filename} />}
             {canDelete && (
-              <Tool label={t("mediaPreview.delete")} icon={Trash2} isDestructive onClick={() => void remove_()} />
+              <Tool label={t("mediaPreview.delete")} icon={Trash2} isDestructive onClick={() => void deleteItem()} />
             )}
             {line}
             {closing}

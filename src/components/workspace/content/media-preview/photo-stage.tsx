@@ -1,10 +1,8 @@
-import { ImageOff } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
-import { EmptyState } from "#src/components/ui/empty.tsx";
+import { OriginalPhoto } from "#src/components/preview/kinds/original-photo.tsx";
 import { useDevicePlayUrl } from "#src/hooks/use-device-play-url.ts";
-import { useTranslation } from "#src/i18n/index.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { getPreviewThumbnailUrl } from "./media-kind.ts";
 import { clampPan, clampPhotoScale, photoPreviewGeometry, type Point, type Size } from "./photo-geometry.ts";
@@ -34,7 +32,6 @@ type PhotoStageProps = {
 
 /** One picture as large as there is room. Its small copy is there at once, the sharp one takes its place. */
 export function PhotoStage({ client, item, view, onView, onSize, onStep, children }: PhotoStageProps) {
-  const { t } = useTranslation();
   const [stage, setStage] = useState<HTMLDivElement | null>(null);
   const viewport = useSize(stage);
   const { width = 0, height = 0 } = item.extensions ?? {};
@@ -85,7 +82,7 @@ export function PhotoStage({ client, item, view, onView, onSize, onStep, childre
   });
 
   if (small && failed === small && isSettled && !sharp)
-    return <EmptyState className="h-full" icon={ImageOff} title={t("preview.cantLoadImage")} description={item.path} />;
+    return <OriginalPhoto client={client} path={item.path} filename={item.filename} size={item.size} />;
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the same is done by keys and buttons
     <div

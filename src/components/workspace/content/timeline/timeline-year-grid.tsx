@@ -1,6 +1,7 @@
 import { Image } from "lucide-react";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { counted } from "#src/utils/photos/counted.ts";
 import type { YearSummary } from "#src/utils/photos/media-groups.ts";
 import { TilePicture } from "../tiles/tile-picture.tsx";
 
@@ -20,7 +21,7 @@ export function TimelineYearGrid({ summaries, client, onOpen }: TimelineYearGrid
       {summaries.map((summary) => {
         const { year, count, cover, latestMonthTitle } = summary;
         const title = t("date.year", { y: year });
-        const amount = t("photoAlbum.itemCount", { count });
+        const amount = t("photoAlbum.itemCount", counted(count));
         return (
           <li key={year}>
             <button

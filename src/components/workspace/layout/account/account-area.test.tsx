@@ -94,7 +94,12 @@ test("pages that are ready are offered where the application can't look for upda
 
 test("an update is offered until it is being downloaded, and a failure is offered again", async () => {
   await renderInRouter(<RailUser expanded />);
-  const offered = () => screen.queryAllByRole("button").map((button) => button.getAttribute("aria-label"));
+  // The button of the transfers comes when its part of the page has.
+  const offered = () =>
+    screen
+      .queryAllByRole("button")
+      .map((button) => button.getAttribute("aria-label"))
+      .filter((name) => name !== "Transfers");
   const seen = [offered()];
   become({ phase: "error", update: { version: "1" } });
   seen.push(offered());

@@ -1,3 +1,4 @@
+import "#src/i18n/profile.ts";
 import type { TFunction } from "i18next";
 import type { ShownUpdates } from "./desktop-update.ts";
 

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Progress } from "#src/components/ui/progress.tsx";
-import { getCurrentResolvedLanguage, useTranslation } from "#src/i18n/index.ts";
+import { getCurrentResolvedLanguage, useTranslation } from "#src/i18n/profile.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { hasActionableUpdate, isRetryable } from "./desktop-update.ts";
 import { desktopUpdateDialogCopy } from "./update-copy.ts";

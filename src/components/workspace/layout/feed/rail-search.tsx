@@ -5,7 +5,7 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { SearchField } from "#src/components/ui/search-field.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { SessionHit } from "#src/services/local-server/domains/chat.ts";
 import { formatRelativeTime } from "#src/stores/chat/converters/relative-time.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";

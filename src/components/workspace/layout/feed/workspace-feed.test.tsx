@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useTurnStateStore } from "#src/stores/chat/turn-state.ts";
@@ -91,6 +91,9 @@ test("the lists of several agents appear together, and one that doesn't come kee
         sessionsFetchedAtByAgent: Object.fromEntries(ids.map((id) => [id, Date.now()])),
       }),
     );
+  // On a busy computer a moment can be over before anybody has looked.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   come("main");
   await renderInRouter(<RailWorkspaceFeed />);
   screen.getByRole("status", { name: "Loading your chats" });
@@ -102,7 +105,8 @@ test("the lists of several agents appear together, and one that doesn't come kee
   come();
   come("main");
   expect(screen.queryAllByRole("listitem")).toEqual([]);
-  expect(await screen.findAllByRole("listitem", {}, { timeout: 5000 })).toHaveLength(3);
+  act(() => void vi.advanceTimersByTime(1000));
+  expect(screen.getAllByRole("listitem")).toHaveLength(3);
 });
 
 test("without chats, a device that answers and doesn't let the page in says why, and another try keeps its button", async () => {

@@ -1,8 +1,8 @@
 import { useLocation } from "@tanstack/react-router";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useConversationSearchStore } from "#src/stores/conversation-search/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { useRest } from "../../use-rest.ts";
@@ -12,11 +12,18 @@ import { RailWorkspaceFeed } from "../feed/workspace-feed.tsx";
 import { WindowsTitlebarControls } from "../history/windows-titlebar-controls.tsx";
 import { RailChatNav } from "./rail-chat-nav.tsx";
 import { useRailMemory } from "./rail-memory.ts";
-import { type RailMode, RailModeTabs } from "./rail-mode-tabs.tsx";
+import { isContextLibraryRoute, useRailLibrary } from "./rail-library.ts";
+import { RailModeTabs } from "./rail-mode-tabs.tsx";
 import { RailNav } from "./rail-nav.tsx";
 import { railChrome, RailTop } from "./rail-top.tsx";
 import { RailUser } from "./rail-user.tsx";
 import { type SidebarResize, WorkspaceSidebarResizeHandle } from "./sidebar-resize.tsx";
+
+const WorkspaceContextLibrary = laterComponent(
+  async () => (await import("../../context-library/workspace-library.tsx")).WorkspaceContextLibrary,
+);
+
+const setBeside = (beside: HTMLElement | null) => useRailLibrary.setState({ beside });
 
 /** The column on the wall that leads everywhere else. */
 export function LeftRail({ resize }: { resize: SidebarResize }) {
@@ -26,37 +33,40 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
   const isWide = useBreakpoint("md");
   useRailMemory(isWide);
   useLeavingRail(isWide);
-  const [mode, setMode] = useState<RailMode>("agent");
+  const mode = useRailLibrary((state) => state.mode);
   const chrome = railChrome();
   return (
-    // The sheet beside it brings 8 px of wall of its own.
-    <aside
-      data-workspace-rail=""
-      className={cn(
-        "relative flex min-h-0 shrink-0 flex-col bg-canvas pr-1 pl-3",
-        // Without room for both, it lies over the page.
-        expanded && !isWide && "z-110 mr-[calc(3.5rem-var(--rail-width))] pr-3 shadow-float",
-        expanded ? "w-(--rail-width)" : chrome === "mac-buttons" ? "w-20" : "w-14",
-      )}
-    >
-      {chrome === "bar-with-toggle" && <WindowsTitlebarControls />}
-      <RailTop expanded={expanded} chrome={chrome} />
-      {expanded && rest ? (
-        <rest.RailSearch />
-      ) : (
-        <>
-          {expanded && (
-            <div className="mb-3 grid shrink-0">
-              <RailModeTabs mode={mode} onModeChange={setMode} />
-            </div>
-          )}
-          {expanded && mode === "context" ? <RailContextSlot /> : <RailPlaces expanded={expanded} />}
-        </>
-      )}
-      {expanded && <Transfers />}
-      <RailUser expanded={expanded} />
-      {expanded && <WorkspaceSidebarResizeHandle resize={resize} />}
-    </aside>
+    <>
+      {/* The sheet beside it brings 8 px of wall of its own. */}
+      <aside
+        data-workspace-rail=""
+        className={cn(
+          "relative flex min-h-0 shrink-0 flex-col bg-canvas pr-1 pl-3",
+          // Without room for both, it lies over the page.
+          expanded && !isWide && "z-110 mr-[calc(3.5rem-var(--rail-width))] pr-3 shadow-float",
+          expanded ? "w-(--rail-width)" : chrome === "mac-buttons" ? "w-20" : "w-14",
+        )}
+      >
+        {chrome === "bar-with-toggle" && <WindowsTitlebarControls />}
+        <RailTop expanded={expanded} chrome={chrome} />
+        {expanded && rest ? (
+          <rest.RailSearch />
+        ) : (
+          <>
+            {expanded && (
+              <div className="mb-3 grid shrink-0">
+                <RailModeTabs mode={mode} onModeChange={(next) => useRailLibrary.setState({ mode: next })} />
+              </div>
+            )}
+            {expanded && mode === "context" ? <RailContextSlot /> : <RailPlaces expanded={expanded} />}
+          </>
+        )}
+        {expanded && <Transfers />}
+        <RailUser expanded={expanded} />
+        {expanded && <WorkspaceSidebarResizeHandle resize={resize} />}
+      </aside>
+      <div ref={setBeside} className="contents" />
+    </>
   );
 }
 
@@ -98,12 +108,15 @@ function RailPlaces({ expanded }: { expanded: boolean }) {
   );
 }
 
-/** Where the library draws its tree. */
+const setSlot = (slot: HTMLElement | null) => useRailLibrary.setState({ slot });
+
+/** Where the library draws its tree: the one of its own page, else one beside the current page. */
 function RailContextSlot() {
-  const { t } = useTranslation();
+  const isOnPage = useLocation({ select: ({ pathname }) => isContextLibraryRoute(pathname) });
   return (
-    <div data-context-rail-slot="" className="wall-scroll min-h-0 flex-1">
-      <p className="px-3 py-2 text-footnote text-tertiary">{t("rail.libraryToCome")}</p>
-    </div>
+    <>
+      <div ref={setSlot} data-context-rail-slot="" className="flex min-h-0 flex-1 flex-col" />
+      {!isOnPage && <WorkspaceContextLibrary />}
+    </>
   );
 }

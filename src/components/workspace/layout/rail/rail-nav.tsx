@@ -1,9 +1,10 @@
 import { useLocation, useNavigate } from "@tanstack/react-router";
 import { Fragment, useEffect } from "react";
-import { canOpenGeneratedApps, useNasAppsSupported } from "#src/components/workspace/generated-app/rail-apps.ts";
+import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useAppsSupported } from "#src/stores/device-apps/supported.ts";
 import {
   reconcileScheduledShortcutIntent,
   useShortcutDestinationGuideStore,
@@ -19,7 +20,6 @@ import {
 } from "./nav-entries.ts";
 import { PrimaryNavButton } from "./primary-nav-button.tsx";
 import { RailMoreNav } from "./rail-more-nav.tsx";
-import { RailPinnedApps } from "./rail-pinned-apps.tsx";
 
 /** The guide of a page that the user opens by hand has done its work. */
 function dismissGuideTo(key: string, deviceSn: string | null): void {
@@ -27,6 +27,8 @@ function dismissGuideTo(key: string, deviceSn: string | null): void {
   const destination = guideDeviceSn === deviceSn ? activeGuide?.destination : undefined;
   if (destination && destination === key) dismissGuide(destination);
 }
+
+const RailPinnedApps = laterComponent(async () => (await import("./rail-pinned-apps.tsx")).RailPinnedApps);
 
 /** Guides are shown beside the entries that they lead to, so they wait for the rail. */
 function useGuideHost(deviceSn: string | null): void {
@@ -51,10 +53,9 @@ export function RailNav({ expanded }: { expanded: boolean }) {
   const deviceSn = useConnectionStore(({ result }) => result?.deviceSn ?? null);
   const subject = useAuthStore(({ userInfo }) => userInfo?.sub ?? "");
   const { nav, prepareLayoutAnimation } = useRailMoreLayoutAnimation();
-  const appsSupported = useNasAppsSupported();
+  const showsApps = useAppsSupported(({ supported }) => supported !== false);
   useGuideHost(deviceSn);
 
-  const showsApps = canOpenGeneratedApps() && appsSupported !== false;
   const primary = PRIMARY_NAV.filter(({ key }) => key !== "artifacts" || showsApps);
   const hidden = new Set([
     ...(canShowDiscoveryNavigation() ? [] : ["discover"]),

@@ -1,7 +1,7 @@
 import { Globe } from "lucide-react";
 import { useState } from "react";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { BrowserTarget } from "../workspace-state.ts";
 import { LiveTab } from "./live-tab.tsx";

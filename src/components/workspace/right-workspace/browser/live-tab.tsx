@@ -2,7 +2,7 @@ import { Globe, LoaderCircle } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { BrowserTarget } from "../workspace-state.ts";
 import { useLiveView } from "./use-live-view.ts";
 

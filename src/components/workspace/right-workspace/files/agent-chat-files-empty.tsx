@@ -1,7 +1,7 @@
 import { FolderOpen, Search } from "lucide-react";
 import { Button } from "#src/components/ui/button.tsx";
 import { EmptyState } from "#src/components/ui/empty.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 
 type AgentChatFilesEmptyProps = { filtered: boolean; onClearFilters?: (() => void) | undefined };
 

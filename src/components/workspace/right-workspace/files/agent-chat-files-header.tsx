@@ -2,7 +2,7 @@ import { List } from "lucide-react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { SearchField } from "#src/components/ui/search-field.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { type FileFilter, FILTERS } from "./filters.ts";
 
 type AgentChatFilesHeaderProps = {

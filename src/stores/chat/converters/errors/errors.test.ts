@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { ensureLocaleLoaded, i18n, t } from "#src/i18n/index.ts";
+import { ensureLocaleLoaded, i18n, t } from "#src/i18n/chat.ts";
 import {
   chatErrorPresentation,
   chatErrorPresentationFromHistory,

@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import type { ErrorRecovery } from "../../timeline/records.ts";
 import {
   classifyErrorChannel,

@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import { finite, flag, optional, record, text } from "#shared/readers.ts";
 import { normalizeErrorCode, USER_CREDITS_INSUFFICIENT_CODE } from "./catalogue.ts";
 import { userCreditsErrorPresentation } from "./credits.ts";

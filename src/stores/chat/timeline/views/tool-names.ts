@@ -1,3 +1,4 @@
+import "#src/i18n/chat.ts";
 import { extractHumanizedToolLabel, firstString, parseToolArgs } from "./tool-arguments.ts";
 
 const KNOWN_TOOLS = [

@@ -1,6 +1,6 @@
 import { memo, useCallback, useEffect, useRef, useState } from "react";
 import { Virtualizer, type VirtualizerHandle } from "virtua";
-import { type t, useTranslation } from "#src/i18n/index.ts";
+import { type t, useTranslation } from "#src/i18n/chat.ts";
 import type { ToolRecord } from "#src/stores/chat/timeline/records.ts";
 import { rawToolDetail } from "#src/stores/chat/timeline/views/tool-detail.ts";
 import { isSaidBySummary, toolArgsSummaryView } from "#src/stores/chat/timeline/views/tool-label.ts";

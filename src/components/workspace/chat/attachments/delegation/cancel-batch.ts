@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
 import {

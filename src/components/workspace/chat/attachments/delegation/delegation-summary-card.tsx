@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { DelegationSummary } from "#src/stores/chat/converters/delegation.ts";
 import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import { ChatCard } from "../../../chat-content/card/chat-card.tsx";

@@ -1,7 +1,7 @@
 import { ChevronRight, CircleCheck } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
-import { canOpenGeneratedApps, useOpenGeneratedApp } from "#src/components/workspace/generated-app/rail-apps.ts";
+import { useOpenGeneratedApp } from "#src/components/workspace/generated-app/rail-apps.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { ContentSummaryCard, PublishedApp } from "#src/utils/chat-text/produced-files-view.ts";
@@ -57,7 +57,6 @@ export function DelegationSummary({ card, convId, turnId }: DelegationSummaryPro
 export function ReplyAppLauncher({ result: { name, display_name } }: { result: PublishedApp }) {
   const { t } = useTranslation();
   const open = useOpenGeneratedApp();
-  if (!canOpenGeneratedApps()) return null;
   return (
     <div className="mt-2 flex items-center gap-3">
       <p className="grid min-w-0 flex-1">

@@ -3,7 +3,7 @@ import { type ReactNode, useMemo, useState } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { Modal } from "#src/components/ui/modal.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
 import { formatDuration } from "#src/stores/chat/timeline/views/duration.ts";
 import type { Transcript } from "#src/utils/chat-text/transcript.ts";

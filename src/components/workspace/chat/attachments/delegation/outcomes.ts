@@ -1,4 +1,4 @@
-import type { t } from "#src/i18n/index.ts";
+import type { t } from "#src/i18n/chat.ts";
 
 const FAILED: ReadonlySet<string | undefined> = new Set(["failed", "error", "timeout"]);
 const CANCELLED: ReadonlySet<string | undefined> = new Set(["interrupted", "cancelled", "aborted"]);

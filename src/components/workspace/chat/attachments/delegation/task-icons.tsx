@@ -1,5 +1,5 @@
 import { Ban, Circle, CircleCheck, CircleX, LoaderCircle } from "lucide-react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { isDelegationTaskTerminal } from "#src/stores/chat/converters/delegation.ts";
 import { outcomeOf } from "./outcomes.ts";
 

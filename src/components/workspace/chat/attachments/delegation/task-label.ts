@@ -1,4 +1,4 @@
-import type { t } from "#src/i18n/index.ts";
+import type { t } from "#src/i18n/chat.ts";
 import { humanizeDelegationGoal } from "#src/utils/chat-text/delegation-goal.ts";
 
 type Task = { goal?: string; taskIndex: number };

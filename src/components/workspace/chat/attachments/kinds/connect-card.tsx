@@ -1,5 +1,5 @@
 import { Plug } from "lucide-react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { ChatCard } from "../../../chat-content/card/chat-card.tsx";
 import { connectionTargets } from "../connection-targets.ts";
 import { useAttachmentDismiss } from "../dismissal.ts";

@@ -1,5 +1,5 @@
 import { type ComponentProps, useRef, useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useAuthStore } from "#src/stores/auth/index.ts";
 import { ErrorRecoveryCard } from "../../cards/error-recovery-card.tsx";
 

@@ -1,6 +1,6 @@
 import { Bookmark, Brain } from "lucide-react";
 import { type ReactNode, useId, useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { FoldPresence } from "../../motion/fold.tsx";
 import { StepIcon, StepRow } from "../../timeline/step-row.tsx";
 import { memoryItemsOf, type MemoryItem } from "../payload.ts";

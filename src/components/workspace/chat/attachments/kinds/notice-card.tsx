@@ -1,4 +1,4 @@
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import {
   classifyErrorChannel,
   deniesRetryEntry,

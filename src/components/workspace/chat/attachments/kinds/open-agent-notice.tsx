@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Button } from "#src/components/ui/button.tsx";
 import { withoutChatPlace } from "#src/components/workspace/layout/handoffs/chat-place.ts";
-import { t, useTranslation } from "#src/i18n/index.ts";
+import { t, useTranslation } from "#src/i18n/chat.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { type Notice, noticeOpenAgentId } from "../notice.ts";

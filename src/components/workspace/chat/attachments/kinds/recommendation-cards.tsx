@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Bot, Sparkles } from "lucide-react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { ChatCard, ChatCardActions } from "../../../chat-content/card/chat-card.tsx";
 import { useAttachmentDismiss } from "../dismissal.ts";
 import { attachmentActionSpec } from "../payload.ts";

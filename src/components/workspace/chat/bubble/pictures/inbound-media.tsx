@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { isRenderableInboundImage } from "#src/utils/inbound-media.ts";
 import { PictureRow } from "./picture-row.tsx";
 

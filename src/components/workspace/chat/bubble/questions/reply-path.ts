@@ -1,4 +1,4 @@
-import { t } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/chat.ts";
 import type { RecommendationActionWord } from "#src/services/local-server/creation/payload.ts";
 import type { SendOptions } from "#src/stores/chat/send/options.ts";
 import { useChatStore } from "#src/stores/chat/store.ts";

@@ -1,6 +1,6 @@
 import { LoaderCircle } from "lucide-react";
 import { Mark } from "#src/components/ui/mark.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { ChatUxPaintMarker } from "../../motion/paint-marker.tsx";
 import { ChatShimmerText } from "../../motion/shimmer.tsx";
 import type { TurnStatusRail } from "./rail.ts";

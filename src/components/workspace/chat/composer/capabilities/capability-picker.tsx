@@ -1,6 +1,6 @@
 import { Plug, Sparkles } from "lucide-react";
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { CapabilityMenuButton, moveInMenu } from "./capability-menu.tsx";
 import { ConnectorsPanel } from "./connectors-panel.tsx";
 import { SkillsPanel } from "./skills-panel.tsx";

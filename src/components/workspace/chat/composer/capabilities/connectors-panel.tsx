@@ -1,7 +1,7 @@
 import type { KeyboardEvent, Ref } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { notify } from "#src/components/ui/notify.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { connectorStatus } from "#src/services/connectors/index.ts";
 import { changeFailureText } from "#src/services/local-server/index.ts";
 import { getRegion } from "#src/utils/session/index.ts";

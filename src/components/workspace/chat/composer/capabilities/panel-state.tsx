@@ -1,6 +1,6 @@
 import { Button } from "#src/components/ui/button.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 
 type PanelStateProps = { value: readonly unknown[] | undefined; hasFailed: boolean; retry: () => void; empty: string };
 

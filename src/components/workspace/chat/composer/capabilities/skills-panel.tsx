@@ -1,6 +1,6 @@
 import { Check, Plus } from "lucide-react";
 import type { KeyboardEvent, Ref } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { getComposerText, setComposerText } from "../composer-text.ts";
 import { CapabilityPanel, CapabilityRow } from "./capability-menu.tsx";
 import { PanelState } from "./panel-state.tsx";

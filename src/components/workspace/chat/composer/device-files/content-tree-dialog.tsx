@@ -1,3 +1,4 @@
+import "#src/i18n/chat.ts";
 import { type KeyboardEvent, useState } from "react";
 import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
 import { Button } from "#src/components/ui/button.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { ImagePreviewModal } from "#src/components/workspace/chat-content/media/later-image-preview.ts";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { isAttachmentComplete } from "#src/stores/chat/attachments.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
 import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";

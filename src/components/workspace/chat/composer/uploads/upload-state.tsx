@@ -3,7 +3,7 @@ import type { MouseEvent, ReactNode } from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "#src/components/ui/tooltip.tsx";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 
 type Retry = { onRetry?: (() => void) | undefined };
 

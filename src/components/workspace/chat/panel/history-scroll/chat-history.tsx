@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { useTranslation } from "#src/i18n/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import type { Message } from "#src/stores/chat/timeline/records.ts";
 import type { ChatViewScope } from "#src/stores/chat/view-state/scope.ts";
 import {

@@ -9,6 +9,7 @@ import { SkeletonText } from "#src/components/ui/skeleton.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { currentChatPrincipalNamespace } from "#src/stores/chat/principal.ts";
+import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { formatBytes } from "#src/utils/format-bytes.ts";
 import { getSessionEpoch } from "#src/utils/session/index.ts";
 import { photoContextActions } from "../../photo-context-actions.ts";
@@ -55,7 +56,8 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
   const kind = mediaKindOf(item);
   const detail = useDetail(client, item.path);
   const photo = mapPhotoCaptureMetadata(detail?.exif);
-  const folder = item.path.slice(0, item.path.lastIndexOf("/")) || "/";
+  const labels = { myFilesLabel: t("files.userFiles"), agentsLabel: t("files.agentSpace") };
+  const folder = formatNasFileDisplayPath(item.path.slice(0, item.path.lastIndexOf("/")) || "/", undefined, labels);
   const size = item.size > 0 ? formatBytes(item.size) : undefined;
   const { width, height } = item.extensions ?? {};
   const measures = photo.dimensions ?? (width && height ? `${width} × ${height}` : undefined);
@@ -78,7 +80,7 @@ export function MediaInfoPanel({ client, item, loadImageOcr, onContextOpened }: 
             label={t("mediaInfo.size")}
             value={[kind === "image" ? measures : undefined, size].filter(Boolean).join(" · ") || "-"}
           />
-          <MediaInfoRow label={t("mediaInfo.folder")} value={folder} />
+          <MediaInfoRow label={t("mediaInfo.folder")} value={folder.replace(/^\/(?=.)/, "").replaceAll("/", " / ")} />
           {rows.map((row) => (
             <MetadataRow key={row.key} row={row} />
           ))}

@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { randomFrom } from "#shared/random.ts";
+import { plantedSecret } from "#sim/agents/secrets.ts";
+import { RedactStream } from "./redact-stream.ts";
+
+function masked(text: string | Buffer, piece = Infinity): string {
+  const bytes = Buffer.from(text as string);
+  const stream = new RedactStream();
+  const parts: Buffer[] = [];
+  const step = Math.min(piece, bytes.length) || 1;
+  for (let at = 0; at < bytes.length; at += step) parts.push(stream.push(bytes.subarray(at, at + step)));
+  const whole = Buffer.concat([...parts, stream.end()]);
+  expect(whole.length).toBe(bytes.length);
+  return whole.toString("utf8");
+}
+
+const lineOf = (content: string, at: number) =>
+  JSON.stringify({ at, role: "tool", content, nested: JSON.stringify({ content }) });
+
+test("of 500 secrets in a long session none is left, and each of its lines can still be read", () => {
+  const random = randomFrom(7);
+  const secrets: string[] = [];
+  const lines = Array.from({ length: 500 }, (_, at) => {
+    const { text, secret } = plantedSecret(random);
+    secrets.push(secret);
+    const around = "The kitchen needs a new lamp, 光. ".repeat(random(60));
+    return lineOf(`${around}${random(2) ? "\n" : " "}${text}\n${around}`, at);
+  });
+  const session = lines.join("\n");
+  const result = masked(session, 65_536);
+  expect(secrets.filter((secret) => result.includes(secret))).toEqual([]);
+  // Nor is most of one.
+  expect(secrets.filter((secret) => result.includes(secret.slice(-9)))).toEqual([]);
+  const read = result.split("\n").map((line) => JSON.parse(line) as { at: number; nested: string });
+  expect(read.map(({ at }) => at)).toEqual(lines.map((_, at) => at));
+  for (const { nested } of read) JSON.parse(nested);
+  expect(masked(session)).toBe(result);
+  const begin = Buffer.from(session).subarray(0, 700_000);
+  expect(masked(begin, 1)).toBe(masked(begin));
+});
+
+const key = (letters: string) => ["s", "k-", letters].join("");
+const long = "a1B2c3D4e5F6g7H8i9J0k1L2";
+
+test.each([
+  "The token count is 123456789012, its password hint is empty.",
+  'const apiKey = process.env.SERVICE_API_KEY_2; const token = "<your-token-here>";',
+  "commit 3f2504e04f8911d39a0c0305e82c3301a1b2c3d4 of version 1.2.3-beta.4",
+  "tokenizer=gpt2tokenizer99 monkey: banana42banana42",
+  'password = "***" and "max_tokens": 4096, secret: undefined',
+  `task-${key(long).slice(1)} and https://example.com:8080/a@b`,
+  `eyJ${long.slice(0, 7)}.eyJ${long}.${long}`,
+  "-----BEGIN PRIVATE KEY-----\nno end",
+])("ordinary text stays as it is: %s", (text) => expect(masked(text)).toBe(text));
+
+test.each([
+  [`\\n${key(long)}`, "an escaped line break before it"],
+  [`%3D${key(long)}`, "an escape of an address before it"],
+  [`\\u001b[31m${key(long)}`, "a colour before it"],
+  [`--${key(long)}`, "the sign of a deleted line before it"],
+  ["password=abcd", "four letters of a password"],
+  [`{\\"client_secret\\":\\"${long}\\"}`, "an escaped object around it"],
+])("%j is masked with %s", (text) => {
+  const result = masked(text);
+  expect(result).toContain("****");
+  expect(result).not.toContain(long.slice(4));
+});
+
+test.each([
+  ["base64", (size: number) => Buffer.alloc(size, "QUJDREVGR0hJSktMTU5PUFFSU1RVVldYWVo")],
+  ["backslashes", (size: number) => Buffer.alloc(size, "\\")],
+  ["blanks after a password", (size: number) => Buffer.concat([Buffer.from("password"), Buffer.alloc(size, " ")])],
+  ["begins of tokens", (size: number) => Buffer.alloc(size, "eyJ")],
+  ["begins of keys", (size: number) => Buffer.alloc(size, "-----BEGIN PRIVATE KEY-----\n")],
+])("a long line of %s takes no longer than its length", (_, make) => {
+  const time = (size: number) => {
+    const line = make(size);
+    const times = [0, 1, 2].map(() => {
+      const begun = performance.now();
+      const stream = new RedactStream();
+      for (let at = 0; at < size; at += 65_536) stream.push(line.subarray(at, at + 65_536));
+      stream.end();
+      return performance.now() - begun;
+    });
+    return Math.min(...times);
+  };
+  time(100_000);
+  // On a busy computer even the best of three can be far off; a line that costs its square takes 16 times as long.
+  expect(time(2_000_000)).toBeLessThan(8 * time(500_000) + 50);
+});

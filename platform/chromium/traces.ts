@@ -1,0 +1,44 @@
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { ClassicLevel } from "classic-level";
+import type { Log } from "../shell.ts";
+
+/**
+ * What pages delete stays readable in the browser's files until it happens to write those anew. After a sign-out it must
+ * not: the mark stands in the profile until all of that is gone.
+ */
+const markOf = (profile: string) => join(profile, "traces");
+
+const removeIn = (folder: string, isTrace: (name: string) => boolean): void => {
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder).filter(isTrace))
+    rmSync(join(folder, name), { recursive: true, force: true, maxRetries: 5 });
+};
+
+/** While the browser runs. Copies of the pages' storage go at once. */
+export function markTraces(profile: string): void {
+  writeFileSync(markOf(profile), "");
+  removeIn(profile, (name) => /storage after a crash|^damaged storage/.test(name));
+}
+
+/** What the browser remembers by itself of the pages that were open. */
+const REMEMBERED = /^(Sessions|Session Storage|History|Visited Links|Favicons|Shortcuts|Top Sites)/;
+
+/** While no browser runs. What fails is tried again at the next start or end. */
+export async function clearTraces(profile: string, log: Log): Promise<void> {
+  if (!existsSync(markOf(profile))) return;
+  try {
+    markTraces(profile);
+    removeIn(join(profile, "Default"), (name) => REMEMBERED.test(name));
+    const storage = join(profile, "Default", "Local Storage", "leveldb");
+    if (existsSync(storage)) {
+      const database = new ClassicLevel<Buffer, Buffer>(storage, { createIfMissing: false, keyEncoding: "buffer" });
+      await database.open();
+      // Writes all that stands now into new files, and deletes the old ones.
+      await database.compactRange(Buffer.alloc(0), Buffer.alloc(64, 0xff)).finally(() => database.close());
+    }
+    rmSync(markOf(profile), { force: true });
+  } catch (error) {
+    log("error", "[shell] deleted texts can still be read in the pages' storage", error);
+  }
+}

@@ -1,0 +1,35 @@
+import { RefreshCw } from "lucide-react";
+import { useState } from "react";
+import { IconButton } from "#src/components/ui/icon-button.tsx";
+import { GeneratedAppFrame } from "#src/components/workspace/generated-app/app-frame.tsx";
+import { useTranslation } from "#src/i18n/apps.ts";
+import { prepareAppFrameURL } from "#src/services/apps/frame-address.ts";
+import { createLocalServerClient } from "#src/services/local-server/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { ViewerFrame } from "./viewer-frame.tsx";
+
+type AppViewerProps = { baseUrl: string; deviceSn: string; appName: string; title: string };
+
+/** An app in a window of its own. */
+export function AppViewer({ baseUrl, deviceSn, appName, title }: AppViewerProps) {
+  const { t } = useTranslation(["common", "apps"]);
+  const [reloadToken, setReloadToken] = useState(0);
+  const prepare = async (frameName: string) => {
+    // The way to the device may have changed since the window was opened.
+    const route = await desktop()?.deviceConnections?.currentRoute?.(deviceSn);
+    const client = createLocalServerClient(route?.baseUrl ?? baseUrl, deviceSn, undefined, true);
+    return prepareAppFrameURL(client, appName, "http", frameName);
+  };
+  return (
+    <ViewerFrame
+      title={title}
+      actions={
+        <IconButton label={t("apps:page.reload")} onClick={() => setReloadToken((before) => before + 1)}>
+          <RefreshCw className="size-4" strokeWidth={1.75} />
+        </IconButton>
+      }
+    >
+      <GeneratedAppFrame title={title} prepareSrc={prepare} reloadToken={reloadToken} />
+    </ViewerFrame>
+  );
+}

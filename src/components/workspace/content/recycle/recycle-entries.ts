@@ -1,0 +1,45 @@
+import { finite, flag, isRecord, openRecord, or, text, type ReadBy } from "#shared/readers.ts";
+import { uiLocale } from "#src/i18n/content.ts";
+import type { RecyclePage } from "#src/services/local-server/domains/recycle.ts";
+import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
+
+const fields = openRecord({
+  original_path: or(text(8192), ""),
+  filename: or(text(1024), ""),
+  is_dir: or(flag, false),
+  file_type: or(finite, 10),
+  size: or(finite, 0),
+  deleted_at: or(finite, 0),
+});
+
+/** Something that was deleted and can still be taken back. */
+export type RecycleEntry = ReadBy<typeof fields> & { id: number | string };
+
+export const recycleEntries = ({ items }: RecyclePage): RecycleEntry[] =>
+  items.flatMap((item) => {
+    const read = fields(item);
+    return read ? [{ ...read, id: item.id, filename: read.filename || pathName(read.original_path) }] : [];
+  });
+
+export type RestoreSummary = { restored: number; renamed: number; skipped: number };
+
+/** How the device has answered: those that came back under another name are among the restored ones. */
+export function summarizeRestore(answer: unknown, asked: number): RestoreSummary {
+  const told = isRecord(answer) ? answer : {};
+  const count = (name: string) => finite(told[name]);
+  const skipped = count("skipped") ?? 0;
+  return { restored: count("restored") ?? asked - skipped, renamed: count("renamed") ?? 0, skipped };
+}
+
+export const restoredParentDir = ({ original_path: path }: RecycleEntry): string => dirnameTaskPath(path);
+
+/** "2026/12/31 14:05" */
+export function formatRecycleDate(seconds: number): string {
+  if (seconds <= 0) return "";
+  const date = new Date(seconds * 1000);
+  const two = (part: number) => String(part).padStart(2, "0");
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("/");
+  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
+export const shownCount = (count: number): string => count.toLocaleString(uiLocale());

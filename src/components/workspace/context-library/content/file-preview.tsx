@@ -1,0 +1,23 @@
+import { FileType, type NasFileItem } from "#shared/device-files.ts";
+import { FilePreviewContent } from "#src/components/preview/file-preview-content.tsx";
+import { UnsupportedPreview } from "#src/components/preview/unsupported-preview.tsx";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { inferFileType } from "#src/utils/device-files/kinds.ts";
+
+export const isArchiveItem = ({ filename, file_type }: Pick<NasFileItem, "filename" | "file_type">): boolean =>
+  inferFileType(filename, file_type) === FileType.Archive;
+
+/** A file of the library, as far as it can be shown. Everything else that can be done with it is in its row's menu. */
+export function ContextFilePreview({ item, client }: { item: NasFileItem; client: LocalServerClient }) {
+  const { path, filename, size, file_type: fileType, updated_at } = item;
+  const file = { client, path, filename, size, fileType };
+  return (
+    <section data-context-preview={path} className="min-h-0 flex-1">
+      {isArchiveItem(item) ? (
+        <UnsupportedPreview {...file} />
+      ) : (
+        <FilePreviewContent bare {...file} contentVersion={updated_at} />
+      )}
+    </section>
+  );
+}

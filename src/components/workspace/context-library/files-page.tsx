@@ -1,0 +1,9 @@
+import { useEffect } from "react";
+import { useRailLibrary } from "../layout/rail/rail-library.ts";
+import { ContextLibrary } from "./context-library.tsx";
+
+/** The library as a page of its own. Its tree stands in the rail, where that has room for it. */
+export function FilesPage() {
+  useEffect(() => useRailLibrary.setState({ mode: "context" }), []);
+  return <ContextLibrary />;
+}

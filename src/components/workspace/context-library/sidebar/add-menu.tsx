@@ -1,0 +1,39 @@
+import { FolderPlus, FolderUp, Plus, Upload } from "lucide-react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+
+type AddMenuProps = {
+  /** Where things go; nothing when nothing can be put there. */
+  dir: string | undefined;
+  onUpload: (dir: string) => void;
+  /** Absent where folders can't be uploaded. */
+  onUploadFolder?: ((dir: string) => void) | undefined;
+  onNewFolder: (dir: string) => void;
+};
+
+/** What can come into the library. */
+export function ContextUploadMenu({ dir, onUpload, onUploadFolder, onNewFolder }: AddMenuProps) {
+  const { t } = useTranslation("content");
+  const disabled = dir === undefined;
+  const items = [
+    { key: "upload-file", label: t("contextLibrary.menu.upload"), icon: <Upload />, disabled },
+    ...(onUploadFolder
+      ? [{ key: "upload-folder", label: t("contextLibrary.menu.uploadFolder"), icon: <FolderUp />, disabled }]
+      : []),
+    { key: "new-folder", label: t("contextLibrary.menu.newFolder"), icon: <FolderPlus />, disabled },
+  ];
+  const onSelect = (key: string) => {
+    if (dir === undefined) return;
+    if (key === "upload-file") onUpload(dir);
+    else if (key === "upload-folder") onUploadFolder?.(dir);
+    else onNewFolder(dir);
+  };
+  return (
+    <Dropdown items={items} onSelect={onSelect} placement="bottomRight">
+      <Button variant="ghost" size="toolbar-icon" className="text-rest" aria-label={t("contextLibrary.add")}>
+        <Plus className="size-4" strokeWidth={1.75} aria-hidden />
+      </Button>
+    </Dropdown>
+  );
+}

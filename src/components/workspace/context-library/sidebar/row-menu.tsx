@@ -1,0 +1,119 @@
+import {
+  ClipboardPaste,
+  Copy,
+  CopyPlus,
+  Download,
+  FolderInput,
+  FolderPlus,
+  FolderUp,
+  Info,
+  LogOut,
+  Pencil,
+  Scissors,
+  SquareCheck,
+  Trash2,
+  Upload,
+} from "lucide-react";
+import type { MenuItem } from "#src/components/ui/menu/items.ts";
+import { t } from "#src/i18n/content.ts";
+import { resolvePathAccess } from "#src/services/device-files/roots.ts";
+import { useContextTreeStore } from "#src/stores/context-library/store.ts";
+import { useFileClipboardStore } from "#src/stores/device-files/clipboard.ts";
+import { desktopTasksAvailable } from "#src/stores/task-center/index.ts";
+import { dirnameTaskPath } from "#src/utils/device-files/paths.ts";
+import { groupOfRow } from "../operations/group.ts";
+import type { useContextItemActions } from "../operations/use-item-actions.ts";
+import { type NodeRow, selectionOfRow } from "../tree/rows.ts";
+
+export type RowMenuActions = {
+  actions: ReturnType<typeof useContextItemActions>;
+  onNewFolder: (dir: string) => void;
+  onUpload: (dir: string) => void;
+  onUploadFolder: ((dir: string) => void) | undefined;
+  onMoveTo: (row: NodeRow) => void;
+  onEject: (row: NodeRow) => void;
+};
+
+const label = (name: Parameters<typeof item>[0]) => t(`content:contextLibrary.menu.${name}`);
+const item = (
+  name:
+    | "newFolder"
+    | "upload"
+    | "uploadFolder"
+    | "select"
+    | "download"
+    | "copy"
+    | "cut"
+    | "paste"
+    | "moveTo"
+    | "duplicate"
+    | "duplicateToMine"
+    | "details"
+    | "delete"
+    | "eject",
+  icon: React.ReactNode,
+  onClick: () => void,
+  more: { extra?: string; danger?: boolean; disabled?: boolean } = {},
+): MenuItem => ({ key: name, label: label(name), icon, onClick, ...more });
+
+/**
+ * What can be done with an entry. Only what its place allows is offered: a root can be looked into, but never renamed, moved
+ * or deleted, since that would take everything in it.
+ */
+export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
+  const { actions } = on;
+  const { roots, consented, startCheckingWith } = useContextTreeStore.getState();
+  const { readOnly, deleteLocked, readable } = resolvePathAccess(roots, row.path, consented);
+  const isPlain = !row.isRoot && !row.fixed;
+  const group = () => groupOfRow(row);
+  const folder = row.isDir ? row.path : dirnameTaskPath(row.path);
+  const [first] = group();
+
+  const into = [
+    ...(row.isDir && !readOnly
+      ? [
+          item("newFolder", <FolderPlus />, () => on.onNewFolder(row.path)),
+          item("upload", <Upload />, () => on.onUpload(row.path)),
+          ...(on.onUploadFolder ? [item("uploadFolder", <FolderUp />, () => on.onUploadFolder?.(row.path))] : []),
+        ]
+      : []),
+    ...(!readOnly && useFileClipboardStore.getState().clipboard
+      ? [item("paste", <ClipboardPaste />, () => void actions.paste(folder), { extra: "Ctrl+V" })]
+      : []),
+  ];
+  const take = isPlain
+    ? [
+        ...(row.isDir && !desktopTasksAvailable()
+          ? []
+          : [item("download", <Download />, () => actions.download(group()))]),
+        item("copy", <Copy />, () => actions.copy(group()), { extra: "Ctrl+C" }),
+        ...(readOnly ? [] : [item("cut", <Scissors />, () => actions.cut(group()), { extra: "Ctrl+X" })]),
+        ...(readOnly
+          ? [item("duplicateToMine", <CopyPlus />, () => void actions.duplicateToMine(group()))]
+          : [
+              item("duplicate", <CopyPlus />, () => void actions.duplicate(group())),
+              item("moveTo", <FolderInput />, () => on.onMoveTo(row)),
+            ]),
+      ]
+    : [];
+  const rename: MenuItem = {
+    key: "rename",
+    label: t("content:actions.rename"),
+    icon: <Pencil />,
+    onClick: () => actions.rename.start(row.path, row.isDir),
+  };
+  const about = [
+    ...(isPlain && !readOnly ? [rename] : []),
+    ...(isPlain ? [item("select", <SquareCheck />, () => startCheckingWith(selectionOfRow(row)))] : []),
+    ...(readable && first ? [item("details", <Info />, () => actions.openDetails(first))] : []),
+  ];
+  const away = [
+    ...(isPlain && !deleteLocked
+      ? [item("delete", <Trash2 />, () => actions.requestDelete(group()), { danger: true })]
+      : []),
+    ...(row.isRoot && row.root.kind === "external" ? [item("eject", <LogOut />, () => on.onEject(row))] : []),
+  ];
+  return [into, take, about, away]
+    .filter((items) => items.length > 0)
+    .flatMap((items, at) => [...(at > 0 ? [{ type: "divider" as const, key: `line-${at}` }] : []), ...items]);
+}

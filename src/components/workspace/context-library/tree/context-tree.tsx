@@ -1,0 +1,289 @@
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from "react";
+import { Virtualizer, type VirtualizerHandle } from "virtua";
+import { Menu } from "#src/components/ui/menu/menu.tsx";
+import type { MenuItem } from "#src/components/ui/menu/items.ts";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { SystemNote } from "#src/services/device-files/roots.ts";
+import { selectionKey } from "#src/stores/context-library/selection.ts";
+import type { TreeData } from "#src/stores/context-library/state.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { ContextTreeNodeRow, ROW_HEIGHT } from "./node-row.tsx";
+import { ContextTreeRenameInput, type RenameState } from "./rename-input.tsx";
+import { findNext, findParentIndex, isFocusable, type NodeRow, type TreeRow } from "./rows.ts";
+import { ContextTreeStatusRow, ContextTreeSystemRow } from "./status-row.tsx";
+import { useSteadyScroll } from "./use-steady-scroll.ts";
+
+export type Intent = "single" | "toggle" | "range";
+
+export type ContextTreeProps = {
+  rows: readonly TreeRow[];
+  label: string;
+  client: LocalServerClient | null;
+  selected: TreeData["selected"];
+  selection: TreeData["selection"];
+  systemView: TreeData["systemView"];
+  /** Several entries are chosen, by keys or by their boxes. */
+  isChoosing: boolean;
+  selectionMode: boolean;
+  onSelectNode: (row: NodeRow, intent: Intent) => void;
+  onToggleNode: (row: NodeRow) => void;
+  onCheckNode: (row: NodeRow) => void;
+  onEnsureLoaded: (path: string) => void;
+  onLoadMore: (path: string) => void;
+  onRetry: (path: string) => void;
+  onOpenSystemView: (view: SystemNote["view"]) => void;
+  /** What can be done with the entry; nothing when there is no menu. */
+  menuOf: (row: NodeRow) => readonly MenuItem[];
+  badgeOf?: (row: NodeRow) => ReactNode;
+  rename?: (RenameState & { onChange: (value: string) => void; onCommit: () => void; onCancel: () => void }) | null;
+  drag?: {
+    start: (row: NodeRow, event: DragEvent) => void;
+    /** The folder into which a drop at this row would go; undefined where nothing can be dropped. */
+    targetOf: (row: NodeRow, event: DragEvent) => string | undefined;
+    drop: (folder: string, event: DragEvent) => void;
+  };
+};
+
+type OpenMenu = { key: string; at: HTMLElement | DOMRect; byKey: boolean };
+
+const partOf = (event: SyntheticEvent): string | undefined =>
+  (event.target as Element).closest<HTMLElement>("[data-part]")?.dataset["part"];
+
+/** The device's folders and files, of which only those in view are drawn. The tree itself has the keyboard's focus. */
+export function ContextTree(props: ContextTreeProps) {
+  const { rows, client, selected, selection, selectionMode, rename, drag } = props;
+  const { t } = useTranslation("content");
+  const prefix = useId();
+  const tree = useRef<HTMLDivElement>(null);
+  const list = useRef<VirtualizerHandle>(null);
+  const onScroll = useSteadyScroll(list, rows);
+  const [keyFocus, setKeyFocus] = useState<string>();
+  const [menu, setMenu] = useState<OpenMenu>();
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  const [dropFolder, setDropFolder] = useState<string>();
+
+  const selectedKey = selected && `node:${selected.rootKey}:${selected.path}`;
+  const rowAt = (event: SyntheticEvent): TreeRow | undefined => {
+    const element = (event.target as Element).closest<HTMLElement>("[data-row]");
+    return element ? rows[Number(element.dataset["row"])] : undefined;
+  };
+  const indexOf = (key: string | null | undefined) => (key ? rows.findIndex((row) => row.key === key) : -1);
+  const current = (): number => {
+    const own = indexOf(keyFocus);
+    if (own >= 0) return own;
+    const shown = indexOf(selectedKey);
+    return shown >= 0 ? shown : findNext(rows, -1, 1);
+  };
+  const focusRow = (index: number) => {
+    const row = rows[index];
+    if (!row) return;
+    setKeyFocus(row.key);
+    list.current?.scrollToIndex(index, { align: "nearest" });
+  };
+  useScrollToSelected(list, rows, selectedKey);
+
+  const openMenu = (row: TreeRow | undefined, at: OpenMenu["at"], byKey: boolean) => {
+    if (row?.kind !== "node" || props.menuOf(row).length === 0) return;
+    setMenu({ key: row.key, at, byKey });
+    setMenuOpen(true);
+  };
+  const activate = (row: TreeRow, intent: Intent = "single") => {
+    if (row.kind === "system") props.onOpenSystemView(row.note.view);
+    if (row.kind === "error") props.onRetry(row.path);
+    if (row.kind === "load-more") props.onLoadMore(row.path);
+    if (row.kind !== "node") return;
+    if (selectionMode && !row.isRoot && !row.fixed) props.onCheckNode(row);
+    else props.onSelectNode(row, intent);
+  };
+
+  const onClick = (event: MouseEvent) => {
+    const row = rowAt(event);
+    if (!row || (event.target as Element).closest("[data-tree-rename]")) return;
+    const part = partOf(event);
+    setKeyFocus(row.key);
+    // A choice by pointer goes on by key from here.
+    if (!rename) tree.current?.focus({ preventScroll: true });
+    if (part === "menu") return openMenu(row, (event.target as Element).closest("button")!, event.detail === 0);
+    if (row.kind === "node" && part === "fold") return props.onToggleNode(row);
+    if (row.kind === "error" && part !== "retry") return;
+    const intent = event.shiftKey ? "range" : event.ctrlKey || event.metaKey ? "toggle" : "single";
+    activate(row, intent);
+  };
+  const onContextMenu = (event: MouseEvent) => {
+    if ((event.target as Element).closest("[data-tree-rename]")) return;
+    event.preventDefault();
+    const byKey = event.button !== 2;
+    const element = byKey ? document.getElementById(`${prefix}-${current()}`) : null;
+    const place = element?.getBoundingClientRect() ?? new DOMRect(event.clientX, event.clientY, 0, 0);
+    openMenu(rowAt(event) ?? rows[current()], place, byKey);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (rename || rows.length === 0 || isComposing(event.nativeEvent) || event.ctrlKey || event.metaKey) return;
+    const at = current();
+    const row = rows[at];
+    if (!row || !handleKey(event, row, at)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const isFile = (one: TreeRow) => one.kind === "node" && !one.isDir;
+  const handleKey = ({ key, altKey }: KeyboardEvent, row: TreeRow, at: number): boolean => {
+    if (key === "ArrowDown" || key === "ArrowUp") {
+      const step = key === "ArrowDown" ? 1 : -1;
+      const opens = !altKey && isFile(row) && !selectionMode;
+      const next = findNext(rows, at, step, opens ? isFile : isFocusable);
+      const target = rows[next];
+      if (next >= 0) focusRow(next);
+      if (opens && target?.kind === "node") props.onSelectNode(target, "single");
+      return true;
+    }
+    if (key === "Home" || key === "End") {
+      focusRow(key === "Home" ? findNext(rows, -1, 1) : findNext(rows, rows.length, -1));
+      return true;
+    }
+    if (key === "ArrowRight" && row.kind === "node" && row.isDir) {
+      if (!row.expanded) props.onToggleNode(row);
+      else focusRow(findNext(rows, at, 1));
+      return true;
+    }
+    if (key === "ArrowLeft" && "path" in row) {
+      if (row.kind === "node" && row.expanded) props.onToggleNode(row);
+      else focusRow(findParentIndex(rows, at));
+      return true;
+    }
+    if (key !== "Enter" && key !== " ") return false;
+    setKeyFocus(row.key);
+    activate(row);
+    return true;
+  };
+
+  const focusIndex = current();
+  const menuRow = menu ? rows[indexOf(menu.key)] : undefined;
+  const renameIndex = rename ? rows.findIndex((row) => row.kind === "node" && row.path === rename.path) : -1;
+  const draw = (row: TreeRow, index: number) => {
+    const common = { id: `${prefix}-${index}`, index, hasKeyFocus: index === focusIndex };
+    if (row.kind === "gap") return <div key={row.key} className="h-3" role="presentation" />;
+    if (row.kind === "system")
+      return <ContextTreeSystemRow key={row.key} row={row} {...common} isShown={props.systemView === row.note.view} />;
+    if (row.kind !== "node") {
+      const { onEnsureLoaded, onLoadMore } = props;
+      return <ContextTreeStatusRow key={row.key} row={row} {...common} {...{ onEnsureLoaded, onLoadMore }} />;
+    }
+    const isMember = selection.has(selectionKey(row.root.key, row.path));
+    return (
+      <ContextTreeNodeRow
+        key={row.key}
+        row={row}
+        {...common}
+        client={client}
+        isFocus={row.key === selectedKey && props.systemView === null}
+        isChosen={props.isChoosing && isMember}
+        hasCheckbox={selectionMode && !row.isRoot && !row.fixed}
+        hasMenu={!selectionMode}
+        isMenuOpen={isMenuOpen && menu?.key === row.key}
+        isDropTarget={dropFolder === row.path && row.isDir}
+        canDrag={drag !== undefined}
+        moreLabel={t("contextLibrary.tree.actionsOf", { name: row.label })}
+        badge={props.badgeOf?.(row)}
+        rename={index === renameIndex && rename ? <ContextTreeRenameInput {...rename} /> : undefined}
+      />
+    );
+  };
+
+  const onDragOver = (event: DragEvent) => {
+    const row = rowAt(event);
+    const folder = row?.kind === "node" ? drag?.targetOf(row, event) : undefined;
+    setDropFolder(folder);
+    if (folder === undefined) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const onDrop = (event: DragEvent) => {
+    setDropFolder(undefined);
+    if (dropFolder === undefined) return;
+    event.preventDefault();
+    event.stopPropagation();
+    drag?.drop(dropFolder, event);
+  };
+
+  return (
+    <>
+      <div
+        ref={tree}
+        role="tree"
+        tabIndex={0}
+        aria-label={props.label}
+        aria-multiselectable
+        aria-activedescendant={focusIndex >= 0 ? `${prefix}-${focusIndex}` : undefined}
+        data-context-tree=""
+        className="group/tree wall-scroll -mt-1 min-h-0 flex-1 mask-b-from-[calc(100%-24px)] pt-1 pb-6 outline-none"
+        onClick={onClick}
+        onContextMenu={onContextMenu}
+        onKeyDown={onKeyDown}
+        onDragStart={(event) => {
+          const row = rowAt(event);
+          if (row?.kind === "node") drag?.start(row, event);
+        }}
+        onDragOver={onDragOver}
+        onDragLeave={() => setDropFolder(undefined)}
+        onDrop={onDrop}
+      >
+        <Virtualizer
+          ref={list}
+          data={rows}
+          itemSize={ROW_HEIGHT}
+          bufferSize={400}
+          onScroll={onScroll}
+          keepMounted={renameIndex >= 0 ? [renameIndex] : []}
+        >
+          {draw}
+        </Virtualizer>
+      </div>
+      {menu && (
+        <Menu
+          open={isMenuOpen && menuRow !== undefined}
+          items={menuRow?.kind === "node" ? props.menuOf(menuRow) : []}
+          anchor={() => menu.at}
+          placement={menu.at instanceof DOMRect ? "bottomLeft" : "bottomRight"}
+          sideOffset={2}
+          focusFirst={menu.byKey}
+          onDismiss={() => {
+            setMenuOpen(false);
+            tree.current?.focus({ preventScroll: true });
+          }}
+          onSelect={(item) => {
+            setMenuOpen(false);
+            tree.current?.focus({ preventScroll: true });
+            item.onClick?.();
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** Brings what was chosen into view, as soon as it is listed. What the user has scrolled to since then stays. */
+function useScrollToSelected(
+  list: { current: VirtualizerHandle | null },
+  rows: readonly TreeRow[],
+  selectedKey: string | null,
+): void {
+  const reached = useRef<string | null>(null);
+  useEffect(() => {
+    if (reached.current === selectedKey) return;
+    const at = selectedKey ? rows.findIndex(({ key }) => key === selectedKey) : -1;
+    if (at < 0) return;
+    reached.current = selectedKey;
+    list.current?.scrollToIndex(at, { align: "nearest" });
+  }, [list, rows, selectedKey]);
+}

@@ -1,0 +1,103 @@
+import { ChevronRight, Ellipsis } from "lucide-react";
+import { memo, type ReactNode } from "react";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { cn } from "#src/components/ui/class-names.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { RowIcon } from "./row-icon.tsx";
+import type { NodeRow } from "./rows.ts";
+
+export const ROW_HEIGHT = 34;
+export const indent = (depth: number) => ({ paddingInlineStart: 7 + depth * 16 });
+
+type NodeRowProps = {
+  row: NodeRow;
+  id: string;
+  index: number;
+  client: LocalServerClient | null;
+  /** Shown in the rest of the page. */
+  isFocus: boolean;
+  /** One of several that an action is done with. */
+  isChosen: boolean;
+  hasKeyFocus: boolean;
+  hasCheckbox: boolean;
+  hasMenu: boolean;
+  isMenuOpen: boolean;
+  isDropTarget: boolean;
+  canDrag: boolean;
+  moreLabel: string;
+  badge?: ReactNode;
+  /** Stands in place of the name while it is changed. */
+  rename?: ReactNode;
+};
+
+/** An entry of the tree. The tree itself hears what is done with it, so rows that scroll by cost little. */
+export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRowProps) {
+  const { row, id, index, client, isFocus, isChosen, hasKeyFocus, hasCheckbox, isMenuOpen, badge, rename } = props;
+  return (
+    // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- the tree has the focus and names its row
+    <div
+      role="treeitem"
+      id={id}
+      aria-level={row.depth + 1}
+      aria-selected={isFocus || isChosen}
+      aria-expanded={row.isDir ? row.expanded : undefined}
+      aria-label={row.label}
+      data-row={index}
+      data-file-path={row.path}
+      data-key-focus={hasKeyFocus || undefined}
+      draggable={props.canDrag && !row.isRoot && !row.fixed && !rename}
+      title={row.label}
+      className={cn(
+        "group/row relative flex h-8.5 cursor-pointer items-center gap-2 rounded-control pr-2 text-small text-secondary select-none",
+        "group-focus-visible/tree:data-key-focus:z-1 group-focus-visible/tree:data-key-focus:ring-3 group-focus-visible/tree:data-key-focus:ring-ring",
+        isFocus && !isChosen
+          ? "bg-selected font-medium text-primary shadow-sheet"
+          : isChosen
+            ? "bg-brand-soft text-primary"
+            : isMenuOpen
+              ? "bg-track text-primary"
+              : "hover:bg-track hover:text-primary",
+        props.isDropTarget && "bg-brand-soft ring-2 ring-accent",
+      )}
+      style={indent(row.depth)}
+    >
+      <span
+        data-part={row.isDir ? "fold" : undefined}
+        className={cn("shrink-0 p-1.25 -m-1.25", !row.isDir && "invisible")}
+      >
+        <ChevronRight
+          size={14}
+          strokeWidth={1.75}
+          aria-hidden
+          className={cn("text-rest transition-transform", row.expanded && "rotate-90")}
+        />
+      </span>
+      {hasCheckbox && (
+        <Checkbox data-part="check" tabIndex={-1} aria-label={row.label} checked={isChosen} className="shrink-0" />
+      )}
+      <RowIcon row={row} client={client} />
+      {rename ?? (
+        <span dir="auto" className="min-w-0 flex-1 truncate text-left">
+          {row.label}
+        </span>
+      )}
+      {badge}
+      {props.hasMenu && !rename && (
+        <button
+          type="button"
+          data-part="menu"
+          tabIndex={-1}
+          aria-label={props.moreLabel}
+          aria-haspopup="menu"
+          aria-expanded={isMenuOpen}
+          className={cn(
+            "grid size-6.5 shrink-0 cursor-pointer place-items-center rounded-chip text-rest group-hover/row:opacity-100 hover:bg-fill-active hover:text-primary",
+            !isMenuOpen && "opacity-0 group-focus-visible/tree:group-data-key-focus/row:opacity-100",
+          )}
+        >
+          <Ellipsis size={16} strokeWidth={1.75} aria-hidden />
+        </button>
+      )}
+    </div>
+  );
+});

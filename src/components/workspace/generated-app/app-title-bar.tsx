@@ -1,0 +1,36 @@
+import { ArrowLeft } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+
+type AppTitleBarProps = {
+  title: string;
+  onBack: () => void;
+  backLabel: string;
+  backTestId?: string;
+  /** The app's own actions. */
+  end?: ReactNode;
+};
+
+/** The bar above an app, whether an agent has written it or it is part of this application. */
+export const AppTitleBar = ({ title, onBack, backLabel, backTestId, end }: AppTitleBarProps) => (
+  <DesktopModuleHeader
+    start={
+      <div className="flex min-w-0 items-center gap-3">
+        <Button
+          variant="ghost"
+          size="toolbar-icon"
+          className="-ml-2"
+          aria-label={backLabel}
+          data-titlebar-control=""
+          data-testid={backTestId}
+          onClick={onBack}
+        >
+          <ArrowLeft />
+        </Button>
+        <h1 className="truncate text-small font-semibold">{title}</h1>
+      </div>
+    }
+    end={end}
+  />
+);

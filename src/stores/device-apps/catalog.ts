@@ -1,0 +1,113 @@
+import { useEffect, useSyncExternalStore } from "react";
+import { snKey } from "#shared/device-serial.ts";
+import { isMissingRouteError, type LocalServerClient } from "#src/services/local-server/index.ts";
+import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
+import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
+import { Listeners } from "#src/utils/listeners.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { useAppsSupported } from "./supported.ts";
+
+const FRESH_MS = 30_000;
+
+export type AppCatalog = {
+  apps: readonly DeviceApp[] | undefined;
+  status: "loading" | "ready" | "unsupported" | "error";
+  error?: string;
+};
+type Entry = {
+  snapshot: AppCatalog;
+  running: { via: LocalServerClient; done: Promise<void> } | undefined;
+  fetchedAt: number;
+  fetchedVia: LocalServerClient | undefined;
+  generation: number;
+  changed: Listeners<[]>;
+};
+
+const nothing: AppCatalog = { apps: undefined, status: "loading" };
+/** One for each device; the last few that were looked at. */
+const entries = new Map<string, Entry>();
+subscribeSessionEpochBoundary(() => entries.clear());
+
+export function entryFor(deviceSn: string): Entry {
+  const key = snKey(deviceSn);
+  const known = entries.get(key);
+  if (known) return known;
+  const entry: Entry = {
+    snapshot: nothing,
+    running: undefined,
+    fetchedAt: 0,
+    fetchedVia: undefined,
+    generation: 0,
+    changed: new Listeners(),
+  };
+  entries.set(key, entry);
+  return entry;
+}
+
+function show(entry: Entry, snapshot: AppCatalog): void {
+  entry.snapshot = snapshot;
+  useAppsSupported.setState({ supported: snapshot.status !== "unsupported" });
+  entry.changed.tell();
+}
+
+/** Reads the list again. "normal" is content with one that was read a moment ago. */
+export function load(client: LocalServerClient, entry: Entry, reason: "normal" | "afterChange"): Promise<void> {
+  if (reason === "normal") {
+    if (entry.running?.via === client) return entry.running.done;
+    const isFresh = entry.fetchedVia === client && performance.now() - entry.fetchedAt < FRESH_MS;
+    if (isFresh && entry.snapshot.status === "ready") return Promise.resolve();
+  }
+  const generation = ++entry.generation;
+  const counts = () => entry.generation === generation;
+  const settle = (snapshot: AppCatalog) => {
+    if (!counts()) return;
+    entry.fetchedAt = performance.now();
+    entry.fetchedVia = client;
+    show(entry, snapshot);
+  };
+  const done = (async () => client.listNasApps())()
+    .then(
+      (apps) => settle({ apps, status: "ready" }),
+      (error: unknown) => {
+        const { apps } = entry.snapshot;
+        if (isMissingRouteError(error)) settle({ apps: undefined, status: "unsupported" });
+        else if (apps) settle({ apps, status: "ready" });
+        else settle({ apps, status: "error", error: error instanceof Error ? error.message : String(error) });
+      },
+    )
+    .finally(() => {
+      if (counts()) entry.running = undefined;
+    });
+  entry.running = { via: client, done };
+  return done;
+}
+
+/**
+ * The apps of the connected device, or of one that may be away for a moment. `reload` asks again, also while another
+ * answer is on its way.
+ */
+export function useNasAppCatalog(ofDevice?: string): AppCatalog & { reload: () => Promise<void> } {
+  const connected = useConnectionStore(({ result }) => result?.deviceSn);
+  const deviceSn = ofDevice ?? connected;
+  const connection = useLocalServerClient();
+  const client = deviceSn === connected ? connection : undefined;
+  const entry = deviceSn === undefined ? undefined : entryFor(deviceSn);
+  const snapshot = useSyncExternalStore(
+    (changed) => entry?.changed.add(changed) ?? (() => {}),
+    () => entry?.snapshot ?? nothing,
+  );
+  useEffect(() => {
+    if (!client || deviceSn === undefined) return undefined;
+    const look = () => void load(client, entryFor(deviceSn), "normal");
+    look();
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [client, deviceSn]);
+  return { ...snapshot, reload: async () => client && entry && load(client, entry, "afterChange") };
+}
+
+/** The app that has this name now; others may have had it before. */
+export const findLiveApp = (apps: readonly DeviceApp[] | undefined, name: string): DeviceApp | undefined =>
+  apps?.find((app) => app.name === name && app.state !== "recycled");
+
+export const titleOf = (app: Pick<DeviceApp, "name" | "display_name">): string => app.display_name.trim() || app.name;

@@ -1,0 +1,70 @@
+import type { SameNamePolicy } from "#shared/device-files.ts";
+import { t } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import {
+  type CenterTask,
+  desktopTasksAvailable,
+  prepareFileTransferContext,
+  trackDesktopUploadTasks,
+  useTaskCenterStore,
+} from "#src/stores/task-center/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { pathName } from "#src/utils/device-files/paths.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { taskCenterErrorToastKey } from "#src/utils/task-center-errors/index.ts";
+import { notifyFileOpError } from "./file-operations.ts";
+import { resolveFileConflictPolicy } from "./name-conflicts.ts";
+
+/** Something on this computer. */
+export type UploadSource = { path: string; name: string; size: number; isDirectory: boolean };
+
+/**
+ * Hands files and folders to the task center, which moves them whatever becomes of the page. The user is asked about names
+ * that are taken. `onUploaded` is called once they are on the device. True when something was queued.
+ */
+export async function uploadDroppedSources(
+  client: LocalServerClient,
+  dir: string,
+  sources: readonly UploadSource[],
+  onUploaded: () => void,
+): Promise<boolean> {
+  if (!desktopTasksAvailable() || sources.length === 0) return false;
+  try {
+    const { accessToken, baseUrl, deviceSn } = await prepareFileTransferContext(client);
+    const policies = await resolveFileConflictPolicy(client, dir, sources);
+    if (!policies) return false;
+    const tasks: CenterTask[] = [];
+    // A task has one answer for all of its files, and the user's one holds only for the names that the question showed.
+    for (const conflictPolicy of ["keep_both", "overwrite"] satisfies SameNamePolicy[]) {
+      const files = sources.filter((_, at) => policies[at] === conflictPolicy);
+      if (files.length === 0) continue;
+      const request = { baseUrl, deviceSn, targetDir: dir, files, conflictPolicy };
+      const task = await useTaskCenterStore.getState().enqueueUpload(request, accessToken);
+      if (task) tasks.push(task);
+    }
+    if (tasks.length > 0) trackDesktopUploadTasks(tasks, onUploaded);
+    return tasks.length > 0;
+  } catch (error) {
+    const key = taskCenterErrorToastKey(error);
+    if (key) tellUser("error", t(key));
+    else notifyFileOpError(error, t("content:uploadSheet.uploadFailed"));
+    return false;
+  }
+}
+
+/** Lets the user choose files or a folder of this computer. */
+export async function uploadViaDesktopPicker(
+  client: LocalServerClient,
+  dir: string,
+  mode: "files" | "folder",
+  onUploaded: () => void,
+): Promise<boolean> {
+  const dialogs = desktop()?.dialogs;
+  const choose = mode === "folder" ? dialogs?.selectUploadFolder : dialogs?.selectUploadFiles;
+  if (!choose || !desktopTasksAvailable()) return false;
+  const { canceled, paths } = await choose();
+  if (canceled) return false;
+  // Whoever moves them measures them.
+  const sources = paths.map((path) => ({ path, name: pathName(path), size: 0, isDirectory: mode === "folder" }));
+  return uploadDroppedSources(client, dir, sources, onUploaded);
+}

@@ -1,0 +1,125 @@
+import type { NasFileItem } from "#shared/device-files.ts";
+import { t, uiLocale } from "#src/i18n/content.ts";
+import { humanizeFileError, isNotFound, NAME_TAKEN } from "#src/services/device-files/file-errors.ts";
+import { runFileOpTask } from "#src/services/device-files/file-op-task.ts";
+import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
+import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
+import { dirnameTaskPath, joinDevicePath } from "#src/utils/device-files/paths.ts";
+import { formatBytes } from "#src/utils/format-bytes.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { type FileClipboard, useFileClipboardStore } from "./clipboard.ts";
+import { planPaste } from "./paste-plan.ts";
+
+export type ClipboardOutcome =
+  | { kind: "noop" }
+  | { kind: "done"; ok: boolean; mode: FileClipboard["mode"]; sourceDirs: readonly string[] };
+
+/** Tells what went wrong with files, in words that fit the failure. */
+export const notifyFileOpError = (error: unknown, fallback: string): void =>
+  tellUser("error", humanizeFileError(error, fallback), { cause: error });
+
+/** An entry that was listed without its size has none that could be shown. */
+export const knownFileSize = ({ size, is_dir, stat_skipped }: NasFileItem): number | undefined =>
+  is_dir || stat_skipped ? undefined : size;
+
+function displayOf(items: readonly NasFileItem[]) {
+  const [first] = items;
+  const size = first && items.length === 1 ? knownFileSize(first) : undefined;
+  return {
+    name: items.length === 1 && first ? first.filename : t("content:fileOps.batchName", { count: items.length }),
+    type: first ? fileTypeToCategory(inferFileType(first.filename, first.file_type)) : "other",
+    size: size === undefined ? undefined : formatBytes(size),
+  };
+}
+
+/** The one way in which entries of the device are copied or moved, by menu, by key or by hand. */
+export async function runClipboardOp(
+  client: LocalServerClient,
+  clipboard: FileClipboard,
+  targetDir: string,
+): Promise<ClipboardOutcome> {
+  const { items, mode } = clipboard;
+  if (items.length === 0) return { kind: "noop" };
+  const plan = planPaste(clipboard, targetDir);
+  if (plan.kind === "reject-into-self") tellUser("error", t("content:files.pasteIntoItself"));
+  if (plan.kind === "noop-same-dir") tellUser("info", t("content:files.pasteSameDir"));
+  if (plan.kind !== "op") return { kind: "noop" };
+  const paths = items.map(({ path }) => path);
+  const ok = await runFileOpTask(client, plan.op, paths, targetDir, displayOf(items));
+  return { kind: "done", ok, mode, sourceDirs: [...new Set(paths.map(dirnameTaskPath))] };
+}
+
+/** What was cut can be pasted once, what was copied as often as one likes. What failed stays to be tried again. */
+export async function pasteClipboardInto(client: LocalServerClient, targetDir: string): Promise<ClipboardOutcome> {
+  const { clipboard, setClipboard } = useFileClipboardStore.getState();
+  if (!clipboard) return { kind: "noop" };
+  const outcome = await runClipboardOp(client, clipboard, targetDir);
+  const isMoved = outcome.kind === "done" && outcome.ok && outcome.mode === "move";
+  if (isMoved && useFileClipboardStore.getState().clipboard === clipboard) setClipboard(null);
+  return outcome;
+}
+
+/** Whether there is something at the path. */
+export async function isTaken(client: Pick<LocalServerClient, "getFileDetail">, path: string): Promise<boolean> {
+  return client.getFileDetail(path).then(
+    () => true,
+    (error: unknown) => {
+      if (isNotFound(error)) return false;
+      throw error;
+    },
+  );
+}
+
+/** Makes a folder whose name was free. It is there also when only the answer got lost. */
+async function makeFolder(client: LocalServerClient, dir: string, name: string): Promise<void> {
+  await client.createFolder(dir, name).catch(async (error: unknown) => {
+    const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+    if (!isLost || !(await isTaken(client, joinDevicePath(dir, name)))) throw error;
+  });
+}
+
+const MOST_TRIES = 100;
+
+/**
+ * Makes a folder named after today. A device takes a folder that is there already for a new one, so a free name is found
+ * first: renaming it afterwards would rename the old one, with all that lies in it.
+ */
+export async function createDefaultFolder(client: LocalServerClient, dir: string): Promise<string | null> {
+  const today = new Date().toLocaleDateString(uiLocale(), { year: "numeric", month: "short", day: "numeric" });
+  const name = t("content:files.newFolderName", { date: today }).replaceAll("/", "-");
+  try {
+    for (let at = 1; at <= MOST_TRIES; at++) {
+      const free = at === 1 ? name : `${name} (${at})`;
+      const path = joinDevicePath(dir, free);
+      if (await isTaken(client, path)) continue;
+      await makeFolder(client, dir, free);
+      tellUser("success", t("content:files.folderCreated"));
+      return path;
+    }
+    throw new Error("no free name");
+  } catch (error) {
+    notifyFileOpError(error, t("content:uploadSheet.newFolderFailed"));
+    return null;
+  }
+}
+
+/** Makes a folder of the name that the user typed. False when the name is taken. */
+export async function createNamedFolder(client: LocalServerClient, dir: string, name: string): Promise<boolean> {
+  if (await isTaken(client, joinDevicePath(dir, name))) return false;
+  await makeFolder(client, dir, name);
+  return true;
+}
+
+/** Gives an entry another name. Nothing that has the name already is replaced, whatever the device would do. */
+export async function renameEntry(client: LocalServerClient, path: string, name: string): Promise<string> {
+  const next = joinDevicePath(dirnameTaskPath(path), name);
+  await refuseKeptFolders(client, [path]);
+  if (await isTaken(client, next)) throw new LocalServerError(NAME_TAKEN, "the name is taken");
+  await client.renameFile(path, name).catch(async (error: unknown) => {
+    const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
+    const hasHappened = isLost && (await isTaken(client, next)) && !(await isTaken(client, path));
+    if (!hasHappened) throw error;
+  });
+  return next;
+}

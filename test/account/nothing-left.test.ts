@@ -1,0 +1,52 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { expect, test } from "vitest";
+import { startApplication } from "../support/application.ts";
+import { ask, composerOf, signIn } from "../support/sign-in.ts";
+import { homeForTest } from "../support/simulated-home.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+
+/** The files below a folder that hold one of the words, as text of one or of two bytes a letter. */
+async function filesWith(folder: string, words: readonly string[]): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const found = await Promise.all(
+    entries
+      .filter((entry) => entry.isFile())
+      .map(async ({ parentPath, name }) => {
+        const path = join(parentPath, name);
+        const content = await readFile(path);
+        const held = words.filter((word) => content.includes(word) || content.includes(Buffer.from(word, "utf16le")));
+        return held.length > 0 ? [`${relative(folder, path)}: ${held.join(", ")}`] : [];
+      }),
+  );
+  return found.flat().toSorted();
+}
+
+test("after a sign-out no file tells what the account had, not even one that a crash left", async () => {
+  const [home, folder] = [await homeForTest(), temporaryFolder()];
+  const first = await startApplication(folder, home.settings);
+  const page = await first.page();
+  await signIn(page);
+  await ask(page, "Where is the zanzibar letter?");
+  await page.getByText("You said: Where is").waitFor();
+  await composerOf(page).fill("The quokka");
+  const words = ["zanzibar", "quokka", "Robin Vale", "demo@example.com"];
+  await expect.poll(() => filesWith(folder, words)).not.toEqual([]);
+  process.kill(first.pid, "SIGKILL");
+  await first.ended;
+
+  const second = await startApplication(folder, home.settings);
+  const again = await second.page();
+  await composerOf(again).waitFor();
+  await again.evaluate(() => localStorage.setItem("morvane_theme", "dark"));
+  await again.getByRole("button", { name: "Robin Vale" }).click();
+  await again.getByRole("menuitem", { name: "Sign out" }).click();
+  await again.getByRole("button", { name: "Sign out" }).click();
+  await again.getByText("demo@example.com").waitFor();
+  await second.end();
+  expect(await filesWith(folder, words)).toEqual([]);
+
+  const next = await (await startApplication(folder, home.settings)).page();
+  await next.getByText("demo@example.com").waitFor();
+  expect(await next.evaluate(() => localStorage.getItem("morvane_theme"))).toBe("dark");
+});

@@ -1,0 +1,64 @@
+import type { FrameLocator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { signedInApplication } from "../support/signed-in-application.ts";
+
+const frameOf = (page: Page, title: string) => page.frameLocator(`iframe[title="${title}"]`);
+const apps = async (page: Page) => {
+  await page.getByRole("button", { name: "Apps", exact: true }).click();
+  await page.getByRole("button", { name: "Open Notes" }).waitFor();
+};
+const openApp = async (page: Page, title: string): Promise<FrameLocator> => {
+  await apps(page);
+  await page.getByRole("button", { name: `Open ${title}` }).click();
+  return frameOf(page, title);
+};
+const valueOf = (app: FrameLocator, of: string) =>
+  app.locator(of).evaluate((element) => (element as HTMLOutputElement).value);
+
+test("an honest app works as in a browser, and goes on while the user is elsewhere", async () => {
+  const { page, openedOutside } = await signedInApplication();
+  const notes = await openApp(page, "Notes");
+  await notes.getByText("Connected").waitFor();
+  await notes.getByLabel("Text").fill("milk and bread");
+  const socketAndWorker = () => notes.locator("textarea").evaluate((element) => element.ownerDocument.title);
+  await expect.poll(socketAndWorker).toBe("Notes, 3 words");
+  await notes.getByText("The end of the page").scrollIntoViewIfNeeded();
+  const place = () => notes.locator("html").evaluate(() => Math.round(scrollY));
+  const scrolled = await place();
+  expect(scrolled).toBeGreaterThan(300);
+
+  const radio = await openApp(page, "Kitchen radio");
+  await radio.getByRole("button", { name: "Play" }).click();
+  await radio.getByText("On air").waitFor();
+  await openApp(page, "Household budget");
+  await page.getByRole("button", { name: "New chat" }).click();
+  await page.getByText("On air").waitFor({ state: "hidden" });
+  await expect.poll(() => valueOf(radio, "#state")).toBe("Off");
+
+  await openApp(page, "Kitchen radio");
+  await radio.getByText("On air").waitFor();
+  await radio.getByRole("button", { name: "Pause" }).click();
+  await openApp(page, "Notes");
+  expect([await place(), await valueOf(notes, "#visits")]).toEqual([scrolled, "visit 1"]);
+  expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
+  expect(Number(await valueOf(notes, "#timer"))).toBeGreaterThan(1);
+  await openApp(page, "Kitchen radio");
+  await radio.getByRole("button", { name: "Play" }).waitFor();
+
+  await openApp(page, "Notes");
+  await notes.getByRole("button", { name: "Send as a form" }).click();
+  await notes.getByText("title: Shopping").waitFor();
+  await notes.locator("html").evaluate(() => history.back());
+  await notes.getByRole("link", { name: "Moved" }).click();
+  await notes.getByRole("button", { name: "Again" }).click();
+  await notes.getByText("The second page").waitFor();
+  await notes.getByRole("button", { name: "Back" }).click();
+  await notes.getByText("Connected").waitFor();
+  expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
+  expect(await valueOf(notes, "#visits")).toMatch(/^visit [23]$/);
+
+  const budget = await openApp(page, "Household budget");
+  await budget.getByRole("link", { name: "Compare power tariffs" }).click();
+  await expect.poll(openedOutside).toEqual(["https://example.com/tariffs"]);
+  expect(page.url()).toContain("household-budget");
+});

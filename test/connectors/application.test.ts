@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { signedInApplication } from "../support/signed-in-application.ts";
+
+test("services without another way are signed in to in a window of the application", async () => {
+  const { home, application, page } = await signedInApplication();
+  await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
+  await page.evaluate(() => void (location.hash += "?settings=connectors"));
+  const search = page.getByRole("textbox", { name: "Search services" });
+  const row = (text: string) => page.locator("[data-service]", { hasText: text }).locator("xpath=../..");
+
+  await search.fill("nas");
+  await page.getByRole("button", { name: /^Connect .NAS/ }).click();
+  await row("NAS").getByText("Sign in in the window that opened.").waitFor();
+  const cloud = home.clouds.Global;
+  const closed = await application.foreignPage(cloud.url);
+  await closed.getByText("HTTP sign-in is not encrypted.").waitFor();
+  await closed.close();
+  await expect.poll(() => cloud.connecting?.status).toBe("cancelled");
+
+  await page.getByRole("button", { name: /^Connect .NAS/ }).click();
+  const nas = await application.foreignPage(cloud.url);
+  await nas.getByRole("link", { name: "Continue" }).click();
+  await nas.getByRole("textbox", { name: "Password" }).fill("s3cr3t-password");
+  await nas.getByRole("button", { name: "Sign in" }).click();
+  await page.getByText(/NAS. is connected/).waitFor();
+  await row("NAS").getByText("robin").waitFor();
+
+  await search.fill("weread");
+  await page.getByRole("button", { name: /^Connect .微信读书/ }).click();
+  const weRead = await application.foreignPage("https://weread.qq.com/");
+  await weRead.getByRole("button", { name: "扫码登录" }).click();
+  await page.getByText(/微信读书. is connected/).waitFor();
+  expect(application.log()).not.toMatch(/s3cr3t|wr_skey|Bearer/);
+});

@@ -1,0 +1,195 @@
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openSignedIn } from "../support/open-signed-in.ts";
+import { openProfile } from "../support/pages.ts";
+import { homeForTest } from "../support/simulated-home.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+import { until } from "../support/until.ts";
+
+const LIST = "POST /api/v1/file/list";
+const DETAIL = "POST /api/v1/file/detail";
+
+/** The library of a device that holds these files, as a signed-in user has it. */
+async function libraryPage(files: Record<string, string>) {
+  const keep = temporaryFolder();
+  const scenario = { name: "files", agents: [{ id: "main", name: "Tolv", isMain: true }], turns: [], files };
+  const home = await homeForTest({ pages: "out/pages", port: 0, keep, scenario });
+  const page = await (await openProfile({ baseURL: home.ready.url ?? "" })).newPage();
+  await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
+  await page.goto("/#/workspace/files");
+  const [device] = home.devices;
+  const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
+  const title = page.getByRole("heading", { level: 1 });
+  const menu = async (name: string, action: string) => {
+    await row(name).click({ button: "right" });
+    await page.getByRole("menuitem", { name: new RegExp(`^${action}`) }).click();
+  };
+  return { home, device: device!, page, row, title, menu, folder: join(keep, "files", device!.sn, "data/user") };
+}
+
+const many = (count: number, folder = "Many") =>
+  Object.fromEntries(
+    Array.from({ length: count }, (_, at) => [`/data/user/${folder}/${String(at).padStart(4, "0")}.txt`, `text ${at}`]),
+  );
+
+/** Where the row stands in the window. */
+const topOf = (page: Page, name: string) =>
+  page.getByRole("treeitem", { name, exact: true }).evaluate((row) => Math.round(row.getBoundingClientRect().top));
+
+test("the file that was clicked last is shown, in whatever order the device answers", async () => {
+  const { home, device, page, row, title } = await libraryPage(many(12));
+  await row("Many").click();
+  await row("0009.txt").waitFor();
+  const names = Array.from({ length: 10 }, (_, at) => `000${at}.txt`);
+  for (const name of names) {
+    device.fail(DETAIL, { hold: name });
+    await row(name).click();
+    await home.world.holds.held(name);
+  }
+  for (const name of names.toReversed()) home.world.holds.release(name);
+  await title.getByText("0009.txt").waitFor();
+  await page.getByText("text 9").waitFor();
+
+  // By keyboard alone, from file to file and back to their folder.
+  await page.keyboard.press("ArrowUp");
+  await page.getByText("text 8").waitFor();
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("ArrowLeft");
+  await row("0000.txt").waitFor({ state: "detached" });
+  await page.keyboard.press("Enter");
+  await row("0000.txt").waitFor();
+
+  await page.reload();
+  await title.getByText("0008.txt").waitFor();
+  await row("0008.txt").waitFor();
+});
+
+test("an address opens a file far beyond what is loaded, and what others change moves nothing in view", async () => {
+  const { page, row, title, folder } = await libraryPage({ ...many(700), ...many(5, "Deep/er/est") });
+  await row("Many").click();
+  await row("0005.txt").waitFor();
+  const tree = page.getByRole("tree");
+  await expect.poll(() => tree.evaluate((list) => (list.scrollTop += 4000) && list.textContent)).toContain("0690.txt");
+  expect(await page.locator("[data-row]").count()).toBeLessThan(200);
+
+  await tree.evaluate((list) => (list.scrollTop -= 1000));
+  const name = (await page.locator("[data-row]").nth(25).getAttribute("aria-label")) ?? "";
+  const before = await topOf(page, name);
+  await Promise.all(["0001.txt", "0002.txt", "0003.txt"].map((file) => rm(join(folder, "Many", file))));
+  await writeFile(join(folder, "Many/0650 new.txt"), "");
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await expect.poll(() => tree.evaluate((list) => list.scrollHeight)).toBeLessThan(24_000);
+  await until(async () => (await topOf(page, name)) === before);
+
+  await page.goto(`/#/workspace/files?select=${encodeURIComponent("/data/user/Deep/er/est/0003.txt")}`);
+  await title.getByText("0003.txt").waitFor();
+  await row("est").waitFor();
+  await page.goto(`/#/workspace/files?select=${encodeURIComponent("/data/user/Many/0699.txt")}`);
+  await title.getByText("0699.txt").waitFor();
+  expect(await row("0699.txt").count()).toBe(1);
+
+  await page.goto(`/#/workspace/files?select=${encodeURIComponent("/data/user/gone.txt")}`);
+  await page.getByText("This isn’t on your device any more.").waitFor();
+  await title.getByText("0699.txt").waitFor();
+});
+
+test("files come, get other names, move, go and come back, and none is lost", async () => {
+  const { page, row, menu, folder } = await libraryPage({
+    "/data/user/A/Note.md": "old",
+    "/data/user/A/Plan.txt": "plan",
+    "/data/user/B/Note.md": "other",
+  });
+  const disk = async (name: string) => (await readdir(join(folder, name))).toSorted();
+  await row("A").click();
+
+  // Only three of the names are asked about, and none of the files is replaced.
+  const chooser = page.waitForEvent("filechooser");
+  await menu("A", "Upload files");
+  const file = (name: string, text: string) => ({ name, mimeType: "text/plain", buffer: Buffer.from(text) });
+  await (await chooser).setFiles([file("Note.md", "new"), file("Fresh.txt", "fresh"), file("Plan.txt", "new plan")]);
+  await page.getByRole("heading", { name: "2 names are already taken" }).waitFor();
+  // Taken while the question is open.
+  await writeFile(join(folder, "A/Fresh.txt"), "came first");
+  await page.keyboard.press("Enter");
+  await row("Fresh (1).txt").waitFor();
+  expect(await disk("A")).toEqual(["Fresh (1).txt", "Fresh.txt", "Note (1).md", "Note.md", "Plan (1).txt", "Plan.txt"]);
+  expect(await readFile(join(folder, "A/Note.md"), "utf8")).toBe("old");
+
+  await menu("Fresh.txt", "Rename");
+  const field = page.getByRole("textbox", { name: "Rename" });
+  for (const [refused, why] of [
+    ["../x.txt", "Your device can’t use this name."],
+    ["Plan.txt", "There is something with this name already."],
+  ] as const) {
+    await field.fill(refused);
+    await field.press("Enter");
+    await page.waitForFunction(
+      (title) => document.querySelector("[data-tree-rename]")?.getAttribute("title") === title,
+      why,
+    );
+  }
+  await field.fill("Renamed.txt");
+  await field.press("Enter");
+  await row("Renamed.txt").waitFor();
+
+  // Twice, and there are two of them.
+  for (const times of [1, 2]) {
+    await menu("B", "New folder");
+    await field.press("Escape");
+    await until(async () => (await disk("B")).length === times + 1);
+  }
+
+  await menu("Note (1).md", "Cut");
+  await menu("B", "Paste");
+  await until(async () => (await disk("B")).includes("Note (1).md"));
+  await row("Note (1).md").waitFor();
+
+  await menu("Renamed.txt", "Delete");
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await row("Renamed.txt").waitFor({ state: "detached" });
+  await row("Recycle bin").click();
+  await page.getByText("Renamed.txt").hover();
+  await page.getByRole("button", { name: "Put back" }).click();
+  await row("Renamed.txt").waitFor();
+
+  // What holds everything can't be taken away by anybody.
+  await row("My files").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "New folder" }).waitFor();
+  for (const never of ["Delete", "Rename", "Cut", "Move to…"])
+    expect(await page.getByRole("menuitem", { name: never }).count()).toBe(0);
+});
+
+test("a disk is read once it was opened, and a swapped one gives away nothing", async () => {
+  const { home, device, page, row } = await libraryPage({
+    "/data/user/A/Note.md": "",
+    "/mnt/Stick/Secret/Plan.txt": "plan",
+  });
+  const asked = () => home.world.journal.entries.filter(({ method, path }) => `${method} ${path}` === LIST).length;
+  await row("A").waitFor();
+  const before = asked();
+  await row("Stick").click();
+  await row("Secret").click();
+  await row("Plan.txt").click();
+  await page.getByText("plan", { exact: true }).waitFor();
+  expect(asked()).toBe(before + 2);
+
+  await device.disk("busy", "Stick");
+  const eject = async () => {
+    await row("Stick").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Eject" }).click();
+    await page.getByRole("button", { name: "Eject" }).click();
+  };
+  await eject();
+  await page.getByText("Something still uses this disk.").waitFor();
+  await row("Plan.txt").waitFor();
+  await device.disk("free", "Stick");
+
+  await device.disk("swap", "Stick");
+  await row("Plan.txt").click();
+  await page.getByText(/Stick.* was taken out or swapped/).waitFor();
+  await row("Secret").waitFor({ state: "detached" });
+  await row("Not Stick").waitFor();
+  expect(await row("Not Stick").getAttribute("aria-expanded")).toBe("false");
+});
