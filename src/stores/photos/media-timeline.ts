@@ -65,16 +65,16 @@ function timezoneOffset(now = new Date()): string {
   return `${minutes < 0 ? "-" : "+"}${two(minutes / 60)}:${two(minutes % 60)}`;
 }
 
-async function countPictures(client: Client): Promise<Counts> {
+async function countPictures(client: Client, types: readonly number[]): Promise<Counts> {
   try {
     const asked = { sort_type: 5, sort_order: 1, time_tpl: "YYYY-MM-DD", timezone_offset: timezoneOffset() };
-    const answer = await client.nasFileIndexTimeBuckets({ types: TYPES, scope: "user", ...asked });
+    const answer = await client.nasFileIndexTimeBuckets({ types, scope: "user", ...asked });
     const { time_buckets, total = 0 } = answer;
     if (!time_buckets) throw new Error("Invalid time buckets response");
     return { days: dayRunsOf(indexDays(time_buckets)), total, months: mediaBucketsFromIndex({ time_buckets }) };
   } catch (error) {
     console.info("[photos] the device's index doesn't count days", error);
-    const { buckets, total = 0 } = await client.getMediaTimelineBuckets({ types: TYPES, group_by: "day" });
+    const { buckets, total = 0 } = await client.getMediaTimelineBuckets({ types, group_by: "day" });
     const time_buckets = buckets.flatMap(({ key, count, cover }) =>
       dayNamed(String(key)) ? [{ time_bucket: key, count, cover: asIndexRow(cover) }] : [],
     );
@@ -93,6 +93,7 @@ const asIndexRow = (cover: unknown) => {
  */
 export class MediaTimeline {
   #client: Client;
+  readonly #types: readonly number[];
   #state: TimelineState = { phase: "loading", source: NOTHING, months: [] };
   #counts: Counts | undefined;
   #pages = new Map<number, Page>();
@@ -105,8 +106,9 @@ export class MediaTimeline {
   #again: ReturnType<typeof setTimeout> | undefined;
   #isCounting = false;
 
-  constructor(client: Client) {
+  constructor(client: Client, types: readonly number[] = TYPES) {
     this.#client = client;
+    this.#types = types;
   }
 
   subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
@@ -132,7 +134,7 @@ export class MediaTimeline {
     this.#loading.clear();
     try {
       await this.#client.ensureAuth();
-      const counts = await countPictures(this.#client);
+      const counts = await countPictures(this.#client, this.#types);
       if (generation !== this.#generation) return;
       const before = this.#counts;
       const moved = (place: number) =>
@@ -162,7 +164,14 @@ export class MediaTimeline {
   }
 
   async #ask(page: number, signal?: AbortSignal): Promise<{ items: MediaItem[]; total: number }> {
-    const asked = { types: TYPES, scope: "user", sort_type: 5, sort_order: 1, page: page + 1, size: PAGE } as const;
+    const asked = {
+      types: this.#types,
+      scope: "user",
+      sort_type: 5,
+      sort_order: 1,
+      page: page + 1,
+      size: PAGE,
+    } as const;
     const { items, total } = await this.#client.nasFileIndexDBList({ ...asked, ...(signal && { signal }) });
     return { items: items.flatMap((row) => indexCoverToMediaItem(row) ?? []), total };
   }

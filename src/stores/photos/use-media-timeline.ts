@@ -6,8 +6,9 @@ import { MediaTimeline, type TimelineState } from "./media-timeline.ts";
 export function useMediaTimeline(
   client: LocalServerClient,
   refreshKey: number,
+  types?: readonly number[],
 ): TimelineState & { refresh: () => Promise<void> } {
-  const [timeline] = useState(() => new MediaTimeline(client));
+  const [timeline] = useState(() => new MediaTimeline(client, types));
   useEffect(() => timeline.goOnWith(client), [timeline, client]);
   useEffect(() => {
     const whenSeen = () => !document.hidden && void timeline.refresh();

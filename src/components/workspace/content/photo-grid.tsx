@@ -1,4 +1,4 @@
-import { Download, Heart, SquareCheck, Trash2 } from "lucide-react";
+import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
 import { type ComponentProps, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
@@ -12,6 +12,7 @@ import { isFavoriteItem, usePhotoFavoritesStore } from "#src/stores/photos/favor
 import { desktop } from "#src/utils/desktop.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { AddToAlbumModal } from "./albums/add-to-album-modal.tsx";
 import { downloadMediaItems } from "./media-downloads.ts";
 import {
   runAround,
@@ -28,6 +29,9 @@ type PhotoGridProps = Omit<
 > & {
   /** Pictures have gone. */
   onChanged: () => void;
+  /** In an album. They stay in the library. */
+  onRemoveFromAlbum?: (items: readonly MediaItem[]) => Promise<unknown>;
+  onSetCover?: (item: MediaItem) => Promise<unknown>;
 };
 
 const MediaPreviewOverlay = laterComponent(
@@ -38,12 +42,14 @@ const MediaPreviewOverlay = laterComponent(
 const BAR_ROOM = 72;
 
 /** A grid of pictures with everything that can be done to them. */
-export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGridProps) {
+export function PhotoGrid(props: PhotoGridProps) {
+  const { client, source, moved, onChanged, onRemoveFromAlbum, onSetCover, ...grid } = props;
   const { t } = useTranslation("content");
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [isBusy, setBusy] = useState(false);
   const [opened, setOpened] = useState<number>();
   const [pointed, setPointed] = useState<MediaItem>();
+  const [toAlbum, setToAlbum] = useState<readonly MediaItem[]>();
   const favorites = usePhotoFavoritesStore();
   const { load } = favorites;
   useEffect(() => void load(client), [load, client]);
@@ -126,6 +132,32 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
       onClick: () => void toggleFavorite(item),
     },
     {
+      key: "album",
+      label: t("photoAlbum.actions.addToAlbum"),
+      icon: <BookImage />,
+      onClick: () => setToAlbum([item]),
+    },
+    ...(onSetCover
+      ? [
+          {
+            key: "cover",
+            label: t("photoAlbum.actions.setCover"),
+            icon: <ImageUp />,
+            onClick: () => void onSetCover(item),
+          },
+        ]
+      : []),
+    ...(onRemoveFromAlbum
+      ? [
+          {
+            key: "remove",
+            label: t("photoAlbum.actions.removeFromAlbum"),
+            icon: <BookX />,
+            onClick: () => void onRemoveFromAlbum([item]),
+          },
+        ]
+      : []),
+    {
       key: "download",
       label: t("photoAlbum.actions.download"),
       icon: <Download />,
@@ -186,6 +218,31 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
             variant="ghost"
             size="sm"
             disabled={isBusy}
+            onClick={() => void withChosen(async (items) => setToAlbum(items))}
+          >
+            <BookImage />
+            {t("photoAlbum.actions.addToAlbum")}
+          </Button>
+          {onRemoveFromAlbum && (
+            <Button
+              variant="ghost"
+              size="sm"
+              disabled={isBusy}
+              onClick={() =>
+                void withChosen(async (items) => {
+                  await onRemoveFromAlbum(items);
+                  setSelected(new Set());
+                })
+              }
+            >
+              <BookX />
+              {t("photoAlbum.actions.removeFromAlbum")}
+            </Button>
+          )}
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
             onClick={() =>
               void withChosen(async (items) => {
                 for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
@@ -209,6 +266,14 @@ export function PhotoGrid({ client, source, moved, onChanged, ...grid }: PhotoGr
             {t("photoAlbum.actions.delete")}
           </Button>
         </FloatingSelectionBar>
+      )}
+      {toAlbum && (
+        <AddToAlbumModal
+          client={client}
+          items={toAlbum}
+          onAdded={() => setSelected(new Set())}
+          onClose={() => setToAlbum(undefined)}
+        />
       )}
       {opened !== undefined && (
         <MediaPreviewOverlay

@@ -9,6 +9,9 @@ import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
 import { buildTimelineYearSummaries } from "#src/utils/photos/media-groups.ts";
 import { getPhotoTileSize, MOST_ZOOM } from "#src/utils/photos/tile-size.ts";
+import { AlbumPage } from "./albums/album-page.tsx";
+import { AlbumsHome, type OpenAlbum } from "./albums/albums-home.tsx";
+import { FavoritesPage, VideosPage } from "./albums/system-album-page.tsx";
 import type { PhotoAlbumPanelProps, PhotoViewMode } from "./photo-album-panel.tsx";
 import { PhotoAlbumSearchField } from "./photo-album-search-field.tsx";
 import { PhotoGrid } from "./photo-grid.tsx";
@@ -39,6 +42,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
   const search = usePictureSearch(client, query);
   const years = useMemo(() => buildTimelineYearSummaries(months, []), [months]);
 
+  const [album, setAlbum] = useState<OpenAlbum | "home">();
   const isSearching = search.source !== undefined;
   const leave = () => {
     if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
@@ -47,6 +51,20 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
   const find = (text: string) => {
     leave();
     setQuery(text);
+  };
+
+  const openAlbums = (next: OpenAlbum | "home" | undefined) => {
+    if (!album) leave();
+    setQuery("");
+    setAlbum(next);
+  };
+
+  const albumView = () => {
+    const inputs = { client, tileSize: getPhotoTileSize(zoom), onBack: () => openAlbums("home") };
+    if (album === "home") return <AlbumsHome client={client} onOpen={openAlbums} />;
+    if (album === "favorites") return <FavoritesPage {...inputs} />;
+    if (album === "videos") return <VideosPage {...inputs} />;
+    return album === undefined ? null : <AlbumPage key={album} albumId={album} {...inputs} />;
   };
 
   const content = () => {
@@ -82,7 +100,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
       );
     return null;
   };
-  const instead = content();
+  const instead = (!isSearching && albumView()) || content();
 
   return (
     <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
@@ -96,20 +114,24 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
                 <DesktopModuleHeaderTab
                   key={mode}
                   role="tab"
-                  active={mode === viewMode}
+                  active={mode === viewMode && !album}
                   onClick={() => {
-                    leave();
+                    if (album) setAlbum(undefined);
+                    else leave();
                     onViewModeChange(mode);
                   }}
                 >
                   {t(label)}
                 </DesktopModuleHeaderTab>
               ))}
+              <DesktopModuleHeaderTab role="tab" active={album !== undefined} onClick={() => openAlbums("home")}>
+                {t("photoAlbum.albums.title")}
+              </DesktopModuleHeaderTab>
             </div>
           </>
         }
         center={<PhotoAlbumSearchField query={query} onQueryChange={find} />}
-        end={viewMode !== "year" && <SizeControl zoom={zoom} onChange={setZoom} />}
+        end={(album ? album !== "home" : viewMode !== "year") && <SizeControl zoom={zoom} onChange={setZoom} />}
       />
       {instead ?? (
         <div className="flex min-h-0 flex-1">
