@@ -8,6 +8,7 @@ import { sidecarProgram } from "#main/transfer-tasks/sidecar-program.ts";
 import { SAME_NAME_MODES } from "#shared/device-files.ts";
 import { type SidecarFileRow } from "#shared/transfer/sidecar-protocol.ts";
 import type { DeviceFault } from "#sim/device/faults.ts";
+import { sidecarWith } from "#test/support/sidecar-with.ts";
 import { transferHome } from "#test/support/transfer-home.ts";
 
 const MEGABYTE = 1024 * 1024;
@@ -167,6 +168,41 @@ test.each([
     expect(await readFile(join(folder, "a.txt"), "utf8")).toBe(first);
     expect(await readFile(join(folder, names[0]!), "utf8")).toBe(newest);
   }
+});
+
+test.each([
+  [keep_both, "link", "before"],
+  [keep_both, "link", "after"],
+  [keep_both, "rm", "after"],
+  [overwrite, "rename", "before"],
+  [overwrite, "rename", "after"],
+])("a process killed while it names a file leaves it there once: mode %i, %s, %s", async (mode, step, when) => {
+  const program = sidecarWith(`
+    import files from "node:fs/promises";
+    import { syncBuiltinESMExports } from "node:module";
+    const step = files.${step};
+    files.${step} = async (path, ...rest) => {
+      const isOurs = String(path).endsWith(".part");
+      if (isOurs && ${when === "before"}) dieOnce();
+      await step(path, ...rest);
+      if (isOurs) dieOnce();
+    };
+    syncBuiltinESMExports();`);
+  const { here, there, manager, bound, enqueue, ended } = await transferHome(program);
+  await writeFile(join(there, "rec-7.m4a"), "new");
+  for (const name of ["rec-7.m4a", "Talk.m4a"]) await writeFile(join(here, name), "old");
+  const exited = new Promise<void>((resolve) => (manager.hooks.onExited = resolve));
+  const sources = [{ path: "/rec-7.m4a", name: "Talk.m4a" }];
+  const id = await enqueue("download.enqueue", { localDir: here, mode, sources });
+  await exited;
+  await manager.start();
+  await manager.call("task.resume", { taskId: id, ...bound });
+  expect(await ended(id)).toMatchObject({ status: "finish" });
+  const names = (await readdir(here)).toSorted();
+  const saved = mode === overwrite ? "Talk.m4a" : "Talk (1).m4a";
+  expect(names).toEqual([...new Set([saved, "Talk.m4a", "rec-7.m4a"])]);
+  const texts = await Promise.all(names.map((name) => readFile(join(here, name), "utf8")));
+  expect(texts).toEqual(names.map((name) => (name === saved ? "new" : "old")));
 });
 
 test("a recording leaves while it grows, and is whole once it is sealed", async () => {

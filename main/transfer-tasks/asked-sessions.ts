@@ -24,6 +24,12 @@ export class AskedSessions {
     });
   }
 
+  /** The page that was asked may have been loaded anew before it could answer. */
+  askAgain(): void {
+    for (const { timer } of this.#pending.values()) timer.refresh();
+    if (this.#pending.size) this.#tell([...this.#pending.keys()]);
+  }
+
   async answer(
     taskId: string,
     { context, unavailable }: AutoRetryAnswer,

@@ -77,7 +77,8 @@ test("a transfer whose device is away counts down, goes on when it is back, and 
   answer("no_connection");
   await wait(4000);
   expect([shown().autoRetry, isTold()]).toEqual([{ state: "waiting_connection", attempt: 2, maxAttempts: 15 }, false]);
-  await wait(60_000);
+  // However soon the device is back, nothing else would wake it.
+  await wait(100);
   answer("started");
   retries.onConnectionEvent();
   await wait(200);

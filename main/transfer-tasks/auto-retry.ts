@@ -150,8 +150,9 @@ export class TransferAutoRetryController {
   onConnectionEvent(): void {
     const now = this.#around.now();
     for (const [id, entry] of this.#entries) {
-      const isWaiting = entry.phase === "backoff" || entry.phase === "waiting_connection";
-      if (isWaiting && now - entry.lastDispatchAt >= CONNECTION_EVENT_GAP_MS) this.#dispatch(id, entry);
+      // One that waits for just this has nothing else to wake it.
+      const isDue = entry.phase === "backoff" && now - entry.lastDispatchAt >= CONNECTION_EVENT_GAP_MS;
+      if (isDue || entry.phase === "waiting_connection") this.#dispatch(id, entry);
     }
     for (const id of this.#exhausted) {
       this.#exhausted.delete(id);

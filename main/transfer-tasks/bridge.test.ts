@@ -2,10 +2,10 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { deviceForTest } from "#test/support/device-for-test.ts";
+import { sidecarWith } from "#test/support/sidecar-with.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
 import { SidecarTransferBridge } from "./bridge.ts";
 import type { TaskRouteLease } from "./route-leases.ts";
-import { sidecarProgram } from "./sidecar-program.ts";
 import type { TransferNoticeEvent } from "./transfer-notices.ts";
 
 const robin = { state: "active", ownerId: "robin", sessionEpoch: 1 } as const;
@@ -16,13 +16,11 @@ async function bridgeForTest(first: string) {
   await mkdir(join(files, "in"));
   const { device, token } = await deviceForTest({ files });
   const origin = `http://${device.host}:${device.port}`;
-  const { command, first: usual } = sidecarProgram();
-  const preload = `data:text/javascript,${encodeURIComponent(first)}`;
   const told: TransferNoticeEvent[] = [];
   const bridge = new SidecarTransferBridge({
     folder: temporaryFolder(),
     log: () => {},
-    program: () => ({ command, first: ["--import", preload, ...usual] }),
+    program: sidecarWith(first),
     account: { session: robin, onChanged: () => () => {} },
     notifyTask: (event) => told.push(event),
   });
@@ -42,16 +40,11 @@ async function bridgeForTest(first: string) {
 }
 
 test("an enqueue whose answer is lost with its process is one task, which arrives and is told once", async () => {
-  const mark = join(temporaryFolder(), "crashed");
   const { bridge, lease, told, disposed } = await bridgeForTest(`
-    import { existsSync, writeFileSync } from "node:fs";
     import { Socket } from "node:net";
     const { write } = Socket.prototype;
     Socket.prototype.write = function (text, ...rest) {
-      if (String(text).includes('"result":{"taskId"') && !existsSync(${JSON.stringify(mark)})) {
-        writeFileSync(${JSON.stringify(mark)}, "");
-        process.kill(process.pid, "SIGKILL");
-      }
+      if (String(text).includes('"result":{"taskId"')) dieOnce();
       return write.call(this, text, ...rest);
     };`);
   const path = join(temporaryFolder(), "a.txt");

@@ -249,7 +249,10 @@ export const transferTasks: Feature = (host) => {
       });
       return board.snapshot();
     },
-    autoRetrySignal: () => retries.onConnectionEvent(),
+    autoRetrySignal: () => {
+      sessions.askAgain();
+      retries.onConnectionEvent();
+    },
   });
   const dialogs = uploadDialogs({ shell, main, gate });
   serve(dialogCalls, dialogs);

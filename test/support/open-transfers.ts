@@ -4,8 +4,12 @@ import { isTerminal, sidecarTaskView, type SidecarTaskView } from "#shared/trans
 import type { TestClient } from "#sim/device/test-client.ts";
 
 /** A running sidecar with its tasks in this folder, and what a test asks of it. Whoever opens it ends the manager. */
-export async function openTransfers(folder: string, { device, token }: Pick<TestClient, "device" | "token">) {
-  const manager = new SidecarManager({ folder, program: sidecarProgram });
+export async function openTransfers(
+  folder: string,
+  { device, token }: Pick<TestClient, "device" | "token">,
+  program = sidecarProgram,
+) {
+  const manager = new SidecarManager({ folder, program });
   const views = new Map<string, SidecarTaskView>();
   const watchers = new Set<() => void>();
   manager.hooks.onTaskUpdated = (task) => {

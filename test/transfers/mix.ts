@@ -10,7 +10,7 @@ import { isTerminal, SIDECAR_STATUS, type SidecarTaskView } from "#shared/transf
 import type { DeviceFault } from "#sim/device/faults.ts";
 import { TestClient } from "#sim/device/test-client.ts";
 import { openTransfers } from "#test/support/open-transfers.ts";
-import { type Random, randomFrom } from "#test/support/random.ts";
+import { type Random, randomFrom } from "#shared/random.ts";
 
 const KB = 1024;
 const MB = KB * KB;
@@ -137,14 +137,4 @@ export async function playTransfers(
     await client.close();
     rmSync(root, { recursive: true, force: true, maxRetries: 5 });
   }
-}
-
-if (import.meta.filename === process.argv[1]) {
-  const [, , from = "0", to = String(Number(from) + 1)] = process.argv;
-  for (let seed = Number(from); seed < Number(to); seed++) {
-    const isAlone = Number(to) - Number(from) === 1;
-    const wrong = await playTransfers(seed, isAlone ? (line) => process.stdout.write(`${line}\n`) : undefined);
-    if (wrong || isAlone) process.stdout.write(`seed ${seed}: ${wrong ?? "right"}\n`);
-  }
-  process.exit();
 }

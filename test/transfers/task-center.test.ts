@@ -67,3 +67,14 @@ test("an upload goes on by itself when its page was loaded anew", async () => {
   expect((await readFile(join(device.files!, "Fire.mov"))).length).toBe(100 * MEGABYTE);
   expect(1000 * MEGABYTE - device.room).toBeLessThanOrEqual(132 * MEGABYTE);
 });
+
+test("an upload that the device refuses for a while counts down, also through a reload, and arrives", async () => {
+  const { here, page, device, upload, openCenter } = await transferring();
+  await writeFile(join(here, "Plan.txt"), "a plan");
+  for (let go = 0; go < 3; go++) device.fail(UPLOAD, "reject-before-execution");
+  await upload("Plan.txt", "/");
+  const center = await openCenter();
+  await center.getByRole("option", { name: /^Plan\.txt .* of 15/ }).waitFor();
+  await page.reload();
+  await expect.poll(() => readFile(join(device.files!, "Plan.txt"), "utf8").catch(() => "")).toBe("a plan");
+});

@@ -37,5 +37,4 @@ export const agentDetailEndpoints: Endpoint[] = [
     ok({ protocol_version: 1, sources: [], transports: [] }),
   ),
   endpoint("GET", "/api/v1/agent-import/transfers", noBody, () => notFound("no such transfer")),
-  endpoint("GET", "/api/v1/context-import/sources", noBody, () => ok({ root: "/data/context", sources: [] })),
 ];

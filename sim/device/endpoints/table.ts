@@ -8,6 +8,7 @@ import { browserEndpoints } from "./browser.ts";
 import { channelSetupEndpoints } from "./channel-setup.ts";
 import { chatEndpoints } from "./chat.ts";
 import { connectorEndpoints } from "./connectors.ts";
+import { contextImportEndpoints } from "./context-import.ts";
 import { delegationEndpoints } from "./delegations.ts";
 import { fileIndexEndpoints } from "./file-index.ts";
 import { fileKnowledgeEndpoints } from "./file-knowledge.ts";
@@ -46,6 +47,7 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...fileKnowledgeEndpoints,
   ...recycleEndpoints,
   ...agentDetailEndpoints,
+  ...contextImportEndpoints,
   ...delegationEndpoints,
   ...browserEndpoints,
   ...onboardingEndpoints,

@@ -49,7 +49,7 @@ export type {
   ConversationConnectorPreferences,
   ConversationSettingsSnapshot,
 } from "./domains/connector-preferences.ts";
-export type { ContextImportListing, ContextImportRun, ContextImportSource } from "./domains/context-import.ts";
+export type { ContextImportListing } from "./domains/context-import.ts";
 export type { DelegationEntry, DelegationTaskLog } from "./domains/delegations.ts";
 export type { DeviceInfo } from "./domains/device.ts";
 export type { FileWindowReport } from "./domains/file-content.ts";

@@ -1,15 +1,5 @@
-import {
-  filledText,
-  finite,
-  list,
-  nullable,
-  or,
-  type ReadBy,
-  type Reader,
-  record,
-  text,
-  wordOf,
-} from "#shared/readers.ts";
+import { contextImportSource } from "#shared/context-import.ts";
+import { list, or, type ReadBy, record, text } from "#shared/readers.ts";
 import { call, type CallLimits, domain } from "../device-call.ts";
 import { isMissingListError, whenMissing } from "../missing-route.ts";
 
@@ -18,50 +8,8 @@ export class ContextImportNotSupportedError extends Error {
   override readonly name = "ContextImportNotSupportedError";
 }
 
-const words = or(text(8192), "");
-const number = or(finite, 0);
-const runStatus = or(wordOf("running", "partial", "completed", "cancelled", "failed"), "unknown" as const);
-
-const run = record({
-  import_id: filledText(512),
-  source_id: words,
-  status: runStatus,
-  planned_count: number,
-  planned_bytes: number,
-  done_count: number,
-  done_bytes: number,
-  failed_count: number,
-  skipped_count: number,
-  created_at: number,
-  finished_at: number,
-});
-/** One upload of a computer's agent sessions. */
-export type ContextImportRun = ReadBy<typeof run>;
-
-const lastStatus: Reader<ContextImportRun["status"] | ""> = (value) => (value === "" ? "" : runStatus(value));
-
-const source = record({
-  source_id: filledText(512),
-  device_key: words,
-  agent: or(wordOf("codex", "claude_code"), "unknown" as const),
-  device_name: words,
-  target_path: filledText(8192),
-  agent_folder: words,
-  agent_dir: words,
-  status: or(wordOf("ok", "relocated", "missing"), "unknown" as const),
-  last_status: lastStatus,
-  /** Seconds since 1970; 0 for never. */
-  last_import_at: number,
-  created_at: number,
-  updated_at: number,
-  last_run: or(nullable(run), null),
-  location_lease: words,
-});
-/** Where the sessions of one agent on one computer are kept. */
-export type ContextImportSource = ReadBy<typeof source>;
-
 /** `root` is the folder of the device below which all sources lie; empty when the device doesn't say. */
-const listing = record({ root: words, sources: or(list(source), []) });
+const listing = record({ root: or(text(8192), ""), sources: or(list(contextImportSource), []) });
 export type ContextImportListing = ReadBy<typeof listing>;
 
 export const createContextImportDomain = domain({
