@@ -12,25 +12,26 @@ function formatted({ y, m, d }: ReturnType<typeof partsOf>, options: Intl.DateTi
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-/** English has names for months, where other texts have their numbers. */
-const withName = (parts: ReturnType<typeof partsOf>, style: "long" | "short") => ({
+/** Simplified Chinese texts take the number of a month, others its name. */
+const hasNumbers = () => i18n.language === "zh-CN";
+const withMonth = (parts: ReturnType<typeof partsOf>, style: "long" | "short") => ({
   ...parts,
-  month: formatted(parts, { month: style }),
+  month: hasNumbers() ? String(parts.m) : formatted(parts, { month: style }),
 });
 
 export const weekdayOf = (day: Day): string => formatted(partsOf(day), { weekday: "long" });
 /** "August 17" or "August 2025"; what has no date has its own words. */
 export function titleOf(day: Day): string {
-  const parts = withName(partsOf(day), "long");
+  const parts = withMonth(partsOf(day), "long");
   if (day === 0) return t("content:photoAlbum.undated");
   return parts.d ? t("content:date.md", parts) : t("content:date.ym", parts);
 }
 /** "Aug 17, 2025", as it stands beside the track. */
 export function fullDateOf(day: Day): string {
-  const parts = withName(partsOf(day), "short");
+  const parts = partsOf(day);
   if (day === 0) return t("content:photoAlbum.undated");
-  return parts.d
-    ? t("content:date.ymd", { ...parts, m: two(parts.m), d: i18n.language === "en" ? parts.d : two(parts.d) })
-    : t("content:date.ym", withName(partsOf(day), "long"));
+  if (!parts.d) return t("content:date.ym", withMonth(parts, "long"));
+  const exact = hasNumbers() ? { ...parts, month: two(parts.m), d: two(parts.d) } : withMonth(parts, "short");
+  return t("content:date.ymd", exact);
 }
 export const yearOf = (day: Day): string => t("content:date.year", { y: partsOf(day).y });
