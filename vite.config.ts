@@ -53,7 +53,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 1500,
     modulePreload: { polyfill: false },
     rolldownOptions: {
-      input: ["src/index.html", "src/preview.html"],
+      input: ["src/index.html", "src/preview.html", "src/meeting-recording-widget.html"],
       output: {
         codeSplitting: { groups: screenChunks() },
       },

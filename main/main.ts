@@ -66,6 +66,8 @@ const shell = await startShell({
   browser: settings["MORVANE_BROWSER"],
   hosts: appDoor.hosts,
   headless: options["headless"] === true,
+  // For tests: an application that was installed hears the user alone.
+  microphone: buildSettings.packaged ? undefined : settings["MORVANE_MICROPHONE"],
   debugging: options["control"] === true,
   bridge: readFileSync(join(built, "bridge/bridge.js"), "utf8"),
 }).catch(cannotStart);

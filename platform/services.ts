@@ -155,6 +155,8 @@ export type Launch = { program: string; arguments: readonly string[] };
 
 /** What the computer plays, for pages to record. */
 export type ComputerSound = {
+  /** The computer has something that plays. */
+  isThere(): Promise<boolean>;
   /**
    * Answers the name of an input that a page opens like a microphone. Without one, the page asks to share the screen
    * with its sound. `changed` says that the input began anew, so the page has to open it again.

@@ -99,3 +99,17 @@ export const recordingContext = record({
   baseUrl: optional(text(2048)),
 });
 export type RecordingContext = ReadBy<typeof recordingContext>;
+
+/** Why the sound of a recording didn't reach its meeting. */
+export const MEETING_SIDECAR_UPLOAD_ERROR_CODES = [
+  "unavailable",
+  "auth",
+  "offline",
+  "source_missing",
+  "storage_full",
+  "checksum_failed",
+  "busy",
+  "too_long",
+  "rejected",
+] as const;
+export type MeetingSidecarUploadErrorCode = (typeof MEETING_SIDECAR_UPLOAD_ERROR_CODES)[number];

@@ -38,6 +38,8 @@ export type DeviceOptions = {
   scenario?: Scenario;
   /** False for an older one, which shows its apps to everybody who can reach it. */
   clientAccess?: boolean;
+  /** How many meetings lie on it at first; none unless it is said. */
+  meetings?: number;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */

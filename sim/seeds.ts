@@ -3,6 +3,7 @@ import type { Region } from "#shared/cloud-protocol.ts";
 import type { AccountSeed } from "./cloud/accounts.ts";
 import type { FirstFile } from "./device/files/folder.ts";
 import { demoScenario } from "./device/scenario/demo.ts";
+import { SEEDED_SOUND, seededSound } from "./device/meetings/seeded-meetings.ts";
 import { familyFiles } from "./device/scenario/demo-files.ts";
 import { documents } from "./device/scenario/demo-documents.ts";
 import type { Scenario } from "./device/scenario/steps.ts";
@@ -43,6 +44,7 @@ type DeviceSeed = {
   scenario: Scenario;
   lan: boolean;
   clientAccess?: boolean;
+  meetings?: number;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** So many pictures lie on it that are drawn when somebody looks at them. */
@@ -56,9 +58,10 @@ export const seededDevices: DeviceSeed[] = [
     name: "Study",
     scenario: demoScenario,
     lan: true,
+    meetings: 3000,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
-    madeFiles: { ...familyFiles, ...documents },
+    madeFiles: { ...familyFiles, ...documents, [SEEDED_SOUND]: seededSound },
   },
   {
     name: "Cabin",

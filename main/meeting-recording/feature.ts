@@ -1,17 +1,30 @@
 import { join } from "node:path";
 import type { Off, ShellWindow } from "#platform/shell.ts";
 import { recordingCalls } from "#shared/bridge/recording-calls.ts";
-import type { MeetingRecordingPresence } from "#shared/meeting-recording.ts";
+import type { Events } from "../bridge/serve.ts";
 import type { Feature } from "../host.ts";
 import { isSameScope, RecordingContexts } from "./contexts.ts";
 import { recordingOperations } from "./operations.ts";
+import { RecordingPresence } from "./presence.ts";
 import { serveSound } from "./serve-sound.ts";
 import { Capture, isCapturing } from "./sessions/capture.ts";
 import { RecordingSessions } from "./sessions/sessions.ts";
 import { serveSystemAudio } from "./system-audio.ts";
+import { uploadOperation } from "./upload-operation.ts";
 
 /** Keeps the recordings of meetings on this computer until their device has them. */
-export const meetingRecording: Feature = ({ shell, serve, folder, log, main, tray, quit, account }) => {
+export const meetingRecording: Feature = ({
+  shell,
+  serve,
+  folder,
+  log,
+  main,
+  windows,
+  tray,
+  quit,
+  account,
+  devices,
+}) => {
   const sessions = new RecordingSessions(join(folder, "meeting-recordings"), log);
   const captured = () => [...sessions.known].filter((session) => session.capturedBy && isCapturing(session));
   const contexts = new RecordingContexts((scope) => captured().some(({ owner }) => isSameScope(owner, scope)));
@@ -32,30 +45,14 @@ export const meetingRecording: Feature = ({ shell, serve, folder, log, main, tra
   serveSystemAudio(serve, shell.native.computerSound, log);
   serveSound(shell, sessions, ({ owner }) => owner.accountId === account.currentDesktopNotificationSession()?.ownerId);
 
-  const { onPresenceCommand } = serve(recordingCalls, {
+  const events: Events<(typeof recordingCalls)["members"]> = serve(recordingCalls, {
     ...recordingOperations({ shell, sessions, contexts, capture, changed, log }),
-    reportPresence: (presence, { window, page }) => {
-      if (window !== main.current) return;
-      if (shown?.page !== page) page.life.add(() => shown?.page === page && showPresence(undefined));
-      showPresence({ window, page, presence });
-    },
-    reportLevels: () => {},
+    upload: uploadOperation({ sessions, contexts, devices, account, log }, () => events.onUploadProgress),
+    reportPresence: (report, caller) => presence.report(report, caller),
+    reportLevels: (levels, { window }) => presence.hear(levels, window),
   });
-
-  type Shown = { window: ShellWindow; page: ShellWindow["page"]; presence: MeetingRecordingPresence };
-  let shown: Shown | undefined;
-  const showPresence = (next: Shown | undefined) => {
-    shown = next;
-    if (!next) return tray.updateRecording(undefined);
-    const { presence, window } = next;
-    tray.updateRecording({
-      presence,
-      actions: {
-        togglePause: () => onPresenceCommand("toggle-pause", window),
-        finish: () => onPresenceCommand("finish", window),
-      },
-    });
-  };
+  const presence = new RecordingPresence({ shell, serve, main, windows, tray, log }, events);
+  quit.addStep("recording widget", () => presence.end());
 
   const isRecording = (window: ShellWindow) => captured().some(({ capturedBy }) => capturedBy === window.page);
   /** A window that is closed in the middle of a meeting goes out of sight, and the recording goes on. */
@@ -76,7 +73,7 @@ export const meetingRecording: Feature = ({ shell, serve, folder, log, main, tra
     const window = main.current;
     if (!window || !isRecording(window)) return;
     const over = new Promise<void>((resolve) => waiting.add(resolve));
-    onPresenceCommand("finish", window);
+    presence.command("finish");
     await over;
   });
 };

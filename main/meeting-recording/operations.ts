@@ -21,7 +21,7 @@ type Around = {
   log: Log;
 };
 type Calls = Handlers<(typeof recordingCalls)["members"]>;
-export type RecordingOperations = Omit<Calls, "reportPresence" | "reportLevels">;
+export type RecordingOperations = Omit<Calls, "reportPresence" | "reportLevels" | "upload">;
 
 const publicSnapshot = ({ manifest }: RecordingSession): RecordingManifest => ({ ...manifest });
 const cutTitle = (title: string) => title.slice(0, LONGEST_RECORDING_TITLE).toWellFormed();
@@ -114,7 +114,7 @@ export function recordingOperations({ shell, sessions, contexts, capture, change
       return publicSnapshot(session);
     },
 
-    bindMeeting: async (id, given, caller) => {
+    bindMeeting: async (id, given, replaces, caller) => {
       const meetingId = normalizeMeetingId(given);
       if (!meetingId) throw new Error("invalid recording meeting binding");
       const session = await sessionFor(id, caller, "invalid recording meeting binding");
@@ -123,8 +123,10 @@ export function recordingOperations({ shell, sessions, contexts, capture, change
         const isReady = (manifest.status === "ready" || manifest.status === "failed") && !session.activeUpload;
         if (!isReady) throw new Error("recording is not ready");
         if (manifest.meetingId === meetingId) return;
-        if (manifest.meetingId !== undefined) throw new Error("recording meeting already bound");
+        if (manifest.meetingId !== undefined && manifest.meetingId !== replaces)
+          throw new Error("recording meeting already bound");
         manifest.meetingId = meetingId;
+        delete manifest.attachErrorCode;
         await sessions.persist(session);
       });
       return publicSnapshot(session);

@@ -14,7 +14,7 @@ export function serveSystemAudio(serve: Serve, sound: ComputerSound | undefined,
     await (await heard?.catch(() => undefined))?.end();
   };
   const { onChanged } = serve(meetingSoundCalls, {
-    supported: () => sound !== undefined,
+    supported: async () => (await sound?.isThere()) ?? false,
     begin: async ({ page, window }) => {
       if (!sound) return null;
       let heard = hearing.get(page);

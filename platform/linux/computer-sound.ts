@@ -32,6 +32,11 @@ export function computerSound(folder: string, log: Log): ComputerSound | undefin
   let input: SpeakerCopy | undefined;
 
   return {
+    isThere: () =>
+      pactl("get-default-sink").then(
+        () => true,
+        () => false,
+      ),
     begin: (changed) =>
       inTurn.run("", async () => {
         await forgotten;
@@ -78,6 +83,8 @@ class SpeakerCopy {
   readonly #inTurn = new InTurn();
   #module: string;
   #speaker: string;
+  /** By its number, whether a program that listens began with this input. */
+  readonly #listening = new Map<string, boolean>();
   #ended = false;
   #stopWatching: Off = () => {};
 
@@ -113,7 +120,7 @@ class SpeakerCopy {
     events.on("error", (error) => this.#log("warning", "[sound] changes of the speaker aren't noticed", error));
     // "server" tells of another speaker, "sink" of one that was pulled out.
     events.stdout.setEncoding("utf8").on("data", (news: string) => {
-      if (/ on (server|sink|module) /.test(news)) void this.#inTurn.run("", () => this.#follow());
+      if (/ on (server|sink|source|module|source-output) /.test(news)) void this.#inTurn.run("", () => this.#follow());
     });
   }
 
@@ -130,8 +137,26 @@ class SpeakerCopy {
         await pactl("move-source-output", await this.#reading(), `${speaker}.monitor`);
         this.#speaker = speaker;
       }
+      await this.#keepListeners();
     } catch (error) {
       this.#log("warning", "[sound] the computer's sound doesn't follow the speaker", error);
+    }
+  }
+
+  /**
+   * While there is no microphone, this input is the system's default. With the next microphone the system would take
+   * along whoever listens here, and the speaker would be recorded no more.
+   */
+  async #keepListeners(): Promise<void> {
+    const [sources, listeners] = await Promise.all([rows("sources"), rows("source-outputs")]);
+    const own = sources.find(([, name]) => name === this.#name)?.[0];
+    for (const [listener = "", source] of listeners) {
+      const isNew = !this.#listening.has(listener);
+      const beganHere = this.#listening.get(listener) ?? source === own;
+      this.#listening.set(listener, beganHere);
+      // A listener that was moved once by somebody's wish stays where it is. Both places sound the same.
+      if (beganHere && isNew) await pactl("move-source-output", listener, `${this.#speaker}.monitor`);
+      if (beganHere && (isNew || source !== own)) await pactl("move-source-output", listener, this.#name);
     }
   }
 
@@ -143,6 +168,9 @@ class SpeakerCopy {
     return mine.slice(0, mine.indexOf("\n"));
   }
 }
+
+const rows = async (what: string): Promise<string[][]> =>
+  (await pactl("list", "short", what)).split("\n").map((line) => line.split("\t"));
 
 const loadCopy = (name: string, speaker: string): Promise<string> =>
   pactl(

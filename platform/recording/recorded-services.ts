@@ -69,6 +69,7 @@ export function recordServices(note: Note, answers: PlayedAnswers, offered: read
       },
     },
     computerSound: {
+      isThere: async () => true,
       begin: async () => {
         note("computer sound");
         return { input: "Computer sound", end: async () => note("computer sound ends") };

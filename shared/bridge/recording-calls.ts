@@ -1,9 +1,32 @@
-import { anything, bytes, finite, flag, list, nullable, oneOf, optional, record, text } from "../readers.ts";
-import { LONGEST_PIECE, recordingManifest } from "../recordings.ts";
+import {
+  anything,
+  bytes,
+  constant,
+  either,
+  filledText,
+  finite,
+  flag,
+  list,
+  nullable,
+  oneOf,
+  optional,
+  plainRecord,
+  type ReadBy,
+  record,
+  text,
+} from "../readers.ts";
+import { LONGEST_PIECE, MEETING_SIDECAR_UPLOAD_ERROR_CODES, recordingManifest } from "../recordings.ts";
 import { recordingLevels, recordingPresence } from "../meeting-recording.ts";
 import { group, mainWindow, oneWay, request, subscription } from "./kinds.ts";
 
 const snapshot = recordingManifest;
+const uploadResult = either(
+  record({ ok: constant(true), meeting: plainRecord }),
+  record({ ok: constant(false), code: oneOf(...MEETING_SIDECAR_UPLOAD_ERROR_CODES), message: text() }),
+);
+export type UploadResult = ReadBy<typeof uploadResult>;
+const uploadProgress = record({ sessionId: text(64), meetingId: text(200), fraction: finite });
+
 /** What the small window and the tray ask of the page that records. */
 export const presenceCommand = oneOf("toggle-pause", "finish", "discard");
 
@@ -23,7 +46,15 @@ export const recordingCalls = group("recordings", {
   setPaused: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),
   /** `durationMs` is what the page has counted. */
   finish: request({ accepts: [anything, optional(finite)], answers: snapshot, from: mainWindow }),
-  bindMeeting: request({ accepts: [anything, anything], answers: snapshot, from: mainWindow }),
+  /** The last one is a meeting that is gone, and that this one replaces. */
+  bindMeeting: request({ accepts: [anything, anything, optional(text(200))], answers: snapshot, from: mainWindow }),
+  /** Sends the sound to its meeting. Once the device has it, the recording is gone from this computer. */
+  upload: request({
+    accepts: record({ sessionId: text(64), meetingId: text(200), token: filledText(4096) }),
+    answers: uploadResult,
+    from: mainWindow,
+  }),
+  onUploadProgress: subscription({ gives: uploadProgress, to: mainWindow }),
   discard: request({ accepts: anything, answers: flag, from: mainWindow }),
   /** What isn't on the device yet, the newest first, without what is being recorded. */
   listRecoverable: request({ answers: list(snapshot), from: mainWindow }),

@@ -32,6 +32,8 @@ export type Device = {
   bridge: boolean;
   /** Whether browsers need a ticket to see an app. Older devices show them to everybody who can reach them. */
   clientAccess: boolean;
+  /** So many meetings lie on it at first. */
+  meetings: number;
   files: DeviceFiles;
   /** So many more bytes fit on its disk. */
   room: number;

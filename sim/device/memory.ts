@@ -3,6 +3,7 @@ import { count, isRecord, list, optional, record, text } from "#shared/readers.t
 import type { ReadBy, Reader } from "#shared/readers.ts";
 import type { Agent, ChatSession } from "./chat/state.ts";
 import type { Device } from "./device.ts";
+import { meetingsOf, type StoredMeeting } from "./meetings/meeting-store.ts";
 import { endTask } from "./scenario/batches.ts";
 
 const agent: Reader<Agent> = record({
@@ -21,6 +22,9 @@ const session: Reader<KeptSession> = (value) =>
     ? ({ batches: [], chosen: {}, ...value } as unknown as KeptSession)
     : undefined;
 
+const meeting: Reader<StoredMeeting> = (value) =>
+  isRecord(value) && typeof value["id"] === "string" ? (value as StoredMeeting) : undefined;
+
 /** How a device differs from its scenario: what was said, changed and removed since. */
 export const deviceMemory = record({
   name: text(),
@@ -28,6 +32,7 @@ export const deviceMemory = record({
   sessions: list(session),
   removedSessions: list(text()),
   counters: record({ row: count, write: count }),
+  meetings: optional(record({ changed: list(meeting), deleted: list(text()) })),
 });
 export type DeviceMemory = ReadBy<typeof deviceMemory>;
 
@@ -37,6 +42,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
   const seeded = new Map([...chat.sessions].map(([id, session]) => [id, stateOf(session)]));
   if (memory) {
     device.name = memory.name;
+    if (memory.meetings) meetingsOf(device).recall(memory.meetings);
     chat.agents = memory.agents;
     // The scenario may have grown since; what is said next must still come after all of it.
     chat.counters.row = Math.max(chat.counters.row, memory.counters.row);
@@ -57,6 +63,7 @@ export function recall(device: Device, memory: DeviceMemory | undefined): () => 
       .map((session) => ({ ...session, live: null })),
     removedSessions: [...seeded.keys()].filter((id) => !chat.sessions.has(id)),
     counters: chat.counters,
+    meetings: meetingsOf(device).remember(),
   });
 }
 

@@ -36,6 +36,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     contractVersion: scenario?.device?.contractVersion ?? 4,
     bridge: false,
     clientAccess: options.clientAccess ?? true,
+    meetings: options.meetings ?? 0,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),

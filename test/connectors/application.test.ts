@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
+import { openProfile } from "../support/pages.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 
 test("services without another way are signed in to in a window of the application", async () => {
-  const { home, application, page } = await signedInApplication();
+  const { home, application, page, openedOutside } = await signedInApplication();
   await page.getByRole("button", { name: "Skills and connectors" }).waitFor();
   await page.evaluate(() => void (location.hash += "?settings=connectors"));
   const search = page.getByRole("textbox", { name: "Search services" });
@@ -30,5 +31,15 @@ test("services without another way are signed in to in a window of the applicati
   const weRead = await application.foreignPage("https://weread.qq.com/");
   await weRead.getByRole("button", { name: "扫码登录" }).click();
   await page.getByText(/微信读书. is connected/).waitFor();
+
+  // All others in the system's browser.
+  await search.fill("trello");
+  await page.getByRole("button", { name: /^Connect .Trello/ }).click();
+  await expect.poll(openedOutside).toHaveLength(1);
+  const trello = await (await openProfile()).newPage();
+  await trello.goto(openedOutside()[0] ?? "");
+  await trello.getByRole("button", { name: "Allow as Robin at work" }).click();
+  await page.getByText(/Trello. is connected/).waitFor();
+  await row("Trello").getByText("Robin at work").waitFor();
   expect(application.log()).not.toMatch(/s3cr3t|wr_skey|Bearer/);
 });

@@ -39,17 +39,6 @@ export async function sessionBusForTest(): Promise<void> {
   surround({ DBUS_SESSION_BUS_ADDRESS: address });
 }
 
-/** A display that nobody sees, with a window manager. */
-export async function displayForTest(): Promise<void> {
-  const number = await startProgram(
-    "Xvfb",
-    ["-displayfd", "3", "-screen", "0", "1400x900x24", "-nolisten", "tcp"],
-    true,
-  );
-  surround({ DISPLAY: `:${number}`, WAYLAND_DISPLAY: "" });
-  await startProgram("openbox", []);
-}
-
 /** A sound server with two speakers and a microphone, which are heard only by programs of this test. */
 export async function soundServerForTest(): Promise<void> {
   const folder = temporaryFolder();

@@ -159,6 +159,8 @@ export class RecordingSessions {
       manifest.clientKey = owner.clientKey;
       await this.#backfill("manifest", id, () => this.persist(session));
     }
+    // The application ended in the middle of it.
+    if (manifest.status === "uploading") manifest.status = "ready";
     if (manifest.status === "recording" || manifest.status === "paused") await this.endInterrupted(session);
     return session;
   }

@@ -1,6 +1,7 @@
 import { isPlayedBy } from "#shared/outside-stand-in.ts";
 import type { Reply } from "../../http/serve.ts";
 import type { Cloud } from "../cloud.ts";
+import { connectorParties } from "../connectors/outside-parties.ts";
 
 export type OutsideChoice = {
   address: URL;
@@ -24,8 +25,7 @@ export const outsideParties: readonly OutsideParty[] = [
   { name: "Slack", at: ["slack.com", "api.slack.com"] },
   { name: "Discord", at: ["discord.com"] },
   { name: "Telegram", at: ["t.me", "web.telegram.org", "tg:"] },
-  { name: "飞书", at: ["open.feishu.cn", "accounts.feishu.cn", "applink.feishu.cn"] },
-  { name: "Lark", at: ["open.larksuite.com", "accounts.larksuite.com", "applink.larksuite.com"] },
+  ...connectorParties,
 ];
 
 export const playedAddresses = (): string => outsideParties.flatMap(({ at }) => at).join(",");

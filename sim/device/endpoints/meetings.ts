@@ -1,25 +1,37 @@
+import { copyFile, mkdir } from "node:fs/promises";
+import { basename, dirname } from "node:path";
 import { anything, plainRecord, readJson, text } from "#shared/readers.ts";
+import type { ReceivedForm } from "../../http/form-file.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
+import { realPath } from "../files/folder.ts";
+import { meetingsOf, type StoredMeeting } from "../meetings/meeting-store.ts";
 import { notFound, ok, refusal } from "../replies.ts";
 
-type Meeting = Record<string, unknown> & { id: string };
-const meetings = keptFor(() => new Map<string, Meeting>());
 const voices = keptFor(() => ({ mode: "suggest_only", capabilities: ["pending_group_assign"] }));
 
 const RECORD = "/api/v1/file/record";
 const VOICE = "/api/v1/file/voice";
 
-function keep(device: Device, meeting: Record<string, unknown>): Meeting {
-  const now = new Date(device.world.now()).toISOString();
-  const kept = { id: `meeting-${meetings(device).size + 1}`, created_at: now, ...meeting, updated_at: now } as Meeting;
-  meetings(device).set(kept.id, kept);
-  return kept;
+/** Devices have one folder for sound; what comes by itself has a name of its own. */
+const RECORDS = "/data/Records";
+
+async function keepSound(device: Device, form: ReceivedForm | undefined): Promise<string | undefined> {
+  if (!form?.file) return undefined;
+  const name = basename(form.file.name) || "recording.webm";
+  const path = `${RECORDS}/${device.world.now().toString(36)} ${name}`;
+  const real = realPath(device.files, path);
+  if (real !== undefined) {
+    await mkdir(dirname(real), { recursive: true });
+    await copyFile(form.file.at, real);
+  }
+  return path;
 }
-const change = (device: Device, id: string, fields: Record<string, unknown>) => {
-  const meeting = meetings(device).get(id);
-  return meeting ? ok({ meeting: keep(device, { ...meeting, ...fields }) }) : notFound("no such meeting");
-};
+
+const shown = (device: Device, meeting: StoredMeeting | undefined) =>
+  meeting ? ok({ meeting: meetingsOf(device).shown(meeting) }) : notFound("no such meeting");
+const change = (device: Device, id: string, fields: Record<string, unknown>) =>
+  shown(device, meetingsOf(device).change(id, fields));
 const everything = {
   search_query: true,
   voice_identity: true,
@@ -28,48 +40,58 @@ const everything = {
   speaker_voice_unassign: true,
   meeting_retry_as_new: true,
   client_upload_failure: true,
+  max_audio_duration_sec: 4 * 3600,
 };
 
 /** Recorded meetings, and a voice library that knows nobody yet. */
 export const meetingEndpoints: Endpoint[] = [
   endpoint("GET", RECORD, noBody, ({ query }, device) => {
     const words = (query.get("query") ?? "").toLowerCase();
-    const found = [...meetings(device).values()].filter(({ title }) => String(title).toLowerCase().includes(words));
+    const meetings = meetingsOf(device);
+    const found = meetings.list().filter(({ title }) => String(title).toLowerCase().includes(words));
     const begin = Number(query.get("offset") ?? 0);
-    return ok({ meetings: found.toReversed().slice(begin, begin + Number(query.get("limit") ?? 50)) });
+    const page = found.slice(begin, begin + Number(query.get("limit") ?? 50));
+    return ok({ meetings: page.map((meeting) => meetings.shown(meeting, query.get("view") === "list")) });
   }),
-  endpoint("POST", RECORD, plainRecord, ({ body }, device) =>
-    ok({ meeting: keep(device, { title: "", ...body, status: "recorded", processing_stage: "pending_upload" }) }),
-  ),
+  endpoint("POST", RECORD, plainRecord, ({ body }, device) => shown(device, meetingsOf(device).create(body))),
   endpoint("GET", `${RECORD}/capabilities`, noBody, () => ok(everything)),
-  endpoint("GET", `${RECORD}/:id`, noBody, ({ params }, device) => {
-    const meeting = meetings(device).get(params.id);
-    return meeting ? ok({ meeting }) : notFound("no such meeting");
-  }),
+  endpoint("GET", `${RECORD}/:id`, noBody, ({ params }, device) => shown(device, meetingsOf(device).get(params.id))),
   endpoint("PATCH", `${RECORD}/:id`, plainRecord, ({ params, body }, device) => {
     const { upload_failure_code: code, ...changed } = body;
-    return change(device, params.id, code ? { status: "failed", error_code: code } : changed);
+    return change(device, params.id, code ? { status: "recorded", error_code: code } : changed);
   }),
   endpoint("DELETE", `${RECORD}/:id`, noBody, ({ params }, device) =>
-    meetings(device).delete(params.id) ? ok() : notFound("no such meeting"),
+    meetingsOf(device).delete(params.id) ? ok() : notFound("no such meeting"),
   ),
-  endpoint("POST", `${RECORD}/:id/audio`, noBody, ({ params, form }, device) =>
-    form?.file
-      ? change(device, params.id, { status: "transcribing", processing_stage: "queued" })
-      : refusal(400, "no sound"),
-  ),
+  endpoint("POST", `${RECORD}/:id/audio`, noBody, async ({ params, form }, device) => {
+    if (!meetingsOf(device).get(params.id)) return notFound("no such meeting");
+    const audio_path = await keepSound(device, form);
+    return audio_path === undefined
+      ? refusal(400, "no sound")
+      : shown(device, meetingsOf(device).hears(params.id, { audio_path }));
+  }),
   endpoint("POST", `${RECORD}/:id/retry`, noBody, ({ params }, device) =>
-    change(device, params.id, { status: "transcribing", error_code: "" }),
+    shown(device, meetingsOf(device).hears(params.id)),
   ),
   endpoint("POST", `${RECORD}/:id/retry-as-new`, noBody, ({ params }, device) => {
-    const { id, ...source } = meetings(device).get(params.id) ?? {};
-    return id ? ok({ meeting: keep(device, { ...source, retry_of: id }) }) : notFound("no such meeting");
+    const meetings = meetingsOf(device);
+    const found = meetings.get(params.id);
+    if (!found) return notFound("no such meeting");
+    const { id, client_key: _, ...source } = found;
+    const running = meetings
+      .list()
+      .find((one) => one["retry_of"] === id && !["done", "failed"].includes(String(meetings.shown(one)["status"])));
+    if (running) {
+      return refusal(409, "a retry runs already", { code: 97001, data: { meeting: meetings.shown(running, true) } });
+    }
+    const child = meetings.create({ ...source, retry_of: id });
+    return shown(device, meetings.hears(child.id, { created_at: source["created_at"] }));
   }),
   endpoint("POST", `${RECORD}/:id/summary-refresh`, noBody, ({ params }, device) =>
     change(device, params.id, { summary_name_state: "refreshing" }),
   ),
   endpoint("POST", `${RECORD}/:id/speakers/:speaker/rename`, plainRecord, ({ params, body }, device) => {
-    const known = readJson(text()(meetings(device).get(params.id)?.["speaker_names"]) ?? "{}", plainRecord);
+    const known = readJson(text()(meetingsOf(device).get(params.id)?.["speaker_names"]) ?? "{}", plainRecord);
     return change(device, params.id, { speaker_names: JSON.stringify({ ...known, [params.speaker]: body["name"] }) });
   }),
   endpoint("GET", `${RECORD}/:id/voice-candidates`, noBody, () => ok({ candidates: [] })),

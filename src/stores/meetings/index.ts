@@ -1,5 +1,5 @@
 import { desktop } from "#src/utils/desktop.ts";
-import { signOutSteps, tokenStorage } from "#src/utils/session/index.ts";
+import { signOutSteps } from "#src/utils/session/index.ts";
 import { isRecordingActive, useMeetingRecorder } from "./recorder/state.ts";
 
 /** A recording goes on with the page alone, so it has its end before the page is left; what one left behind is told. */
@@ -9,7 +9,10 @@ export function startMeetings(): void {
     const { finish } = useMeetingRecorder.getState();
     if (isRecordingActive(useMeetingRecorder.getState())) await finish();
   });
-  if (tokenStorage.hasSession()) {
-    void import("./recorder/recordings.ts").then(({ tellOfInterrupted }) => tellOfInterrupted()).catch(() => {});
-  }
+  void Promise.all([import("./recorder/recordings.ts"), import("./uploads/uploads.ts")])
+    .then(([{ tellOfInterrupted }, { startUploads }]) => {
+      startUploads();
+      return tellOfInterrupted();
+    })
+    .catch((error: unknown) => console.warn("[meeting] recordings of this computer must wait:", error));
 }

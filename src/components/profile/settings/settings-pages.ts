@@ -25,6 +25,9 @@ const page = (load: () => Promise<ComponentType>) =>
  * section as soon as it has one. Titles and ways back stand in `#src/utils/settings/sections.ts`.
  */
 export const settingsPages: Partial<Record<SettingsSection, SettingsPage>> = {
+  "device-storage-category": page(
+    async () => (await import("../storage/device-storage-category-page.tsx")).DeviceStorageCategoryPage,
+  ),
   devices: page(async () => (await import("../devices/devices-page.tsx")).DevicesPage),
   connectors: page(async () => (await import("../connectors/connectors-page.tsx")).ConnectorsPage),
   settings: page(async () => (await import("../application/application-page.tsx")).ApplicationPage),

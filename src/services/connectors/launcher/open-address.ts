@@ -2,6 +2,7 @@ import { validateConnectorAuthorizationLaunch } from "#shared/authorization/conn
 import { t } from "#src/i18n/connections.ts";
 import { desktop } from "../../../utils/desktop.ts";
 import { tellUser } from "../../../utils/notices.ts";
+import { outsidePage } from "../../../utils/outside-page.ts";
 import { connectorAuthorizationRoute } from "../authorization-rules.ts";
 import type { ConnectorAuthorization } from "../records.ts";
 
@@ -38,7 +39,7 @@ export function openBlankWindow(): Window | undefined {
 function showIn(popup: Window | undefined, address: string): void {
   const window = popup && !popup.closed ? popup : openBlankWindow();
   if (!window) throw new ConnectorAuthorizationError("connector_authorization_popup_blocked");
-  window.location.replace(address);
+  window.location.replace(outsidePage(address));
 }
 
 const addressOf = (authorization: ConnectorAuthorization): string => {

@@ -3,6 +3,7 @@ import type { LaneName, MeetingAudioCapture } from "./meeting-audio.ts";
 import { retryingLane } from "./retrying-lane.ts";
 
 const MEETING_AUDIO_INPUT_RETRY_DELAYS_MS = [500, 1000, 2000, 4000];
+const LOOK_MS = 1500;
 const SYSTEM_AUDIO_RETRY_DELAYS_MS = [1000, 2000, 5000, 15_000];
 
 export type InputNotice = "waiting" | "switched" | "systemAudioLost";
@@ -35,18 +36,17 @@ export function followMeetingAudioInputs({
   const attachMicrophone = async (): Promise<boolean> => {
     const microphones = await capture.microphones();
     try {
-      if (!microphones.length) throw new Error("there is no microphone");
       await capture.attachDefaultMicrophone();
     } catch {
       if (!active) return false;
-      if (!microphones.length) capture.detach("microphone");
+      if (!microphones.count) capture.detach("microphone");
       changed();
       if (!waiting) notify("waiting");
       waiting = true;
       return false;
     }
     if (!active) return true;
-    known = microphones.join();
+    known = microphones.state;
     waiting = false;
     watch("microphone", microphone.request);
     changed();
@@ -74,14 +74,17 @@ export function followMeetingAudioInputs({
 
   // Whatever was plugged in or out, or chosen in the system's settings: the default may be another one now.
   const look = async () => {
-    const now = (await capture.microphones()).join();
-    if (active && (now !== known || capture.inputs.microphone?.readyState !== "live")) microphone.request();
+    const { state } = await capture.microphones();
+    if (active && (state !== known || capture.inputs.microphone?.readyState !== "live")) microphone.request();
   };
   const devicesChanged = () => void look().catch(() => {});
   media.addEventListener("devicechange", devicesChanged);
+  // Of several changes within a second the browser tells only some.
+  const timer = setInterval(devicesChanged, LOOK_MS);
   const off = desktop()?.meetingSystemAudio?.onChanged?.(system.request);
   capture.onStop(() => {
     active = false;
+    clearInterval(timer);
     microphone.clear();
     system.clear();
     media.removeEventListener("devicechange", devicesChanged);
@@ -92,7 +95,7 @@ export function followMeetingAudioInputs({
   if (capture.inputs.system) watch("system", system.request);
   else if (hasSystemAudio) system.request();
   void capture.microphones().then((now) => {
-    known = now.join();
+    known = now.state;
     // What wasn't there at the start may still come.
     if (!capture.inputs.microphone) microphone.request();
     return undefined;

@@ -7,6 +7,7 @@ const plain = { echoCancellation: false, noiseSuppression: false, autoGainContro
 const MEETING_MICROPHONE_CONSTRAINTS: MediaStreamConstraints = { audio: plain };
 /** Both at once would be louder than the file can hold. */
 const GAINS = { microphone: 1, system: 0.8 };
+const STANDS_FOR_OTHERS = new Set(["default", "communications"]);
 const REACQUIRE_TIMEOUT_MS = 10_000;
 const LONGEST_SILENCE_MS = 3000;
 const LEAST_FLOW_S = 0.15;
@@ -58,19 +59,23 @@ export class MeetingAudioCapture {
     return { ...(microphone && { microphone: microphone.track }), ...(system && { system: system.track }) };
   }
 
-  /** The microphones that there are now, in a form that changes when they do. */
-  async microphones(): Promise<string[]> {
-    const devices = await this.#media.enumerateDevices();
-    return devices
-      .filter(({ kind, label }) => kind === "audioinput" && !this.#isSystemInput(label))
-      .map(({ deviceId, groupId, label }) => `${deviceId} ${groupId} ${label}`);
+  /**
+   * How many microphones there are, and a text that changes when they or their default do. The default is listed beside
+   * them, also when none is left: the system then gives whatever it has in its place, without a word.
+   */
+  async microphones(): Promise<{ count: number; state: string }> {
+    const inputs = (await this.#media.enumerateDevices()).filter(
+      ({ kind, label }) => kind === "audioinput" && !this.#isSystemInput(label),
+    );
+    const count = inputs.filter(({ deviceId }) => !STANDS_FOR_OTHERS.has(deviceId)).length;
+    return { count, state: inputs.map(({ deviceId, groupId, label }) => `${deviceId} ${groupId} ${label}`).join() };
   }
 
   async attachDefaultMicrophone(): Promise<MediaStreamTrack> {
+    if (!(await this.microphones()).count) throw new DOMException("there is no microphone", "NotFoundError");
     const stream = await this.#open(MEETING_MICROPHONE_CONSTRAINTS);
     const [track] = stream.getAudioTracks();
-    // Without any microphone the system offers its own sound in place of one.
-    if (track?.readyState === "live" && !this.#isSystemInput(track.label)) return this.#attach("microphone", stream);
+    if (track?.readyState === "live") return this.#attach("microphone", stream);
     release(stream);
     throw new MeetingAudioCaptureError("source-ended");
   }

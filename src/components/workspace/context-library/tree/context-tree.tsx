@@ -242,7 +242,7 @@ export function ContextTree(props: ContextTreeProps) {
           ref={list}
           data={rows}
           itemSize={ROW_HEIGHT}
-          bufferSize={400}
+          bufferSize={200}
           onScroll={onScroll}
           keepMounted={renameIndex >= 0 ? [renameIndex] : []}
         >

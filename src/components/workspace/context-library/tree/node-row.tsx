@@ -61,17 +61,18 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
       )}
       style={indent(row.depth)}
     >
-      <span
-        data-part={row.isDir ? "fold" : undefined}
-        className={cn("shrink-0 p-1.25 -m-1.25", !row.isDir && "invisible")}
-      >
-        <ChevronRight
-          size={14}
-          strokeWidth={1.75}
-          aria-hidden
-          className={cn("text-rest transition-transform", row.expanded && "rotate-90")}
-        />
-      </span>
+      {row.isDir ? (
+        <span data-part="fold" className="-m-1.25 shrink-0 p-1.25">
+          <ChevronRight
+            size={14}
+            strokeWidth={1.75}
+            aria-hidden
+            className={row.expanded ? "rotate-90 text-rest transition-transform" : "text-rest transition-transform"}
+          />
+        </span>
+      ) : (
+        <span className="w-3.5 shrink-0" />
+      )}
       {hasCheckbox && (
         <Checkbox data-part="check" tabIndex={-1} aria-label={row.label} checked={isChosen} className="shrink-0" />
       )}

@@ -7,7 +7,9 @@ import { Dropdown } from "#src/components/ui/dropdown.tsx";
 import { revealUnknownDuration } from "#src/components/preview/kinds/reveal-duration.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import { discardLocalRecording } from "#src/stores/meetings/recorder/recordings.ts";
+import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
 import { clockTime, lengthOf } from "./meeting-times.ts";
+import { LocalUploadStatus } from "./upload-status.tsx";
 import { MeetingRow } from "./meeting-row.tsx";
 
 /** A recording that is still on this computer. It can be heard, and deleted. */
@@ -32,19 +34,22 @@ export function LocalRecordingRow({ recording }: { recording: RecordingManifest 
     if (isSure) await discardLocalRecording(sessionId);
   };
   return (
-    <li>
+    <>
       <MeetingRow
         icon={<AudioLines />}
         title={name}
         subtitle={[clockTime(startedAt), length ? lengthOf(length) : ""].filter(Boolean).join(" · ")}
-        state={t("status.pendingUpload")}
+        state={<LocalUploadStatus recording={recording} />}
         pressed={isOpen}
         onPress={() => setOpen(!isOpen)}
         menu={
           <Dropdown
             placement="bottomRight"
-            items={[{ key: "delete", label: t("deleteRecording"), danger: true }]}
-            onSelect={() => void remove()}
+            items={[
+              { key: "upload", label: t("uploadNow"), onClick: () => uploadNow(sessionId) },
+              { key: "delete", label: t("deleteRecording"), danger: true, onClick: () => void remove() },
+            ]}
+            onSelect={() => {}}
           >
             <Button variant="ghost" size="icon-sm" aria-label={t("more")}>
               <Ellipsis />
@@ -53,7 +58,7 @@ export function LocalRecordingRow({ recording }: { recording: RecordingManifest 
         }
       />
       {isOpen && <Player address={`${RECORDING_SOUND_PATH}/${sessionId}`} label={name} />}
-    </li>
+    </>
   );
 }
 

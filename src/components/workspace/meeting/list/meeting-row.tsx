@@ -13,6 +13,12 @@ type MeetingRowProps = {
   pressed?: boolean;
 };
 
+/** The menu comes under the pointer and for the keyboard, and is always there where nothing can point. */
+const MAKES_ROOM =
+  "group-hover/row:mr-10 group-has-[:focus-visible]/row:mr-10 group-has-[[data-menu]_[aria-expanded=true]]/row:mr-10 [@media(hover:none)]:mr-10";
+const SHOWN_WHEN_WANTED =
+  "opacity-0 group-hover/row:opacity-100 group-has-[:focus-visible]/row:opacity-100 has-[[aria-expanded=true]]:opacity-100 [@media(hover:none)]:opacity-100";
+
 /** One meeting of the list. */
 export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, pressed }: MeetingRowProps) => (
   <div
@@ -33,7 +39,13 @@ export const MeetingRow = ({ icon, title, subtitle, state, menu, onPress, presse
       <span className="block truncate text-small font-medium">{title}</span>
       <span className="block truncate text-caption/[18px] text-tertiary tabular-nums">{subtitle}</span>
     </button>
-    {state && <span className="shrink-0 text-footnote text-secondary tabular-nums">{state}</span>}
-    {menu && <span className="relative shrink-0">{menu}</span>}
+    {state && (
+      <span className={cn("shrink-0 text-footnote text-secondary tabular-nums", menu && MAKES_ROOM)}>{state}</span>
+    )}
+    {menu && (
+      <span data-menu="" className={cn("absolute right-3", SHOWN_WHEN_WANTED)}>
+        {menu}
+      </span>
+    )}
   </div>
 );

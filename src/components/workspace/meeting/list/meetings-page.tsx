@@ -1,19 +1,30 @@
 import { Mic, Upload } from "lucide-react";
-import { useEffect } from "react";
-import type { RecordingManifest } from "#shared/recordings.ts";
+import { useDeferredValue, useEffect, useRef, useState } from "react";
+import { Virtualizer } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
-import { EmptyState } from "#src/components/ui/empty.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { SearchField } from "#src/components/ui/search-field.tsx";
+import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
+import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { importRecording, refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
 import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
 import { LocalRecordingRow } from "./local-recording-row.tsx";
-import { dayOf } from "./meeting-times.ts";
+import { MeetingRecordRow } from "./meeting-record-row.tsx";
 import { MeetingRecordButton } from "./record-button.tsx";
 import { MeetingRecordingRow } from "./recording-row.tsx";
+import { type ListRow, rowsOf } from "./rows.ts";
+
+const SEARCH_AFTER_MS = 300;
+const LONGEST_SEARCH = 200;
+/** The next page is asked for before the user comes to the end. */
+const AHEAD_PX = 1200;
+const ROW_PX = 60;
 
 /** The meetings, or the one that is being recorded. */
 export function MeetingsPage() {
@@ -25,57 +36,148 @@ export function MeetingsPage() {
     setPillSuppressed(showsRecording);
     return () => setPillSuppressed(false);
   }, [showsRecording, setPillSuppressed]);
-  return showsRecording ? <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} /> : <MeetingList />;
-}
-
-function MeetingList() {
-  const { t } = useTranslation("meeting");
-  const recoverable = useMeetingRecorder((recorder) => recorder.recoverable);
-  const isActive = useMeetingRecorder(isRecordingActive);
-  useEffect(() => void refreshRecordings(), []);
-  const isEmpty = recoverable?.length === 0 && !isActive;
-  return (
+  return showsRecording ? (
+    <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
+  ) : (
     <ModuleFrame>
-      <DesktopModuleHeader
-        start={<h1 className="truncate text-body font-semibold">{t("title")}</h1>}
-        end={
-          <>
-            {desktop()?.recordings?.selectAudio && (
-              <Button variant="outline" size="toolbar" onClick={() => void importRecording()}>
-                <Upload />
-                {t("import")}
-              </Button>
-            )}
-            <MeetingRecordButton />
-          </>
-        }
-      />
-      <div className="min-h-0 flex-1 overflow-auto">
-        {isEmpty ? (
-          <EmptyState icon={Mic} title={t("empty.title")} description={t("empty.description")} className="h-full" />
-        ) : (
-          <div className="mx-auto w-full max-w-[752px] px-4 pt-2 pb-8">
-            <MeetingRecordingRow />
-            {days(recoverable ?? []).map(({ day, recordings }) => (
-              <section key={day.key}>
-                <h2 className="mt-2 flex h-10 items-center gap-1.5 text-footnote font-semibold">
-                  {day.date} <span className="font-normal text-tertiary">{day.weekday}</span>
-                </h2>
-                <ul>
-                  {recordings.map((recording) => (
-                    <LocalRecordingRow key={recording.clientKey ?? recording.sessionId} recording={recording} />
-                  ))}
-                </ul>
-              </section>
-            ))}
-          </div>
-        )}
-      </div>
+      <MeetingHeader />
+      <MeetingList />
     </ModuleFrame>
   );
 }
 
-function days(recordings: readonly RecordingManifest[]) {
-  const grouped = Map.groupBy(recordings, ({ startedAt }) => dayOf(startedAt).key);
-  return [...grouped.values()].map((recordings) => ({ day: dayOf(recordings[0]?.startedAt ?? 0), recordings }));
+function MeetingHeader() {
+  const { t } = useTranslation("meeting");
+  const [words, setWords] = useState(() => useMeetingList.getState().query);
+  useEffect(() => {
+    const timer = setTimeout(() => void meetingList.search(words.trim()), SEARCH_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [words]);
+  return (
+    <DesktopModuleHeader
+      start={<h1 className="truncate text-body font-semibold">{t("title")}</h1>}
+      end={
+        <>
+          <SearchField
+            value={words}
+            onValueChange={(text) => setWords(text.slice(0, LONGEST_SEARCH))}
+            placeholder={t("search")}
+            ariaLabel={t("search")}
+            className="h-8 w-50 min-w-0 shrink max-md:hidden"
+          />
+          <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />
+          {desktop()?.recordings?.selectAudio && (
+            <Button variant="outline" size="toolbar" onClick={() => void importRecording()}>
+              <Upload />
+              {t("import")}
+            </Button>
+          )}
+          <MeetingRecordButton />
+        </>
+      }
+    />
+  );
 }
+
+function MeetingList() {
+  const { t } = useTranslation("meeting");
+  const scroller = useRef<HTMLDivElement>(null);
+  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query } = useMeetingList();
+  const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
+  const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
+  const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
+  useEffect(() => meetingList.watch(), []);
+  useEffect(() => {
+    void refreshRecordings();
+    void meetingList.open(deviceSn);
+  }, [deviceSn]);
+  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
+  // What was found stands at the top.
+  const listed = useRef(query);
+  useEffect(() => {
+    if (listed.current !== query) scroller.current?.scrollTo(0, 0);
+    listed.current = query;
+  }, [query]);
+  const goOn = () => {
+    const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = scroller.current ?? {};
+    if (scrollHeight - scrollTop - clientHeight < AHEAD_PX) void meetingList.more();
+  };
+  // The first page may not fill a high window.
+  useEffect(goOn, [meetings.length]);
+  const isWaiting = !isLoaded && !hasFailed && (isLoading || deviceSn !== undefined);
+  return (
+    <div ref={scroller} className="min-h-0 flex-1 overflow-auto" onScroll={goOn}>
+      {rows.length === 0 ? (
+        <NoRows isWaiting={isWaiting} hasFailed={hasFailed} query={query} />
+      ) : (
+        <div className="mx-auto w-full max-w-[752px] px-4 pt-2 pb-8">
+          <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
+            {(row) => <Row key={row.key} row={row} />}
+          </Virtualizer>
+          {isWaiting && <MeetingListSkeleton />}
+          {hasFailed && (
+            <p className="flex items-center justify-center gap-2 py-4 text-footnote text-tertiary">
+              {t("loadFailed")}
+              <Button variant="link" size="auto" className="text-footnote" onClick={() => void meetingList.refresh()}>
+                {t("tryAgain")}
+              </Button>
+            </p>
+          )}
+          {isLoadingMore && <MeetingListSkeleton />}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Row({ row }: { row: ListRow }) {
+  switch (row.kind) {
+    case "day":
+      return (
+        <h2 className="flex h-12 items-end gap-1.5 pb-2.5 text-footnote font-semibold">
+          {row.date} <span className="font-normal text-tertiary">{row.weekday}</span>
+        </h2>
+      );
+    case "recording":
+      return <MeetingRecordingRow />;
+    case "local":
+      return <LocalRecordingRow recording={row.recording} />;
+    case "meeting":
+      return <MeetingRecordRow meeting={row.meeting} local={row.local} />;
+  }
+}
+
+function NoRows({ isWaiting, hasFailed, query }: { isWaiting: boolean; hasFailed: boolean; query: string }) {
+  const { t } = useTranslation("meeting");
+  if (isWaiting) {
+    return (
+      <div className="mx-auto w-full max-w-[752px] px-4 pt-14">
+        <MeetingListSkeleton />
+      </div>
+    );
+  }
+  if (hasFailed) {
+    return (
+      <DataUnavailableState className="h-full" availability="failed" onAction={() => void meetingList.refresh()} />
+    );
+  }
+  return query ? (
+    <EmptyState icon={Mic} title={t("nothingFound")} description={t("nothingFoundHint")} className="h-full" />
+  ) : (
+    <EmptyState icon={Mic} title={t("empty.title")} description={t("empty.description")} className="h-full" />
+  );
+}
+
+const MeetingListSkeleton = () => (
+  <div>
+    {["w-2/5", "w-1/3", "w-1/2", "w-1/4"].map((width) => (
+      <div key={width} className="flex h-15 items-center gap-3.5">
+        <Skeleton className="size-9.5 rounded-[10px]" />
+        <div className="flex-1">
+          <Skeleton className={`h-3.5 ${width}`} />
+          <Skeleton className="mt-2 h-3 w-20" />
+        </div>
+      </div>
+    ))}
+  </div>
+);

@@ -1,0 +1,131 @@
+import { randomUUID } from "node:crypto";
+import { createReadStream } from "node:fs";
+import type { LocalHttpResult } from "#shared/local-http.ts";
+import { isRecord, plainRecord, readJson } from "#shared/readers.ts";
+import type { MeetingSidecarUploadErrorCode } from "#shared/recordings.ts";
+import { verifyRoute } from "../device/check-route.ts";
+import type { FlowingBody } from "../device/open-http.ts";
+import type { RoutedDeviceRequest } from "../device/device-request.ts";
+import { sendLocalHttp } from "../device/local-http.ts";
+import { type RoutedDevice, sendDeviceRequest } from "../device/send-device-request.ts";
+import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
+
+/** A long meeting over a slow line. */
+const UPLOAD_MS = 30 * 60_000;
+const IDENTITY_MS = 5000;
+const LONGEST_ANSWER = 16 * 1024 * 1024;
+
+/** Device codes that say why it takes no sound, now or ever. */
+const CODES: Record<number, MeetingSidecarUploadErrorCode> = {
+  62028: "storage_full",
+  62122: "storage_full",
+  97004: "checksum_failed",
+  97005: "too_long",
+};
+
+export class MeetingUploadFailure extends Error {
+  readonly code: MeetingSidecarUploadErrorCode;
+  /** What the device called it. */
+  readonly deviceCode: number | undefined;
+
+  constructor(code: MeetingSidecarUploadErrorCode, message: string, deviceCode?: number) {
+    super(message);
+    this.name = "MeetingUploadFailure";
+    this.code = code;
+    this.deviceCode = deviceCode;
+  }
+}
+
+type Sent = {
+  device: RoutedDevice | undefined;
+  deviceSn: string;
+  meetingId: string;
+  token: string;
+  signal: AbortSignal;
+  onProgress: (fraction: number) => void;
+};
+
+/** Sends the sound of a recording, read from the disk piece by piece, and answers the device's meeting. */
+export async function sendSound(
+  session: RecordingSession,
+  sessions: RecordingSessions,
+  { device, deviceSn, meetingId, token, signal, onProgress }: Sent,
+): Promise<Record<string, unknown>> {
+  if (!device) throw new MeetingUploadFailure("offline", "there is no way to the device");
+  const { sessionId, uploadFilename = "recording.webm", mimeType } = session.manifest;
+  const size = (await sessions.files.audioSize(sessionId).catch(() => undefined))?.bytes;
+  if (!size) throw new MeetingUploadFailure("source_missing", "local recording copy missing");
+
+  const send = async (request: Omit<RoutedDeviceRequest, "sn" | "requestId">, body: FlowingBody) => {
+    const onSent = (bytes: number) => onProgress(Math.min(0.99, bytes / body.size));
+    const result = await sendDeviceRequest(
+      device,
+      undefined,
+      { ...request, sn: deviceSn, requestId: randomUUID() },
+      signal,
+      async (_, exchange, ends) => {
+        // Another machine may have the device's address by now. It must not get the token.
+        await verifyRoute(new URL(exchange.url).origin, deviceSn, ends, { timeoutMs: IDENTITY_MS });
+        return sendLocalHttp({ ...exchange, bodyBlob: body, onSent }, ends);
+      },
+    ).catch((error: unknown) => {
+      throw new MeetingUploadFailure("offline", (error as Error).message);
+    });
+    return dataOf(result);
+  };
+
+  const mtime = session.owner.sourceMtime;
+  const query = mtime ? `?source_mtime=${Math.floor(mtime)}` : "";
+  const form = formOf(uploadFilename, mimeType, sessions.files.audio(sessionId), size);
+  const answer = await send(
+    {
+      method: "POST",
+      path: `/api/v1/file/record/${encodeURIComponent(meetingId)}/audio${query}`,
+      headers: { authorization: `Bearer ${token}`, "content-type": form.type },
+      timeoutMs: UPLOAD_MS,
+      maxBytes: LONGEST_ANSWER,
+    },
+    form.body,
+  );
+  onProgress(1);
+  return isRecord(answer["meeting"]) ? answer["meeting"] : answer;
+}
+
+/** The one file of a form, as browsers send it. */
+function formOf(name: string, type: string, path: string, size: number): { type: string; body: FlowingBody } {
+  const boundary = `recording-${randomUUID()}`;
+  const plainName = name.slice(-180).replaceAll('"', "%22");
+  const head = Buffer.from(
+    `--${boundary}\r\nContent-Disposition: form-data; name="file"; filename="${plainName}"\r\nContent-Type: ${type}\r\n\r\n`,
+  );
+  const tail = Buffer.from(`\r\n--${boundary}--\r\n`);
+  return {
+    type: `multipart/form-data; boundary=${boundary}`,
+    body: {
+      size: head.length + size + tail.length,
+      async *read() {
+        yield head;
+        // What is written behind this length meanwhile belongs to nobody.
+        yield* createReadStream(path, { end: size - 1 }) as AsyncIterable<Buffer>;
+        yield tail;
+      },
+    },
+  };
+}
+
+/** What the device says, or why it didn't. */
+function dataOf(result: LocalHttpResult): Record<string, unknown> {
+  if (!result.ok) throw new MeetingUploadFailure("offline", result.error);
+  const { status, body } = result;
+  const answer = readJson(body ?? "", plainRecord) ?? {};
+  const data = isRecord(answer["data"]) ? answer["data"] : answer;
+  const code = typeof answer["code"] === "number" ? answer["code"] : status;
+  if (status < 300 && (code === 200 || code === 0 || answer["code"] === undefined)) return data;
+  const message = typeof answer["msg"] === "string" && answer["msg"] ? answer["msg"] : `HTTP ${status}`;
+  const known = CODES[code];
+  if (known) throw new MeetingUploadFailure(known, message, code);
+  if (status === 401 || status === 403) throw new MeetingUploadFailure("auth", message, code);
+  // It starts anew, or has too much to do.
+  if (status >= 500 || status === 408 || status === 429) throw new MeetingUploadFailure("offline", message, code);
+  throw new MeetingUploadFailure("rejected", message, code);
+}

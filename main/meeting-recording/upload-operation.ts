@@ -1,0 +1,93 @@
+import type { Caller, Log } from "#platform/shell.ts";
+import type { recordingCalls, UploadResult } from "#shared/bridge/recording-calls.ts";
+import type { MeetingSidecarUploadErrorCode } from "#shared/recordings.ts";
+import type { Events, Handlers } from "../bridge/serve.ts";
+import type { Host } from "../host.ts";
+import { isSameScope, type RecordingContexts } from "./contexts.ts";
+import { MeetingUploadFailure, sendSound } from "./direct-upload.ts";
+import { isCapturing } from "./sessions/capture.ts";
+import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
+
+type Calls = (typeof recordingCalls)["members"];
+type Around = Pick<Host, "devices" | "account"> & {
+  sessions: RecordingSessions;
+  contexts: RecordingContexts;
+  log: Log;
+};
+
+/** These end by themselves, so the recording only waits. All others need the user. */
+const PASSING: ReadonlySet<MeetingSidecarUploadErrorCode> = new Set(["offline", "auth", "busy"]);
+/** A page hears of each per cent once. */
+const STEPS = 100;
+
+/** Brings recordings home. Each is sent once at a time, and only for the account that has made it. */
+export function uploadOperation(
+  { sessions, contexts, devices, account, log }: Around,
+  tell: () => Events<Calls>["onUploadProgress"],
+): Handlers<Calls>["upload"] {
+  const upload = async (session: RecordingSession, meetingId: string, token: string, { window }: Caller) => {
+    const { owner, manifest } = session;
+    const scope = account.captureDesktopAccountScope();
+    if (scope?.ownerId !== owner.accountId) throw new MeetingUploadFailure("auth", "recording account scope changed");
+    const ends = new AbortController();
+    const off = scope.subscribe(() => ends.abort(new Error("recording account scope changed")));
+    let told = -1;
+    try {
+      return await sendSound(session, sessions, {
+        device: devices.get(owner.deviceSn),
+        deviceSn: owner.deviceSn,
+        meetingId,
+        token,
+        signal: ends.signal,
+        onProgress: (fraction) => {
+          const step = Math.floor(fraction * STEPS);
+          if (step === told || window.closed) return;
+          told = step;
+          tell()({ sessionId: manifest.sessionId, meetingId, fraction }, window);
+        },
+      });
+    } finally {
+      off();
+    }
+  };
+
+  return async ({ sessionId, meetingId, token }, caller): Promise<UploadResult> => {
+    const context = contexts.of(caller.window);
+    const session = await sessions.load(sessionId);
+    if (!isSameScope(session.owner, context)) throw new Error("recording scope mismatch");
+    const { manifest } = session;
+    if (session.activeUpload || isCapturing(session)) return { ok: false, code: "busy", message: "recording is busy" };
+    if (manifest.meetingId !== meetingId) throw new Error("invalid recording upload");
+    session.activeUpload = true;
+    await sessions.withLock(session, async () => {
+      manifest.status = "uploading";
+      delete manifest.attachErrorCode;
+      await sessions.persistLater(session);
+    });
+    try {
+      const meeting = await upload(session, meetingId, token, caller);
+      session.activeUpload = false;
+      // Should it stay, its meeting says at the next look that it has the sound.
+      await sessions
+        .withLock(session, () => sessions.remove(session))
+        .catch((error: unknown) =>
+          log("warning", `[meeting-recording] ${sessionId} is on its device and couldn't be removed here`, error),
+        );
+      return { ok: true, meeting };
+    } catch (error) {
+      const failure =
+        error instanceof MeetingUploadFailure ? error : new MeetingUploadFailure("rejected", String(error));
+      log("warning", `[meeting-recording] ${sessionId} wasn't uploaded: ${failure.code}`, failure.message);
+      session.activeUpload = false;
+      await sessions.withLock(session, async () => {
+        const isPassing = PASSING.has(failure.code);
+        manifest.status = isPassing ? "ready" : "failed";
+        manifest.error = failure.message.slice(0, 300);
+        // With it the recording isn't sent again by itself, also after a restart.
+        if (!isPassing) manifest.attachErrorCode = failure.code.toUpperCase();
+        await sessions.persistLater(session);
+      });
+      return { ok: false, code: failure.code, message: failure.message };
+    }
+  };
+}

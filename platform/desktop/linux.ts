@@ -1,0 +1,49 @@
+import { xClipboard } from "../linux/clipboard.ts";
+import { xInput } from "../linux/input.ts";
+import { xKeys } from "../linux/keys.ts";
+import { XWindows } from "../linux/other-windows.ts";
+import { xPictures } from "../linux/pictures.ts";
+import { XShortcuts } from "../linux/shortcuts.ts";
+import { windowTexts } from "../linux/window-texts.ts";
+import { XServer } from "../linux/x-server.ts";
+import type { Log } from "../shell.ts";
+import type { Desktop } from "./desktop.ts";
+
+/** Under Wayland programs see nothing of each other, and there is no other way to any of this. */
+export async function linuxDesktop(log: Log): Promise<Desktop> {
+  const absent =
+    (what: string) =>
+    (error: unknown): undefined => {
+      log("info", `[desktop] ${what} can't be had here`, error);
+    };
+  const server = XServer.isThere ? await XServer.connect().catch(absent("other programs")) : undefined;
+  if (!server) return { end: () => {} };
+  const [keys, clipboard, input, saver, texts] = await Promise.all([
+    xKeys(server).catch(absent("what is typed")),
+    xClipboard(server).catch(absent("the clipboard")),
+    xInput(server).catch(absent("mouse and keyboard")),
+    server.extension("screen-saver").catch(absent("the last input")),
+    windowTexts(),
+  ]);
+  return {
+    windows: new XWindows(server),
+    pictures: xPictures(server),
+    shortcuts: new XShortcuts(log),
+    ...(keys && { keys }),
+    ...(clipboard && { clipboard }),
+    ...(input && { input }),
+    ...(texts && { texts }),
+    ...(saver && {
+      lastInput: () =>
+        new Promise((resolve) => {
+          saver["QueryInfo"]?.(server.root, (error: unknown, info?: { idle: number }) => {
+            resolve(error ? undefined : info?.idle);
+          });
+        }),
+    }),
+    end: () => {
+      texts?.end();
+      server.end();
+    },
+  };
+}

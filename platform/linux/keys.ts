@@ -1,0 +1,58 @@
+import type { KeyEvent, Keys } from "../desktop/desktop.ts";
+import { X_KEY_OFFSET } from "./shortcuts.ts";
+import type { XServer } from "./x-server.ts";
+
+/** Keys that came later than the first keyboards have other numbers here than elsewhere. */
+const LATER_KEYS: Record<number, number> = {
+  96: 0x0e1c,
+  97: 0x0e1d,
+  98: 0x0e35,
+  100: 0x0e38,
+  102: 0x0e47,
+  103: 0xe048,
+  104: 0x0e49,
+  105: 0xe04b,
+  106: 0xe04d,
+  107: 0x0e4f,
+  108: 0xe050,
+  109: 0x0e51,
+  110: 0x0e52,
+  111: 0x0e53,
+  125: 0x0e5b,
+  126: 0x0e5c,
+};
+const [WHEEL_FIRST, WHEEL_LAST] = [4, 7];
+
+/** What is typed in any program, as the devices send it. */
+export async function xKeys(server: XServer): Promise<Keys> {
+  const input = (await server.extension("xinput")) as unknown as {
+    EventMask: Record<"RawKeyPress" | "RawKeyRelease" | "RawButtonPress", number>;
+    AllMasterDevices: number;
+    XISelectEvents: (window: number, wish: object) => void;
+  };
+  const { RawKeyPress, RawKeyRelease, RawButtonPress } = input.EventMask;
+  const select = (mask: number) => input.XISelectEvents(server.root, { deviceId: input.AllMasterDevices, mask });
+  return {
+    start(hear, failed) {
+      let isOver = false;
+      server.life.add(() => {
+        if (!isOver) failed();
+        isOver = true;
+      });
+      const off = server.on(({ name, detail }) => {
+        const at = Number(detail);
+        const code = LATER_KEYS[at - X_KEY_OFFSET] ?? at - X_KEY_OFFSET;
+        const kind: KeyEvent["kind"] | undefined =
+          name === "XIRawKeyPress" ? "down" : name === "XIRawKeyRelease" ? "up" : undefined;
+        if (kind) hear({ kind, code });
+        else if (name === "XIRawButtonPress" && at >= WHEEL_FIRST && at <= WHEEL_LAST) hear({ kind: "wheel" });
+      });
+      select(RawKeyPress | RawKeyRelease | RawButtonPress);
+      return () => {
+        isOver = true;
+        off();
+        select(0);
+      };
+    },
+  };
+}

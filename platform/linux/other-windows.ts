@@ -1,0 +1,107 @@
+import { readlink } from "node:fs/promises";
+import type { OtherWindow, OtherWindows } from "../desktop/desktop.ts";
+import type { Off } from "../shell.ts";
+import type { XServer } from "./x-server.ts";
+
+const PROPERTY_CHANGE = 1 << 22;
+/** Says that the wish comes from the user's own doing, or the window manager only lets the window blink. */
+const FROM_A_PAGER = 2;
+
+type Geometry = { width: number; height: number };
+type Place = { destX: number; destY: number };
+
+/** The windows of all programs, as the window manager tells them. */
+export class XWindows implements OtherWindows {
+  readonly #server: XServer;
+  readonly #listeners = new Set<(window: OtherWindow | undefined) => void>();
+  #watched: number | undefined;
+  #asked = 0;
+
+  constructor(server: XServer) {
+    this.#server = server;
+  }
+
+  async front(): Promise<OtherWindow | undefined> {
+    const id = await this.#frontId();
+    return id === undefined ? undefined : this.#window(id);
+  }
+
+  onFront(listener: (window: OtherWindow | undefined) => void): Off {
+    if (!this.#listeners.size) void this.#watch();
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async all(): Promise<OtherWindow[]> {
+    const list = await this.#server.property(this.#server.root, "_NET_CLIENT_LIST_STACKING");
+    const ids = Array.from({ length: list.length >> 2 }, (_, at) => list.readUInt32LE(at * 4)).toReversed();
+    return (await Promise.all(ids.map((id) => this.#window(id)))).filter((window) => window !== undefined);
+  }
+
+  async bringForward({ id }: OtherWindow): Promise<boolean> {
+    const { root } = this.#server;
+    const wish = await this.#server.atom("_NET_ACTIVE_WINDOW");
+    await this.#server.ask("SendClientMessage", root, id, wish, 32, [FROM_A_PAGER, 0, 0, 0, 0]);
+    for (let looks = 0; looks < 20; looks++) {
+      if ((await this.#frontId()) === id) return true;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    return false;
+  }
+
+  async #frontId(): Promise<number | undefined> {
+    const told = await this.#server.property(this.#server.root, "_NET_ACTIVE_WINDOW");
+    // Between two windows there is none for a moment.
+    return (told.length >= 4 && told.readUInt32LE(0)) || undefined;
+  }
+
+  /** Undefined once it is closed. */
+  async #window(id: number): Promise<OtherWindow | undefined> {
+    const server = this.#server;
+    try {
+      const [name, oldName, pidOf, kind, size, place] = await Promise.all([
+        server.property(id, "_NET_WM_NAME"),
+        server.property(id, "WM_NAME"),
+        server.property(id, "_NET_WM_PID"),
+        server.property(id, "WM_CLASS"),
+        server.ask<Geometry>("GetGeometry", id),
+        server.ask<Place>("TranslateCoordinates", id, server.root, 0, 0),
+      ]);
+      const pid = pidOf.length >= 4 ? pidOf.readUInt32LE(0) : 0;
+      const program = pid ? await readlink(`/proc/${pid}/exe`).catch(() => "") : "";
+      return {
+        id,
+        pid,
+        title: name.toString() || oldName.toString("latin1"),
+        program: program || (kind.toString().split("\0")[1] ?? ""),
+        bounds: { x: place.destX, y: place.destY, width: size.width, height: size.height },
+      };
+    } catch {
+      return undefined;
+    }
+  }
+
+  async #watch(): Promise<void> {
+    const server = this.#server;
+    const front = await server.atom("_NET_ACTIVE_WINDOW");
+    const titles = new Set([await server.atom("_NET_WM_NAME"), await server.atom("WM_NAME")]);
+    server.on(({ name, atom, wid }) => {
+      if (name !== "PropertyNotify") return;
+      if (atom === front || (wid === this.#watched && titles.has(atom as number))) void this.#tell();
+    });
+    await server.ask("ChangeWindowAttributes", server.root, { eventMask: PROPERTY_CHANGE });
+    await this.#tell();
+  }
+
+  async #tell(): Promise<void> {
+    const asked = ++this.#asked;
+    const window = await this.front();
+    // Something newer is on its way.
+    if (asked !== this.#asked) return;
+    if (window && window.id !== this.#watched) {
+      this.#watched = window.id;
+      await this.#server.ask("ChangeWindowAttributes", window.id, { eventMask: PROPERTY_CHANGE }).catch(() => {});
+    }
+    for (const listener of this.#listeners) listener(window);
+  }
+}

@@ -1,0 +1,14 @@
+import { recordingLevels, recordingPresence } from "../meeting-recording.ts";
+import { group, oneWay, subscription, type WindowRole } from "./kinds.ts";
+import { oneOf } from "../readers.ts";
+
+const widget: readonly WindowRole[] = ["recording-widget"];
+
+/** The small window above all programs, which shows a recording while the main window is out of sight. */
+export const recordingWidgetCalls = group("meetingRecordingWidget", {
+  /** The page listens, and gets what it has to show. */
+  ready: oneWay({ from: widget }),
+  command: oneWay({ accepts: oneOf("show-main", "toggle-pause", "finish", "discard"), from: widget }),
+  onState: subscription({ gives: recordingPresence, to: widget, waits: true }),
+  onLevels: subscription({ gives: recordingLevels, to: widget }),
+});

@@ -1,0 +1,130 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { FileType } from "#shared/device-files.ts";
+import { finite, openRecord, or, type ReadBy, text } from "#shared/readers.ts";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { t } from "#src/i18n/content.ts";
+import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { mergePage } from "#src/utils/paged-list/merge-page.ts";
+import { type PendingDeletion, withoutPending } from "./pending-deletion.ts";
+
+export const CATEGORY_TYPES: Readonly<Record<string, readonly FileType[]>> = {
+  image: [FileType.Image],
+  video: [FileType.Video],
+  audio: [FileType.Audio],
+  document: [FileType.Document],
+  other: [FileType.Archive, FileType.Application, FileType.Torrent, FileType.Other],
+};
+
+const row = openRecord({
+  path: text(8192),
+  name: or(text(1024), ""),
+  size: or(finite, 0),
+  file_type: or(finite, FileType.Other),
+  created_at: or(finite, 0),
+});
+export type StorageRow = ReadBy<typeof row>;
+
+const PAGE_SIZE = 100;
+const BY_SIZE = 2;
+const FALLING = 1;
+
+type Listed = { items: readonly StorageRow[]; total: number; page: number; hasLoaded: boolean };
+const unread: Listed = { items: [], total: 0, page: 0, hasLoaded: false };
+const deleted = openRecord({ deleted_files: finite, skipped_files: finite });
+
+/** The files of one kind that take up a device's room, the largest first. */
+export function useStorageCategory(client: LocalServerClient | undefined, category: string) {
+  const confirm = useConfirm();
+  const [listed, setListed] = useState(unread);
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
+  const [error, setError] = useState("");
+  const [isDeleting, setDeleting] = useState(false);
+  const pending = useRef<PendingDeletion>(undefined);
+  const request = useRef(0);
+  const now = useRef({ client, chosen });
+  useEffect(() => {
+    now.current = { client, chosen };
+  });
+
+  const load = useCallback(
+    async (page: number, warning = "") => {
+      const types = CATEGORY_TYPES[category];
+      if (!client || !types) return;
+      const own = ++request.current;
+      try {
+        const order = { sort_type: BY_SIZE, sort_order: FALLING };
+        const answer = await client.nasFileIndexDBList({ types, ...order, page, size: PAGE_SIZE });
+        if (request.current !== own) return;
+        const rows = answer.items.flatMap((item) => row(item) ?? []);
+        const shown = withoutPending({ items: rows, total: answer.total }, pending.current);
+        pending.current = shown.pending;
+        setListed((before) => ({
+          items: mergePage(page === 1 ? [] : before.items, shown.items, ({ path }) => path),
+          total: shown.total,
+          page,
+          hasLoaded: true,
+        }));
+        setError(warning);
+        if (page === 1) setChosen(new Set());
+      } catch (failure) {
+        console.warn("[device-storage-category] list failed:", failure);
+        if (request.current === own) setError(t("content:storageCategory.loadFailed"));
+      }
+    },
+    [client, category],
+  );
+  const dropAnswers = useCallback(() => {
+    request.current++;
+  }, []);
+  useEffect(() => {
+    const begin = async () => load(1);
+    void begin();
+    return dropAnswers;
+  }, [load, dropAnswers]);
+
+  const trash = async () => {
+    const paths = [...chosen];
+    if (!client || paths.length === 0 || isDeleting) return;
+    setDeleting(true);
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("content:storageCategory.confirmTrash", { count: paths.length }),
+      confirmLabel: t("content:deleteChooser.trash"),
+      tone: "destructive",
+    });
+    // What the question was about may have changed under it.
+    const stands = now.current.client === client && now.current.chosen === chosen;
+    if (isSure && stands) {
+      try {
+        await refuseKeptFolders(client, paths);
+        const told = deleted(await client.deleteFile(paths, { behavior: "trash" }));
+        const isWhole = told?.deleted_files === paths.length && told.skipped_files === 0;
+        const expectedTotal = Math.max(0, listed.total - paths.length);
+        pending.current = isWhole ? { paths: new Set(paths), expectedTotal } : undefined;
+        await load(1, isWhole ? "" : t("content:storageCategory.deleteFailed"));
+      } catch (failure) {
+        console.warn("[device-storage-category] delete failed:", failure);
+        setError(t("content:storageCategory.deleteFailed"));
+      }
+    }
+    setDeleting(false);
+  };
+
+  return {
+    ...listed,
+    chosen,
+    error,
+    isDeleting,
+    hasMore: listed.hasLoaded && listed.items.length < listed.total,
+    toggle: (path: string) => {
+      const next = new Set(chosen);
+      if (!next.delete(path)) next.add(path);
+      setChosen(next);
+    },
+    loadMore: () => void load(listed.page + 1),
+    reload: () => void load(1),
+    trash: () => void trash(),
+  };
+}

@@ -1,0 +1,129 @@
+import { AudioLines, Ellipsis, TriangleAlert } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { RecordingManifest } from "#shared/recordings.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Dropdown, type MenuItem } from "#src/components/ui/dropdown.tsx";
+import { useDevicePlayer } from "#src/hooks/use-device-player.ts";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { deleteMeeting, processAgain, processAsNew } from "#src/stores/meetings/list/changes.ts";
+import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
+import { MeetingRow } from "./meeting-row.tsx";
+import { clockTime, lengthOf } from "./meeting-times.ts";
+import { RenameMeeting } from "./rename-meeting.tsx";
+import { LocalUploadStatus } from "./upload-status.tsx";
+
+type MeetingRecordRowProps = { meeting: Meeting; local: RecordingManifest | undefined };
+
+/** A meeting that the device knows. Its sound can be heard in its place. */
+export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
+  const { t } = useTranslation("meeting");
+  const confirm = useConfirm();
+  const client = useLocalServerClient();
+  const [isOpen, setOpen] = useState(false);
+  const [isRenaming, setRenaming] = useState(false);
+  const { id, title, status, audio_path, created_at, duration_sec } = meeting;
+  const name = title || t("untitled");
+  const remove = async () => {
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("deleteMeetingTitle"),
+      description: t("deleteMeetingDescription"),
+      confirmLabel: t("deleteRecording"),
+      cancelLabel: t("keepRecording"),
+      tone: "destructive",
+    });
+    if (isSure) await deleteMeeting(id);
+  };
+  const canDo = client !== undefined;
+  const items: MenuItem[] = [
+    { key: "rename", label: t("rename"), disabled: !canDo, onClick: () => setRenaming(true) },
+    ...(local
+      ? [{ key: "upload", label: t("uploadNow"), disabled: !canDo, onClick: () => uploadNow(local.sessionId) }]
+      : []),
+    ...(status === "done"
+      ? [{ key: "again", label: t("processAgain"), disabled: !canDo, onClick: () => void processAsNew(id) }]
+      : []),
+    { type: "divider", key: "end" },
+    { key: "delete", label: t("deleteRecording"), danger: true, disabled: !canDo, onClick: () => void remove() },
+  ];
+  const subtitle = [clockTime(Date.parse(created_at)), duration_sec ? lengthOf(duration_sec * 1000) : ""];
+  return (
+    <>
+      <MeetingRow
+        icon={<AudioLines />}
+        title={name}
+        subtitle={subtitle.filter(Boolean).join(" · ")}
+        state={<MeetingStatus meeting={meeting} local={local} />}
+        pressed={isOpen}
+        onPress={() => setOpen(!isOpen)}
+        menu={
+          <Dropdown placement="bottomRight" items={items} onSelect={() => {}}>
+            <Button variant="ghost" size="icon-sm" aria-label={t("more")}>
+              <Ellipsis />
+            </Button>
+          </Dropdown>
+        }
+      />
+      {isOpen && <MeetingInShort meeting={meeting} hasSound={audio_path !== ""} />}
+      {isRenaming && <RenameMeeting meeting={meeting} onClose={() => setRenaming(false)} />}
+    </>
+  );
+}
+
+function MeetingStatus({ meeting, local }: MeetingRecordRowProps): ReactNode {
+  const { t } = useTranslation("meeting");
+  const { id, status, audio_path, error_code } = meeting;
+  if (local) return <LocalUploadStatus recording={local} />;
+  if (status === "done" || status === "unknown") return null;
+  if (status === "failed") {
+    const isSilent = error_code === "no_speech";
+    return (
+      <span className="relative flex items-center gap-1.5 text-error">
+        <TriangleAlert size={14} aria-hidden />
+        {t(isSilent ? "errors.noSpeechDetected" : "processingFailed")}
+        {!isSilent && audio_path && (
+          <Button
+            variant="link"
+            size="auto"
+            className="ml-1.5 text-footnote text-error underline"
+            onClick={() => void processAgain(id)}
+          >
+            {t("tryAgain")}
+          </Button>
+        )}
+      </span>
+    );
+  }
+  if (status === "recorded" && !audio_path) return t(error_code ? "errors.uploadRequired" : "status.awaitingUpload");
+  return (
+    <span className="flex items-center gap-3">
+      {t(status === "summarizing" ? "status.summarizing" : "status.transcribing")}
+      <span className="motion-blink size-1.5 rounded-[1.5px] bg-lamp" aria-hidden />
+    </span>
+  );
+}
+
+/** What came of it, and its sound. */
+function MeetingInShort({ meeting, hasSound }: { meeting: Meeting; hasSound: boolean }) {
+  const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
+  const [isUnplayable, setUnplayable] = useState(false);
+  const { src, onError } = useDevicePlayer(client, hasSound ? meeting.audio_path : undefined, () =>
+    setUnplayable(true),
+  );
+  return (
+    <div className="mt-1 mb-3 pl-13">
+      {hasSound && !isUnplayable && src ? (
+        // Its words are in the transcript.
+        // oxlint-disable-next-line jsx-a11y/media-has-caption
+        <audio controls preload="none" src={src} onError={onError} aria-label={meeting.title} className="h-10 w-full" />
+      ) : (
+        <p className="text-footnote text-tertiary">{t(hasSound ? "soundAway" : "noSoundYet")}</p>
+      )}
+    </div>
+  );
+}

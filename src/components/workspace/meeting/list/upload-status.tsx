@@ -1,0 +1,50 @@
+import { useEffect, useState } from "react";
+import { TriangleAlert } from "lucide-react";
+import type { RecordingManifest } from "#shared/recordings.ts";
+import { Progress } from "#src/components/ui/progress.tsx";
+import { useTranslation } from "#src/i18n/meeting.ts";
+import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
+
+/** Seconds until the time, told each second as long as there is one. */
+function useMeetingSyncCountdown(dueAt: number | undefined): number {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    if (dueAt === undefined) return undefined;
+    const tick = () => setNow(Date.now());
+    tick();
+    const timer = setInterval(tick, 1000);
+    return () => clearInterval(timer);
+  }, [dueAt]);
+  return dueAt === undefined ? 0 : Math.max(0, Math.ceil((dueAt - now) / 1000));
+}
+
+/** Where a recording stands on its way from this computer to its device. */
+export function LocalUploadStatus({ recording }: { recording: RecordingManifest }) {
+  const { t } = useTranslation("meeting");
+  const { sessionId, attachErrorCode } = recording;
+  const running = useMeetingUploads((uploads) => uploads.running[sessionId]);
+  const retry = useMeetingUploads((uploads) => uploads.retries[sessionId]);
+  const refused = useMeetingUploads((uploads) => uploads.refused[sessionId]) ?? attachErrorCode?.toLowerCase();
+  const seconds = useMeetingSyncCountdown(running === undefined ? retry?.dueAt : undefined);
+  if (running !== undefined) {
+    const percent = Math.floor(running * 100);
+    return (
+      <span className="flex items-center gap-3">
+        {t("status.uploading", { percent })}
+        <Progress value={running} ariaLabel={t("status.uploadingLabel")} className="w-26 max-md:hidden" />
+      </span>
+    );
+  }
+  if (refused !== undefined) {
+    const reasons = ["too_long", "storage_full", "meeting_gone", "source_missing"] as const;
+    const reason = reasons.find((known) => known === refused) ?? "rejected";
+    return (
+      <span className="flex items-center gap-1.5 text-error">
+        <TriangleAlert size={14} aria-hidden />
+        {t(`refused.${reason}`)}
+      </span>
+    );
+  }
+  if (retry?.reason === "auth") return t("status.signInAgain");
+  return retry ? t("status.retrying", { attempt: retry.attempt + 1, seconds }) : t("status.pendingUpload");
+}

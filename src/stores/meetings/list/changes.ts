@@ -1,0 +1,67 @@
+import { t } from "#src/i18n/meeting.ts";
+import { normalizeMeeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { LocalServerError, LocalTransportError } from "#src/services/local-server/errors.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { isRecord } from "#shared/readers.ts";
+import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { meetingList, useMeetingList } from "./list.ts";
+
+const MEETING_RETRY_IN_PROGRESS_CODE = 97001;
+
+/** Runs it with the connected device and tells the user if it fails. Answers whether it worked. */
+async function change(failure: string, work: (client: LocalServerClient) => Promise<void>): Promise<boolean> {
+  const client = getCurrentLocalServerClient();
+  try {
+    if (!client) throw new Error("there is no device");
+    await work(client);
+    return true;
+  } catch (error) {
+    console.warn("[meeting] a change failed:", error);
+    tellUser("error", failure, { cause: error });
+    return false;
+  }
+}
+
+export const renameMeeting = (id: string, title: string): Promise<boolean> =>
+  change(t("meeting:renameFailed"), async (client) =>
+    meetingList.put(await client.updateMeeting(id, { title, title_source: "manual" })),
+  );
+
+export const deleteMeeting = (id: string): Promise<boolean> =>
+  change(t("meeting:deleteFailed"), async (client) => {
+    await client.deleteMeeting(id);
+    meetingList.remove(id);
+  });
+
+export const processAgain = (id: string): Promise<boolean> =>
+  change(t("meeting:processingFailedAgain"), async (client) => meetingList.put(await client.retryMeeting(id)));
+
+/** Each run costs something, so an order whose answer was lost is never given again before a look at what there is. */
+const ordered = new Set<string>();
+
+export async function processAsNew(id: string): Promise<void> {
+  if (ordered.has(id)) return;
+  ordered.add(id);
+  try {
+    await change(t("meeting:processingFailedAgain"), async (client) => {
+      try {
+        meetingList.put(await client.retryMeetingAsNew(id));
+      } catch (error) {
+        const child = error instanceof LocalServerError && error.code === MEETING_RETRY_IN_PROGRESS_CODE;
+        const known = child && isRecord(error.data) ? normalizeMeeting(error.data["meeting"]) : undefined;
+        if (known) {
+          meetingList.put(known);
+          return;
+        }
+        const mayRun = child || (error instanceof LocalTransportError && error.requestMayHaveReachedServer);
+        if (!mayRun) throw error;
+        await meetingList.refresh();
+        const runs = useMeetingList.getState().meetings.some((one) => one.retry_of === id && one.status !== "failed");
+        if (!runs) throw error;
+      }
+    });
+  } finally {
+    ordered.delete(id);
+  }
+}

@@ -1,0 +1,171 @@
+import { create } from "zustand";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { readMeetingListCache, writeMeetingListCache } from "./cache.ts";
+import { appendMeetingPage, mergeMeetingList, mergeMeetingSnapshot, isUnfinished } from "./merge.ts";
+
+const PAGE = 50;
+/** While the device works on a meeting, the list follows it. */
+const FOLLOW_MS = 4000;
+
+type MeetingListState = {
+  deviceSn: string | undefined;
+  meetings: readonly Meeting[];
+  /** Something is on show, from this computer or from the device. */
+  isLoaded: boolean;
+  isLoading: boolean;
+  isLoadingMore: boolean;
+  hasFailed: boolean;
+  hasMore: boolean;
+  query: string;
+};
+
+const nothing: MeetingListState = {
+  deviceSn: undefined,
+  meetings: [],
+  isLoaded: false,
+  isLoading: false,
+  isLoadingMore: false,
+  hasFailed: false,
+  hasMore: false,
+  query: "",
+};
+
+export const useMeetingList = create<MeetingListState>(() => nothing);
+const { getState: get, setState: set } = useMeetingList;
+
+/** Of the device's list; rows that were deleted since then don't count. */
+let offset = 0;
+/** An answer counts only while nothing newer was asked. */
+let asked = 0;
+let followers = 0;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const remember = () => {
+  const { deviceSn, meetings, query } = get();
+  if (deviceSn !== undefined && !query) writeMeetingListCache(deviceSn, meetings);
+};
+
+const read = (client: LocalServerClient, from: number) =>
+  client.listMeetings(PAGE, from, get().query, true, "chronological");
+
+function follow(): void {
+  clearTimeout(timer);
+  if (followers && get().meetings.some(isUnfinished)) timer = setTimeout(() => void meetingList.refresh(), FOLLOW_MS);
+}
+
+export const meetingList = {
+  /** Shows what is known of the device, then asks it. */
+  async open(deviceSn: string | undefined): Promise<void> {
+    if (deviceSn !== get().deviceSn) {
+      const rows = deviceSn === undefined ? undefined : readMeetingListCache(deviceSn);
+      asked++;
+      offset = rows?.length ?? 0;
+      set({ ...nothing, deviceSn, meetings: rows ?? [], isLoaded: rows !== undefined });
+    }
+    await meetingList.refresh();
+  },
+
+  /** The first page anew. What stands below it stays, so nobody who has scrolled loses their place. */
+  async refresh(): Promise<void> {
+    const client = getCurrentLocalServerClient();
+    if (!client) return;
+    const mine = ++asked;
+    const isOver = makeConnectionGuard(client.deviceSn);
+    set({ isLoading: true, isLoadingMore: false, hasFailed: false });
+    try {
+      const page = await read(client, 0);
+      if (mine !== asked || isOver()) return;
+      const isDeep = offset > PAGE;
+      const before = get().meetings;
+      if (!isDeep) offset = page.length;
+      set({
+        meetings: isDeep ? mergeMeetingList(page, before) : mergeMeetingList(page, []),
+        isLoaded: true,
+        ...(!isDeep && { hasMore: page.length === PAGE }),
+      });
+      remember();
+    } catch (error) {
+      if (mine !== asked) return;
+      console.warn("[meeting] the list couldn't be loaded:", error);
+      set({ hasFailed: true });
+    } finally {
+      if (mine === asked) set({ isLoading: false });
+      follow();
+    }
+  },
+
+  async more(): Promise<void> {
+    const client = getCurrentLocalServerClient();
+    const { isLoading, isLoadingMore, hasMore } = get();
+    if (!client || isLoading || isLoadingMore || !hasMore) return;
+    const mine = ++asked;
+    set({ isLoadingMore: true, hasFailed: false });
+    try {
+      // One row earlier: should the list have moved, the row that was there last tells.
+      const page = await read(client, Math.max(0, offset - 1));
+      if (mine !== asked) return;
+      const { meetings } = get();
+      const hasMoved = offset > 0 && !meetings.some(({ id }) => id === page[0]?.id);
+      if (hasMoved) {
+        // Rows above were deleted elsewhere. Going back a page shows what would have been left out.
+        offset = Math.max(0, offset - PAGE);
+        set({ isLoadingMore: false });
+        await meetingList.more();
+        return;
+      }
+      offset = Math.max(0, offset - 1) + page.length;
+      set({ meetings: appendMeetingPage(meetings, page), hasMore: page.length === PAGE });
+    } catch (error) {
+      if (mine !== asked) return;
+      console.warn("[meeting] more of the list couldn't be loaded:", error);
+      set({ hasFailed: true });
+    } finally {
+      if (mine === asked) set({ isLoadingMore: false });
+    }
+  },
+
+  async search(query: string): Promise<void> {
+    if (query === get().query) return;
+    offset = 0;
+    set({ query, hasMore: false });
+    await meetingList.refresh();
+  },
+
+  /** A meeting as the device has just told it. */
+  put(meeting: Meeting): void {
+    const { meetings, query } = get();
+    const isKnown = meetings.some(({ id }) => id === meeting.id);
+    if (query && !isKnown) return;
+    if (!isKnown) offset++;
+    set({ meetings: mergeMeetingSnapshot(meetings, meeting) });
+    remember();
+    follow();
+  },
+
+  remove(id: string): void {
+    const { meetings } = get();
+    const rest = meetings.filter((meeting) => meeting.id !== id);
+    offset = Math.max(0, offset - (meetings.length - rest.length));
+    set({ meetings: rest });
+    remember();
+  },
+
+  /** Somebody looks at the list, until the result is called. */
+  watch(): () => void {
+    followers++;
+    const look = () => document.visibilityState === "visible" && void meetingList.refresh();
+    const off = useConnectionStore.subscribe(({ result, targetSn }, before) => {
+      if (result !== before.result || targetSn !== before.targetSn) void meetingList.open(targetSn ?? undefined);
+    });
+    document.addEventListener("visibilitychange", look);
+    follow();
+    return () => {
+      followers--;
+      off();
+      document.removeEventListener("visibilitychange", look);
+      clearTimeout(timer);
+    };
+  },
+};

@@ -1,0 +1,205 @@
+import type { RecordingManifest } from "#shared/recordings.ts";
+import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
+import { LocalHttpError, LocalServerError } from "#src/services/local-server/errors.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard, useConnectionStore } from "#src/stores/connection/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { oneAtATime } from "#src/utils/one-at-a-time.ts";
+import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { refreshRecordings } from "../recorder/recordings.ts";
+import { useMeetingRecorder } from "../recorder/state.ts";
+import { meetingList } from "../list/list.ts";
+import { classifyMeetingSyncFailure, classOfUploadCode, type SyncFailure } from "./failure-class.ts";
+import { type Refused, useMeetingUploads as store, without } from "./state.ts";
+
+/** After the last one, that one repeats. */
+const RETRY_DELAYS_S = [5, 15, 30, 60, 120, 300];
+
+class Refusal extends Error {
+  readonly reason: Refused;
+
+  constructor(reason: Refused) {
+    super(reason);
+    this.reason = reason;
+  }
+}
+class Passing extends Error {
+  readonly reason: "offline" | "auth";
+
+  constructor(reason: "offline" | "auth") {
+    super(reason);
+    this.reason = reason;
+  }
+}
+
+const timers = new Map<string, ReturnType<typeof setTimeout>>();
+/** What the user has asked for although it was refused before. */
+const wished = new Set<string>();
+
+const isGone = (error: unknown): boolean =>
+  (error instanceof LocalServerError || error instanceof LocalHttpError) && error.httpStatus === 404;
+
+/** The meeting that gets the sound; undefined when it has it already. */
+async function meetingFor(client: LocalServerClient, recording: RecordingManifest, isWish: boolean) {
+  const { meetingId, clientKey, title, startedAt, sessionId } = recording;
+  if (meetingId !== undefined) {
+    try {
+      const meeting = await client.getMeeting(meetingId);
+      return meeting.audio_path ? { has: meeting } : { wants: meeting };
+    } catch (error) {
+      if (!isGone(error)) throw error;
+      // Somebody has deleted it. Only the user knows whether the recording was meant, too.
+      if (!isWish) throw new Refusal("meeting_gone");
+    }
+  }
+  const wants = await client.createMeeting({
+    title,
+    title_source: title ? "manual" : "auto",
+    summary_lang: getCurrentResolvedLanguage(),
+    client_key: clientKey,
+    started_at: Math.floor(startedAt / 1000),
+  });
+  // Its answer was lost once, and the sound has come since.
+  if (wants.audio_path) return { has: wants };
+  await desktop()?.recordings?.bindMeeting?.(sessionId, wants.id, meetingId);
+  return { wants };
+}
+
+async function assertShortEnough(client: LocalServerClient, { durationMs, sourceDurationMs }: RecordingManifest) {
+  const limit = (await client.getMeetingCapabilities()).max_audio_duration_sec;
+  if (limit !== undefined && (sourceDurationMs ?? durationMs) > limit * 1000) throw new Refusal("too_long");
+}
+
+async function send(recording: RecordingManifest, isWish: boolean): Promise<Meeting> {
+  const client = getCurrentLocalServerClient();
+  const recordings = desktop()?.recordings;
+  if (!client || !recordings?.upload) throw new Passing("offline");
+  const isOver = makeConnectionGuard(client.deviceSn);
+  await assertShortEnough(client, recording).catch((error: unknown) => {
+    // Older devices don't tell, and refuse it themselves.
+    if (!isGone(error)) throw error;
+  });
+  const { has, wants } = await meetingFor(client, recording, isWish);
+  if (has) {
+    await recordings.discard?.(recording.sessionId);
+    return has;
+  }
+  meetingList.put(wants);
+  await client.ensureAuth();
+  const token = client.getAuthToken();
+  if (isOver() || !token) throw new Passing(token ? "offline" : "auth");
+  const result = await recordings.upload({ sessionId: recording.sessionId, meetingId: wants.id, token });
+  if (result.ok) return { ...wants, status: "transcribing", ...(result.meeting as Partial<Meeting>) };
+  const kind = classOfUploadCode(result.code);
+  if (kind === "rejected") throw new Refusal(result.code);
+  throw new Passing(kind);
+}
+
+function retryLater(sessionId: string, reason: "offline" | "auth"): void {
+  const attempt = (store.getState().retries[sessionId]?.attempt ?? 0) + 1;
+  const delay = RETRY_DELAYS_S[Math.min(attempt, RETRY_DELAYS_S.length) - 1] ?? 0;
+  const dueAt = Date.now() + delay * 1000;
+  store.setState(({ retries }) => ({ retries: { ...retries, [sessionId]: { attempt, dueAt, reason } } }));
+  clearTimeout(timers.get(sessionId));
+  timers.set(
+    sessionId,
+    setTimeout(() => {
+      timers.delete(sessionId);
+      bringHome("");
+    }, delay * 1000),
+  );
+}
+
+function settle(sessionId: string): void {
+  clearTimeout(timers.get(sessionId));
+  timers.delete(sessionId);
+  wished.delete(sessionId);
+  store.setState(({ retries, refused }) => ({
+    retries: without(retries, sessionId),
+    refused: without(refused, sessionId),
+  }));
+}
+
+async function upload(recording: RecordingManifest): Promise<void> {
+  const { sessionId } = recording;
+  const isWish = wished.delete(sessionId);
+  store.setState(({ running, refused }) => ({
+    running: { ...running, [sessionId]: 0 },
+    refused: without(refused, sessionId),
+  }));
+  try {
+    const meeting = await send(recording, isWish);
+    settle(sessionId);
+    meetingList.put(meeting);
+  } catch (error) {
+    const kind: SyncFailure =
+      error instanceof Refusal
+        ? "rejected"
+        : error instanceof Passing
+          ? error.reason
+          : classifyMeetingSyncFailure(error);
+    console.warn(`[meeting] a recording wasn't uploaded (${kind}):`, error);
+    if (kind !== "rejected") retryLater(sessionId, kind);
+    else {
+      settle(sessionId);
+      const reason = error instanceof Refusal ? error.reason : "rejected";
+      store.setState(({ refused }) => ({ refused: { ...refused, [sessionId]: reason } }));
+    }
+  } finally {
+    store.setState(({ running }) => ({ running: without(running, sessionId) }));
+    await refreshRecordings();
+  }
+}
+
+const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =>
+  wished.has(sessionId) ||
+  (attachErrorCode === undefined && !timers.has(sessionId) && store.getState().refused[sessionId] === undefined);
+
+/** Sends what waits, the oldest first and one after the other. */
+const bringHome = oneAtATime(async () => {
+  const done = new Set<string>();
+  for (;;) {
+    if (!getCurrentLocalServerClient()) return;
+    const { recoverable } = useMeetingRecorder.getState();
+    const next = recoverable?.findLast((one) => !done.has(one.sessionId) && isWaiting(one));
+    if (!next) return;
+    done.add(next.sessionId);
+    // One connection is as fast as several, and the first recording is there sooner.
+    await upload(next);
+  }
+});
+
+/** The user wants it sent now, whatever was in the way. */
+export function uploadNow(sessionId: string): void {
+  clearTimeout(timers.get(sessionId));
+  timers.delete(sessionId);
+  wished.add(sessionId);
+  bringHome("");
+}
+
+/** Recordings go home by themselves as soon as there is a way. */
+export function startUploads(): void {
+  desktop()?.recordings?.onUploadProgress?.(({ sessionId, fraction }) => {
+    store.setState(({ running }) => (sessionId in running ? { running: { ...running, [sessionId]: fraction } } : {}));
+  });
+  useMeetingRecorder.subscribe(({ recoverable }, before) => {
+    if (recoverable !== before.recoverable) bringHome("");
+  });
+  useConnectionStore.subscribe(({ result }, before) => {
+    if (!result || result === before.result) return;
+    // Whatever was in the way may be over.
+    for (const [sessionId, timer] of timers) {
+      clearTimeout(timer);
+      timers.delete(sessionId);
+    }
+    void refreshRecordings().then(() => bringHome(""));
+  });
+  subscribeSessionEpochBoundary(() => {
+    for (const timer of timers.values()) clearTimeout(timer);
+    timers.clear();
+    wished.clear();
+    store.setState({ running: {}, retries: {}, refused: {} });
+  });
+  bringHome("");
+}

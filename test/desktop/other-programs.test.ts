@@ -1,0 +1,67 @@
+import { spawn } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openDesktop } from "#platform/desktop/open-desktop.ts";
+import { displayForTest, hasDisplayPrograms } from "#test/support/display.ts";
+import { temporaryFolder } from "#test/support/temporary-folder.ts";
+import { missing } from "#test/support/virtual-desktop.ts";
+
+const isReady = hasDisplayPrograms && !missing("xterm");
+
+/** A terminal that writes what is typed into a file. */
+function openTerminal(title: string, file: string): void {
+  const terminal = spawn("xterm", ["-u8", "-T", title, "-e", `cat > '${file}'`], { stdio: "ignore" });
+  onTestFinished(() => void terminal.kill());
+}
+
+test.skipIf(!isReady)("other programs are seen, heard and steered", async () => {
+  await displayForTest();
+  const folder = temporaryFolder();
+  const [first, second] = [join(folder, "first"), join(folder, "second")];
+  const desktop = await openDesktop();
+  onTestFinished(() => desktop.end());
+  const { windows, keys, input, clipboard, pictures, lastInput } = desktop;
+  const fronts: (string | undefined)[] = [];
+  windows!.onFront((window) => window && fronts.at(-1) !== window.title && fronts.push(window.title));
+  const find = async (title: string) => (await windows!.all()).find((window) => window.title === title);
+  openTerminal("First", first);
+  await expect.poll(() => find("First")).toBeDefined();
+  openTerminal("Second", second);
+  await expect.poll(() => find("Second")).toBeDefined();
+
+  const window = (await find("First"))!;
+  expect(window.program).toContain("xterm");
+  expect(await windows!.bringForward(window)).toBe(true);
+  await expect.poll(() => fronts.at(-1)).toBe("First");
+  const heard: string[] = [];
+  const off = keys!.start(
+    (event) => heard.push("code" in event ? `${event.kind} ${event.code}` : event.kind),
+    () => {},
+  );
+  await input!.press(["Shift", "K"]);
+  await input!.wheel(window.bounds, { x: 0, y: 1 });
+  await expect.poll(() => heard).toEqual(["down 42", "down 37", "up 37", "up 42", "wheel"]);
+  off();
+  await input!.type(" Łovelace, 你好: ÄÖ (50 %)\n");
+  await expect.poll(() => existsSync(first) && readFileSync(first, "utf8")).toBe("K Łovelace, 你好: ÄÖ (50 %)\n");
+  expect(readFileSync(second, "utf8")).toBe("");
+  expect([heard.length, (await lastInput!())! < 10_000]).toEqual([5, true]);
+
+  const other = await openDesktop();
+  onTestFinished(() => other.end());
+  const changed = new Promise<void>((resolve) => clipboard!.onChanged(resolve));
+  expect(await other.clipboard!.write("Grüße")).toBe(true);
+  await changed;
+  expect([await clipboard!.text(), await clipboard!.png(), clipboard!.revision()]).toEqual(["Grüße", undefined, 1]);
+  const picture = await pictures!.take(window);
+  expect(picture?.rgb.length).toBe(window.bounds.width * window.bounds.height * 3);
+});
+
+test("without a display there is nothing of other programs", async () => {
+  const before = process.env["DISPLAY"];
+  delete process.env["DISPLAY"];
+  const desktop = await openDesktop();
+  if (before !== undefined) process.env["DISPLAY"] = before;
+  expect(Object.keys(desktop)).toEqual(["end"]);
+});

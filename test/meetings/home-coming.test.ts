@@ -1,0 +1,103 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { homeForTest } from "../support/simulated-home.ts";
+import { launchApplication } from "../support/launch-application.ts";
+import { signIn } from "../support/sign-in.ts";
+import { temporaryFolder } from "../support/temporary-folder.ts";
+import { listenToPieces } from "./play-endings.ts";
+
+const RECORD = "/api/v1/file/record";
+
+/** A signed-in user with a microphone that beeps; all files of home and application are the test's own. */
+async function recordingUser({ longestSeconds = 14_400 } = {}) {
+  const keep = temporaryFolder();
+  const home = await homeForTest({ keep });
+  const json = { code: 200, data: { max_audio_duration_sec: longestSeconds } };
+  for (let answer = 0; answer < 100; answer++) {
+    home.devices[0]?.fail(`GET ${RECORD}/capabilities`, { status: 200, json });
+  }
+  const folder = temporaryFolder();
+  const settings = { ...home.settings, MORVANE_MICROPHONE: "beep" };
+  const start = async () => {
+    const application = await launchApplication(folder, settings);
+    onTestFinished(() => void application.end());
+    const page = application.pages().find((one) => one.url().includes("/index.html"));
+    if (!page) throw new Error("the main window shows no page");
+    return { application, page };
+  };
+  const begun = await start();
+  await signIn(begun.page);
+  await begun.page.getByRole("button", { name: "Meetings" }).click();
+  const here = () => readdirSync(join(folder, "meeting-recordings"));
+  return { home, keep, folder, start, here, ...begun };
+}
+
+/** What the device has got. */
+const soundsOf = (keep: string): Buffer[] =>
+  readdirSync(keep, { recursive: true, encoding: "utf8" })
+    .filter((path) => path.includes("Records/") && path.endsWith(".webm"))
+    .map((path) => readFileSync(join(keep, path)));
+
+const secondsOf = (page: Page, sound: Buffer): Promise<number> =>
+  page.evaluate(async (text) => {
+    const bytes = await (await fetch(`data:audio/webm;base64,${text}`)).arrayBuffer();
+    return (await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes)).duration;
+  }, sound.toString("base64"));
+
+async function record(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await page.getByRole("timer").getByText("00:02").waitFor();
+  await page.getByRole("button", { name: "Finish" }).click();
+}
+
+test("a recording comes home once, whatever answer is lost on the way", async () => {
+  const { home, keep, page, here } = await recordingUser();
+  const device = home.devices[0]!;
+  device.fail(`POST ${RECORD}`, "lost-answer");
+  device.fail(`POST ${RECORD}/*`, "lost-answer");
+  const pieces: Buffer[] = [];
+  await listenToPieces(page, pieces);
+  await record(page);
+  await expect.poll(here).toEqual([]);
+
+  const heard = home.world.journal.entries.filter(({ path, executed }) => executed && path.endsWith("/audio"));
+  expect(heard).toHaveLength(1);
+  expect(soundsOf(keep)).toEqual([Buffer.concat(pieces)]);
+});
+
+test("what the device refuses for good stays here and isn't sent again by itself", async () => {
+  const { home, page, application, start, here } = await recordingUser();
+  home.devices[0]?.fail(`POST ${RECORD}/*`, { status: 422, json: { code: 97005, msg: "audio too long" } });
+  await record(page);
+  await page.getByText("Too long for the device").waitFor();
+  const sent = () => home.world.journal.entries.filter(({ path }) => path.endsWith("/audio")).length;
+  expect([sent(), here().length]).toEqual([1, 1]);
+  await application.end();
+  const again = await start();
+  await again.page.getByRole("button", { name: "Meetings" }).click();
+  await again.page.getByText("Too long for the device").waitFor();
+  expect(sent()).toBe(1);
+  // The user may still want it. The device's own meetings are there once its list has come.
+  const more = again.page.getByRole("button", { name: "More", exact: true });
+  await more.nth(1).waitFor();
+  await more.first().click();
+  await again.page.getByRole("menuitem", { name: "Send to the device now" }).click();
+  await again.page.getByText(/Transcribing|Summing up/).waitFor();
+  expect([sent(), here().length]).toEqual([2, 0]);
+});
+
+test("a recording goes on in a second part before it is longer than the device takes", async () => {
+  const { home, keep, page, here } = await recordingUser({ longestSeconds: 64 });
+  await page.getByRole("button", { name: "Record", exact: true }).click();
+  await page.getByRole("timer").getByText("00:07").waitFor();
+  await page.getByRole("button", { name: "Finish" }).click();
+  await expect.poll(here).toEqual([]);
+  const heard = home.world.journal.entries.filter(({ path, executed }) => executed && path.endsWith("/audio"));
+  expect(heard).toHaveLength(2);
+  const lengths = await Promise.all(soundsOf(keep).map((sound) => secondsOf(page, sound)));
+  expect(Math.min(...lengths)).toBeGreaterThan(2);
+  // No word is lost between them.
+  expect(lengths.reduce((sum, length) => sum + length)).toBeGreaterThan(7);
+});

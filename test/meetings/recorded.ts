@@ -1,0 +1,69 @@
+import { execFileSync } from "node:child_process";
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import type { Home } from "#sim/home.ts";
+import { signedInApplication } from "../support/signed-in-application.ts";
+import { playTone, soundServerForTest } from "../support/virtual-desktop.ts";
+
+const [MICROPHONE, SPEAKER] = [400, 900];
+export const pactl = (...words: string[]): string => execFileSync("pactl", words, { encoding: "utf8" });
+
+/** The device takes no meetings for as long as a test lasts, so that their recordings can be looked at. */
+export function keepRecordingsHere({ devices }: Pick<Home, "devices">): void {
+  for (let answer = 0; answer < 100; answer++) devices[0]?.fail("POST /api/v1/file/record", { status: 503 });
+}
+
+/** The application on a computer whose microphone hears one tone, while both of its speakers play another. */
+export async function applicationThatHears() {
+  await soundServerForTest();
+  await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
+  pactl("set-default-sink", "speaker");
+  pactl("set-default-source", "microphone");
+  playTone("room", MICROPHONE);
+  playTone("speaker", SPEAKER);
+  playTone("headphones", SPEAKER);
+  const { page, home, ...rest } = await signedInApplication();
+  keepRecordingsHere(home);
+  await page.getByRole("button", { name: "Meetings" }).click();
+  const record = async () => {
+    await page.getByRole("button", { name: "Record", exact: true }).click();
+    await page.getByText("Your microphone and the sound of this computer").waitFor();
+  };
+  return { page, home, record, ...rest };
+}
+
+/** How strong each tone is in each half second of the newest recording of this computer. */
+export async function tonesIn(page: Page): Promise<{ seconds: number; microphone: number[]; speaker: number[] }> {
+  return page.evaluate(
+    async ([microphone, speaker]) => {
+      const { desktop } = globalThis as unknown as {
+        desktop: { recordings: { listRecoverable: () => Promise<{ sessionId: string }[]> } };
+      };
+      const [newest] = await desktop.recordings.listRecoverable();
+      const file = await (await fetch(`/@recordings/${newest?.sessionId}`)).arrayBuffer();
+      const sound = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(file);
+      const samples = sound.getChannelData(0);
+      const strength = (frequency = 0) =>
+        Array.from({ length: Math.floor(samples.length / 8000) }, (_, at) => {
+          const [sine, cosine] = [0, Math.PI / 2].map((shift) =>
+            samples
+              .subarray(at * 8000, (at + 1) * 8000)
+              .reduce((sum, sample, n) => sum + sample * Math.sin((2 * Math.PI * frequency * n) / 16_000 + shift), 0),
+          );
+          return Math.hypot(sine ?? 0, cosine ?? 0) / 8000;
+        });
+      return { seconds: sound.duration, microphone: strength(microphone), speaker: strength(speaker) };
+    },
+    [MICROPHONE, SPEAKER],
+  );
+}
+
+/** Waits until the recording is so many seconds longer. */
+export async function recordMore(page: Page, seconds: number): Promise<void> {
+  const elapsed = async () => {
+    const [minutes = 0, rest = 0] = ((await page.getByRole("timer").textContent()) ?? "").split(":").map(Number);
+    return minutes * 60 + rest;
+  };
+  const begun = await elapsed();
+  await expect.poll(elapsed).toBeGreaterThanOrEqual(begun + seconds);
+}
