@@ -54,3 +54,29 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
   expect(await page.getByRole("button", { name: /boats/i }).count()).toBe(0);
 });
+
+test("photos of this computer land in the album; what is thrown away comes back from the bin", async () => {
+  const { page, grid } = await openPhotos(300);
+  const tiles = grid.locator("[data-timeline-index]");
+  await page.getByRole("tab", { name: "Albums" }).click();
+  await page.getByRole("button", { name: /^For the kitchen/ }).click();
+  const choosing = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Add photos" }).click();
+  const picture = (name: string, mimeType = "image/png") => ({ name, mimeType, buffer: Buffer.from(name) });
+  await (await choosing).setFiles([picture("soup.png"), picture("list.txt", "text/plain"), picture("bread.png")]);
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Done" }).click();
+  await expect.poll(() => tiles.count()).toBe(2);
+  await page.getByText("2 pictures").waitFor();
+
+  await grid.locator("[data-testid$='soup.png']").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await page.getByRole("button", { name: "Back to the albums" }).click();
+  await page.getByRole("button", { name: /^Recently deleted/ }).click();
+  await page.getByText("soup.png").waitFor();
+  await page.getByRole("button", { name: "Put all back" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Put back" }).click();
+  await page.getByText("1 item is back").waitFor();
+  await page.getByText("The recycle bin is empty").waitFor();
+});

@@ -1,4 +1,4 @@
-import { Images, Minus, Plus, SearchX } from "lucide-react";
+import { ImageUp, Images, Minus, Plus, SearchX } from "lucide-react";
 import { useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
@@ -11,7 +11,9 @@ import { buildTimelineYearSummaries } from "#src/utils/photos/media-groups.ts";
 import { getPhotoTileSize, MOST_ZOOM } from "#src/utils/photos/tile-size.ts";
 import { AlbumPage } from "./albums/album-page.tsx";
 import { AlbumsHome, type OpenAlbum } from "./albums/albums-home.tsx";
+import { RecentlyDeletedPage } from "./albums/recently-deleted-page.tsx";
 import { FavoritesPage, VideosPage } from "./albums/system-album-page.tsx";
+import { usePhotoUpload } from "./albums/use-photo-upload.tsx";
 import type { PhotoAlbumPanelProps, PhotoViewMode } from "./photo-album-panel.tsx";
 import { PhotoAlbumSearchField } from "./photo-album-search-field.tsx";
 import { PhotoGrid } from "./photo-grid.tsx";
@@ -48,6 +50,8 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
   };
 
+  const upload = usePhotoUpload({ client, onUploaded: () => void timeline.refresh() });
+
   const find = (text: string) => {
     leave();
     setQuery(text);
@@ -63,6 +67,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     const inputs = { client, tileSize: getPhotoTileSize(zoom), onBack: () => openAlbums("home") };
     if (album === "home") return <AlbumsHome client={client} onOpen={openAlbums} />;
     if (album === "favorites") return <FavoritesPage {...inputs} />;
+    if (album === "deleted") return <RecentlyDeletedPage client={client} onBack={inputs.onBack} />;
     if (album === "videos") return <VideosPage {...inputs} />;
     return album === undefined ? null : <AlbumPage key={album} albumId={album} {...inputs} />;
   };
@@ -131,7 +136,19 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
           </>
         }
         center={<PhotoAlbumSearchField query={query} onQueryChange={find} />}
-        end={(album ? album !== "home" : viewMode !== "year") && <SizeControl zoom={zoom} onChange={setZoom} />}
+        end={
+          <>
+            {(album ? album !== "home" && album !== "deleted" : viewMode !== "year") && (
+              <SizeControl zoom={zoom} onChange={setZoom} />
+            )}
+            {!album && (
+              <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.upload.add")} onClick={upload.choose}>
+                <ImageUp className="size-4.5" />
+              </Button>
+            )}
+            {upload.element}
+          </>
+        }
       />
       {instead ?? (
         <div className="flex min-h-0 flex-1">

@@ -1,4 +1,4 @@
-import { ChevronLeft, Ellipsis, Images } from "lucide-react";
+import { ChevronLeft, Ellipsis, Images, Plus } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
@@ -16,6 +16,7 @@ import { albumItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
 import { PhotoGrid } from "../photo-grid.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
+import { usePhotoUpload } from "./use-photo-upload.tsx";
 
 type AlbumPageProps = { client: LocalServerClient; albumId: number; tileSize: number; onBack: () => void };
 
@@ -24,7 +25,7 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
   const { t } = useTranslation("content");
   const confirm = useConfirm();
   const store = usePhotoAlbumStore();
-  const { ensureAllAlbumItems } = store;
+  const { ensureAllAlbumItems, fetchItems } = store;
   const album = store.albums.find(({ id }) => id === albumId);
   const members = store.itemsByAlbum.get(albumId);
   const [isRenaming, setRenaming] = useState(false);
@@ -36,17 +37,28 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
   const { attempt } = failure;
   useEffect(() => {
     let isWanted = attempt >= 0;
-    ensureAllAlbumItems(client, albumId).catch((error: unknown) => {
-      console.warn("[photos] an album can't be read", error);
-      if (isWanted) setFailure({ attempt, isOver: false });
-    });
+    // Something may have come since it was last looked at.
+    fetchItems(client, albumId, { reset: true })
+      .then(() => ensureAllAlbumItems(client, albumId))
+      .catch((error: unknown) => {
+        console.warn("[photos] an album can't be read", error);
+        if (isWanted) setFailure({ attempt, isOver: false });
+      });
     return () => {
       isWanted = false;
     };
-  }, [ensureAllAlbumItems, client, albumId, attempt]);
+  }, [ensureAllAlbumItems, fetchItems, client, albumId, attempt]);
 
   const tell = (cause: unknown) =>
     notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
+  const reload = () => {
+    void store.fetch(client);
+    store
+      .fetchItems(client, albumId, { reset: true })
+      .then(() => ensureAllAlbumItems(client, albumId))
+      .catch(tell);
+  };
+  const upload = usePhotoUpload({ client, albumId, onUploaded: reload });
   const act = async (key: string) => {
     if (key === "rename") return setRenaming(true);
     const isWanted = await confirm({
@@ -80,6 +92,11 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
             {t("photoAlbum.itemCount", counted(album?.itemCount ?? 0))}
           </p>
         </div>
+        <Button variant="outline" size="sm" onClick={upload.choose}>
+          <Plus />
+          {t("photoAlbum.upload.title")}
+        </Button>
+        {upload.element}
         <Dropdown
           placement="bottomRight"
           items={[
@@ -114,7 +131,7 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
             listKey={`album ${albumId}`}
             mode="day"
             tileSize={tileSize}
-            onChanged={() => void store.fetchItems(client, albumId, { reset: true }).catch(tell)}
+            onChanged={reload}
             onRemoveFromAlbum={async (items) => {
               try {
                 await store.removeItems(

@@ -1,16 +1,17 @@
-import { Clapperboard, Heart, Plus } from "lucide-react";
+import { Clapperboard, Heart, Plus, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
+import { useRecentlyDeletedSummary } from "#src/stores/photos/use-recently-deleted.ts";
 import { usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { AlbumCard } from "./album-cover-card.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
 
-export type OpenAlbum = number | "favorites" | "videos";
+export type OpenAlbum = number | "favorites" | "videos" | "deleted";
 type AlbumsHomeProps = { client: LocalServerClient; onOpen: (album: OpenAlbum) => void };
 
 /** The user's albums, and those that the device keeps by itself. */
@@ -19,6 +20,7 @@ export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
   const { albums, phase, fetch, create } = usePhotoAlbumStore();
   const favorites = usePhotoFavoritesStore();
   const [isNaming, setNaming] = useState(false);
+  const deleted = useRecentlyDeletedSummary(client);
   const { load } = favorites;
   useEffect(() => {
     void fetch(client);
@@ -64,6 +66,16 @@ export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
           subtitle=""
           onClick={() => onOpen("videos")}
         />
+        {deleted !== undefined && (
+          <AlbumCard
+            client={client}
+            src={undefined}
+            icon={Trash2}
+            title={t("photoAlbum.bin.title")}
+            subtitle={amount(deleted)}
+            onClick={() => onOpen("deleted")}
+          />
+        )}
       </div>
       {isNaming && (
         <AlbumNameDialog
