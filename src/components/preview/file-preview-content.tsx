@@ -102,7 +102,8 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
       <Search className="size-4" strokeWidth={1.75} aria-hidden />
     </IconTooltipButton>
   );
-  const isText = kind === "text" || kind === "markdown";
+  // Where there is a bar for the search, it names the file, too.
+  const namesItself = bare && !contextSearchToolbar && (kind === "text" || kind === "markdown");
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
     <section
@@ -155,7 +156,7 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
             key={identity}
             {...file}
             {...place}
-            documentHeader={bare && isText && <TextFileHeader {...file} createdAt={createdAt} />}
+            documentHeader={namesItself && <TextFileHeader {...file} createdAt={createdAt} />}
             find={canIndex ? find.find : undefined}
             startPage={representation.jumpPage}
             sourceVersion={representation.jumpVersion}
