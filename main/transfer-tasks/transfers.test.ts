@@ -45,16 +45,18 @@ test("pictures are in their album once, whatever is lost; without their account 
   const { here, home, desktop, tasks, session, device, sign } = await transferPage();
   const names = ["a.jpg", "b.jpg"];
   for (const name of names) await writeFile(join(here, name), name);
-  const albumUpload = { albumId: 7, mediaType: "image", sessionEpoch: 1 };
+  const headers = { authorization: `Bearer ${session.accessToken}` };
+  const made = await fetch(`${session.baseUrl}/api/v1/album`, { headers, method: "POST", body: '{"title":"Lake"}' });
+  const { id: albumId } = ((await made.json()) as { data: { id: number } }).data;
+  const albumUpload = { albumId, mediaType: "image", sessionEpoch: 1 };
   const request = { ...session, targetDir: "/in", files: names.map((name) => upload(join(here, name))), albumUpload };
   const members = async () => {
-    const headers = { authorization: `Bearer ${session.accessToken}` };
-    const answer = await fetch(`${session.baseUrl}/api/v1/album/7/items`, { headers });
+    const answer = await fetch(`${session.baseUrl}/api/v1/album/${albumId}/items`, { headers });
     return ((await answer.json()) as { data: { items: { path: string }[] } }).data.items
       .map(({ path }) => path)
       .toSorted();
   };
-  device.fail("POST /api/v1/album/7/items", "lost-answer");
+  device.fail(`POST /api/v1/album/${albumId}/items`, "lost-answer");
   await becomes(tasks, (await tasks.enqueueUpload!(request)).id, "completed", "failed");
   expect(await members()).toEqual(["/in/a.jpg", "/in/b.jpg"]);
 
@@ -62,7 +64,7 @@ test("pictures are in their album once, whatever is lost; without their account 
     "INVALID_MEDIA_UPLOAD",
   );
 
-  device.fail("POST /api/v1/album/7/items", { hold: "album" });
+  device.fail(`POST /api/v1/album/${albumId}/items`, { hold: "album" });
   const { id } = await tasks.enqueueUpload!(request);
   await home.world.holds.held("album");
   expect(await taskOf(tasks, id)).toMatchObject({ status: "running", progress: 99, albumAttaching: true });
