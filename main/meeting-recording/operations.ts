@@ -151,7 +151,7 @@ export function recordingOperations({ shell, sessions, contexts, capture, change
       for (const session of mine) {
         if (session.manifest.bytes > 0 || session.activeUpload) heard.push(session);
         // It was ended before anything was heard.
-        else await sessions.withLock(session, () => sessions.remove(session)).catch(() => {});
+        else if (!session.isOwed) await sessions.withLock(session, () => sessions.remove(session)).catch(() => {});
       }
       return heard.toSorted((a, b) => b.owner.startedAt - a.owner.startedAt).map(publicSnapshot);
     },

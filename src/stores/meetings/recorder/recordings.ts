@@ -3,6 +3,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { syncRecordingContext } from "./context.ts";
 import { useMeetingRecorder as store } from "./state.ts";
+import { forgetUnwritten } from "./unwritten.ts";
 
 /** Asks the host anew which recordings wait on this computer. */
 export async function refreshRecordings(): Promise<void> {
@@ -42,6 +43,7 @@ export async function importRecording(): Promise<void> {
 export async function discardLocalRecording(sessionId: string): Promise<void> {
   try {
     await desktop()?.recordings?.discard?.(sessionId);
+    forgetUnwritten(sessionId);
   } catch (error) {
     console.warn("[meeting] a recording couldn't be deleted:", error);
     tellUser("error", t("meeting:discardRecordingFailed"));

@@ -9,6 +9,7 @@ import { oneAtATime } from "#src/utils/one-at-a-time.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
 import { refreshRecordings } from "../recorder/recordings.ts";
 import { useMeetingRecorder } from "../recorder/state.ts";
+import { isUnwritten } from "../recorder/unwritten.ts";
 import { meetingList } from "../list/list.ts";
 import { classifyMeetingSyncFailure, classOfUploadCode, type SyncFailure } from "./failure-class.ts";
 import { type Refused, useMeetingUploads as store, without } from "./state.ts";
@@ -153,8 +154,9 @@ async function upload(recording: RecordingManifest): Promise<void> {
 }
 
 const isWaiting = ({ sessionId, attachErrorCode }: RecordingManifest): boolean =>
-  wished.has(sessionId) ||
-  (attachErrorCode === undefined && !timers.has(sessionId) && store.getState().refused[sessionId] === undefined);
+  !isUnwritten(sessionId) &&
+  (wished.has(sessionId) ||
+    (attachErrorCode === undefined && !timers.has(sessionId) && store.getState().refused[sessionId] === undefined));
 
 /** Sends what waits, the oldest first and one after the other. */
 const bringHome = oneAtATime(async () => {

@@ -36,13 +36,18 @@ export function MeetingsPage() {
     setPillSuppressed(showsRecording);
     return () => setPillSuppressed(false);
   }, [showsRecording, setPillSuppressed]);
-  return showsRecording ? (
-    <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
-  ) : (
-    <ModuleFrame>
-      <MeetingHeader />
-      <MeetingList />
-    </ModuleFrame>
+  return (
+    // Whoever records by keyboard goes on where the other page has its main controls.
+    <div className="contents" data-focus-home="[data-meeting-controls]">
+      {showsRecording ? (
+        <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
+      ) : (
+        <ModuleFrame>
+          <MeetingHeader />
+          <MeetingList />
+        </ModuleFrame>
+      )}
+    </div>
   );
 }
 
