@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import type { MenuItem } from "#platform/services.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { transferPage } from "#test/support/transfer-page.ts";
@@ -76,4 +77,32 @@ test("pictures are in their album once, whatever is lost; without their account 
   await tasks.retry!(id, session);
   await becomes(tasks, id, "completed");
   expect([sent(), await members()]).toEqual([before, ["/in/a (1).jpg", "/in/a.jpg", "/in/b (1).jpg", "/in/b.jpg"]]);
+});
+
+test("quitting from the tray asks while files move, and what is left rests then", async () => {
+  const { here, home, device, tasks, session, asked, answers, start } = await transferPage();
+  await writeFile(join(here, "a.txt"), "a");
+  device.fail("POST /api/v1/file/upload", { hold: "sending" });
+  const { id } = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, "a.txt"))] });
+  await home.world.holds.held("sending");
+  await becomes(tasks, id, "running");
+  const quit = () => {
+    const { items } = asked.findLast(({ what }) => what === "tray")!.value as { items: MenuItem[] };
+    for (const item of items) if (item.kind === "item" && item.label === "Quit Morvane Tolv") item.onClick();
+  };
+  quit();
+  const questions = () => asked.filter(({ what }) => what === "message").map(({ value }) => value);
+  await expect
+    .poll(questions)
+    .toMatchObject([
+      { message: expect.stringMatching(/^A transfer is still/) as unknown, buttons: ["Cancel", "Quit"] },
+    ]);
+  expect((await taskOf(tasks, id))?.status).toBe("running");
+  answers.message.push(1);
+  quit();
+  await expect.poll(() => asked.some(({ what }) => what === "end")).toBe(true);
+  home.world.holds.release("sending");
+  const next = await start();
+  expect(await taskOf(next.tasks, id)).toMatchObject({ status: "paused" });
+  expect(await taskOf(next.tasks, id)).not.toHaveProperty("autoRetry");
 });
