@@ -9,11 +9,13 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { deleteMeeting, processAgain, processAsNew } from "#src/stores/meetings/list/changes.ts";
+import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
 import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
 import { MeetingRow } from "./meeting-row.tsx";
 import { clockTime, lengthOf } from "./meeting-times.ts";
 import { RenameMeeting } from "./rename-meeting.tsx";
-import { LocalUploadStatus } from "./upload-status.tsx";
+import { LocalUploadStatus, Uploading } from "./upload-status.tsx";
 
 type MeetingRecordRowProps = { meeting: Meeting; local: RecordingManifest | undefined };
 
@@ -39,10 +41,15 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
     if (isSure) await deleteMeeting(id);
   };
   const canDo = client !== undefined;
+  const lacksSound = !audio_path && status !== "done";
+  const isSending = useMeetingUploads((uploads) => id in uploads.running);
   const items: MenuItem[] = [
     { key: "rename", label: t("rename"), disabled: !canDo, onClick: () => setRenaming(true) },
     ...(local
       ? [{ key: "upload", label: t("uploadNow"), disabled: !canDo, onClick: () => uploadNow(local.sessionId) }]
+      : []),
+    ...(lacksSound && !local && !isSending
+      ? [{ key: "sound", label: t("chooseSound"), disabled: !canDo, onClick: () => importSound(meeting) }]
       : []),
     ...(status === "done"
       ? [{ key: "again", label: t("processAgain"), disabled: !canDo, onClick: () => void processAsNew(id) }]
@@ -77,7 +84,9 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
 function MeetingStatus({ meeting, local }: MeetingRecordRowProps): ReactNode {
   const { t } = useTranslation("meeting");
   const { id, status, audio_path, error_code } = meeting;
+  const sent = useMeetingUploads((uploads) => uploads.running[id]);
   if (local) return <LocalUploadStatus recording={local} />;
+  if (sent !== undefined) return <Uploading fraction={sent} />;
   if (status === "done" || status === "unknown") return null;
   if (status === "failed") {
     const isSilent = error_code === "no_speech";

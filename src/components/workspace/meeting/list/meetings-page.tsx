@@ -8,9 +8,10 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
-import { importRecording, refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
+import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
 import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
@@ -54,6 +55,8 @@ export function MeetingsPage() {
 function MeetingHeader() {
   const { t } = useTranslation("meeting");
   const [words, setWords] = useState(() => useMeetingList.getState().query);
+  // The application keeps the file until the device is there.
+  const canImport = useLocalServerClient() !== undefined || desktop()?.recordings?.selectAudio !== undefined;
   useEffect(() => {
     const timer = setTimeout(() => void meetingList.search(words.trim()), SEARCH_AFTER_MS);
     return () => clearTimeout(timer);
@@ -71,12 +74,10 @@ function MeetingHeader() {
             className="h-8 w-50 min-w-0 shrink max-md:hidden"
           />
           <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />
-          {desktop()?.recordings?.selectAudio && (
-            <Button variant="outline" size="toolbar" onClick={() => void importRecording()}>
-              <Upload />
-              {t("import")}
-            </Button>
-          )}
+          <Button variant="outline" size="toolbar" disabled={!canImport} onClick={() => importSound()}>
+            <Upload />
+            {t("import")}
+          </Button>
           <MeetingRecordButton />
         </>
       }
