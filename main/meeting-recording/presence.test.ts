@@ -13,7 +13,7 @@ test("the small window comes while the main one is away, and stands where the us
     return small()!;
   };
   main.focus();
-  recordings?.reportPresence?.({ phase: "recording", elapsedMs: 1000 });
+  recordings?.reportPresence?.({ phase: "recording", elapsedMs: 1000, paused: false, pauseFailed: false });
 
   const first = await away();
   const { x, y } = first.state.bounds;
@@ -32,6 +32,6 @@ test("the small window comes while the main one is away, and stands where the us
   const { workArea } = shell.displays[0]!;
   expect([bounds.x + bounds.width, bounds.y]).toEqual([workArea.x + workArea.width, workArea.y]);
 
-  recordings?.reportPresence?.({ phase: "idle", elapsedMs: 0 });
+  recordings?.reportPresence?.({ phase: "idle", elapsedMs: 0, paused: false, pauseFailed: false });
   await expect.poll(small).toBeUndefined();
 });

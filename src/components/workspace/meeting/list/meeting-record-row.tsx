@@ -17,14 +17,19 @@ import { clockTime, lengthOf } from "./meeting-times.ts";
 import { RenameMeeting } from "./rename-meeting.tsx";
 import { LocalUploadStatus, Uploading } from "./upload-status.tsx";
 
-type MeetingRecordRowProps = { meeting: Meeting; local: RecordingManifest | undefined };
+type MeetingRecordRowProps = {
+  meeting: Meeting;
+  local: RecordingManifest | undefined;
+  /** In seconds. With it the row is open at first. */
+  heardFrom?: number | undefined;
+};
 
 /** A meeting that the device knows. Its sound can be heard in its place. */
-export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
+export function MeetingRecordRow({ meeting, local, heardFrom }: MeetingRecordRowProps) {
   const { t } = useTranslation("meeting");
   const confirm = useConfirm();
   const client = useLocalServerClient();
-  const [isOpen, setOpen] = useState(false);
+  const [isOpen, setOpen] = useState(heardFrom !== undefined);
   const [isRenaming, setRenaming] = useState(false);
   const { id, title, status, audio_path, created_at, duration_sec } = meeting;
   const name = title || t("untitled");
@@ -75,7 +80,7 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
           </Dropdown>
         }
       />
-      {isOpen && <MeetingInShort meeting={meeting} hasSound={audio_path !== ""} />}
+      {isOpen && <MeetingInShort meeting={meeting} hasSound={audio_path !== ""} heardFrom={heardFrom} />}
       {isRenaming && <RenameMeeting meeting={meeting} onClose={() => setRenaming(false)} />}
     </>
   );
@@ -117,7 +122,15 @@ function MeetingStatus({ meeting, local }: MeetingRecordRowProps): ReactNode {
 }
 
 /** What came of it, and its sound. */
-function MeetingInShort({ meeting, hasSound }: { meeting: Meeting; hasSound: boolean }) {
+function MeetingInShort({
+  meeting,
+  hasSound,
+  heardFrom = 0,
+}: {
+  meeting: Meeting;
+  hasSound: boolean;
+  heardFrom?: number | undefined;
+}) {
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
   const [isUnplayable, setUnplayable] = useState(false);
@@ -129,7 +142,15 @@ function MeetingInShort({ meeting, hasSound }: { meeting: Meeting; hasSound: boo
       {hasSound && !isUnplayable && src ? (
         // Its words are in the transcript.
         // oxlint-disable-next-line jsx-a11y/media-has-caption
-        <audio controls preload="none" src={src} onError={onError} aria-label={meeting.title} className="h-10 w-full" />
+        <audio
+          controls
+          preload={heardFrom ? "metadata" : "none"}
+          // A browser begins at the place that an address names.
+          src={heardFrom ? `${src}#t=${heardFrom}` : src}
+          onError={onError}
+          aria-label={meeting.title}
+          className="h-10 w-full"
+        />
       ) : (
         <p className="text-footnote text-tertiary">{t(hasSound ? "soundAway" : "noSoundYet")}</p>
       )}

@@ -1,3 +1,4 @@
+import { useSearch } from "@tanstack/react-router";
 import { Mic, Upload } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
@@ -14,6 +15,7 @@ import { importSound } from "#src/stores/meetings/list/send-file.ts";
 import { refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
 import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
 import { LocalRecordingRow } from "./local-recording-row.tsx";
 import { MeetingRecordRow } from "./meeting-record-row.tsx";
@@ -32,7 +34,8 @@ export function MeetingsPage() {
   const isActive = useMeetingRecorder(isRecordingActive);
   const isDismissed = useMeetingRecorder((recorder) => recorder.recordingPageDismissed);
   const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
-  const showsRecording = isActive && !isDismissed;
+  const { meetingId } = useSearch({ from: "/workspace/meetings" });
+  const showsRecording = isActive && !isDismissed && meetingId === undefined;
   useEffect(() => {
     setPillSuppressed(showsRecording);
     return () => setPillSuppressed(false);
@@ -88,16 +91,22 @@ function MeetingHeader() {
 function MeetingList() {
   const { t } = useTranslation("meeting");
   const scroller = useRef<HTMLDivElement>(null);
-  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query } = useMeetingList();
+  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query, opened } = useMeetingList();
   const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
   const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
+  const { meetingId, sourceStart } = useSearch({ from: "/workspace/meetings" });
+  const client = useLocalServerClient();
   useEffect(() => meetingList.watch(), []);
+  useEffect(() => {
+    void meetingList.reveal(meetingId).then((isThere) => isThere || tellUser("warning", t("notOpened")));
+    scroller.current?.scrollTo(0, 0);
+  }, [meetingId, client, t]);
   useEffect(() => {
     void refreshRecordings();
     void meetingList.open(deviceSn);
   }, [deviceSn]);
-  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
+  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query, opened: query ? undefined : opened }));
   // What was found stands at the top.
   const listed = useRef(query);
   useEffect(() => {
@@ -118,7 +127,7 @@ function MeetingList() {
       ) : (
         <div className="mx-auto w-full max-w-[752px] px-4 pt-2 pb-8">
           <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
-            {(row) => <Row key={row.key} row={row} />}
+            {(row) => <Row key={row.key} row={row} from={sourceStart} />}
           </Virtualizer>
           {isWaiting && <MeetingListSkeleton />}
           {hasFailed && (
@@ -136,7 +145,7 @@ function MeetingList() {
   );
 }
 
-function Row({ row }: { row: ListRow }) {
+function Row({ row, from }: { row: ListRow; /** Where the opened one is heard from. */ from: number | undefined }) {
   switch (row.kind) {
     case "day":
       return (
@@ -149,7 +158,14 @@ function Row({ row }: { row: ListRow }) {
     case "local":
       return <LocalRecordingRow recording={row.recording} />;
     case "meeting":
-      return <MeetingRecordRow meeting={row.meeting} local={row.local} />;
+      return (
+        <MeetingRecordRow
+          key={row.isOpened ? from : undefined}
+          meeting={row.meeting}
+          local={row.local}
+          heardFrom={row.isOpened ? (from ?? 0) : undefined}
+        />
+      );
   }
 }
 
