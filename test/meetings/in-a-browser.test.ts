@@ -53,6 +53,6 @@ test("a sound file becomes one meeting though answers are lost, and an address l
   const id = sent?.path.split("/").at(-2);
   await page.evaluate((to) => (location.href = to), `#/workspace/meetings?meetingId=${id}&sourceStart=2`);
   const player = page.locator("audio");
-  await expect.poll(() => player.evaluate((audio: { currentTime: number }) => audio.currentTime)).toBe(2);
+  await expect.poll(() => player.evaluate((audio) => (audio as HTMLAudioElement).currentTime)).toBe(2);
   expect(await row.count()).toBe(1);
 });

@@ -138,10 +138,9 @@ export const meetingList = {
   },
 
   /** Opens one meeting, however old it is. Answers false when the device doesn't have it. */
-  async reveal(id: string | undefined): Promise<boolean> {
+  async reveal(client: LocalServerClient | undefined, id: string | undefined): Promise<boolean> {
     const mine = ++revealed;
     set({ opened: get().meetings.find((meeting) => meeting.id === id) });
-    const client = getCurrentLocalServerClient();
     if (id === undefined || !client) return true;
     const isOver = makeConnectionGuard(client.deviceSn);
     try {

@@ -99,14 +99,16 @@ function MeetingList() {
   const client = useLocalServerClient();
   useEffect(() => meetingList.watch(), []);
   useEffect(() => {
-    void meetingList.reveal(meetingId).then((isThere) => isThere || tellUser("warning", t("notOpened")));
+    void meetingList.reveal(client, meetingId).then((isThere) => isThere || tellUser("warning", t("notOpened")));
     scroller.current?.scrollTo(0, 0);
   }, [meetingId, client, t]);
   useEffect(() => {
     void refreshRecordings();
     void meetingList.open(deviceSn);
   }, [deviceSn]);
-  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query, opened: query ? undefined : opened }));
+  const rows = useDeferredValue(
+    rowsOf({ active, recordings: recordings ?? [], meetings, query, opened: query ? undefined : opened }),
+  );
   // What was found stands at the top.
   const listed = useRef(query);
   useEffect(() => {
