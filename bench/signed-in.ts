@@ -10,7 +10,7 @@ import { build, root } from "#tools/build.ts";
 import { openBrowser } from "./browser.ts";
 
 /** The whole workspace in a browser, beside a simulated home. */
-export async function openWorkspace(scope: Scope, scenario: Partial<Scenario> = {}): Promise<Page> {
+export async function openWorkspace(scope: Scope, scenario: Partial<Scenario> = {}, pictures = 0): Promise<Page> {
   await build();
   const keep = mkdtempSync(join(tmpdir(), "bench-home-"));
   scope.add(() => rmSync(keep, { recursive: true, force: true, maxRetries: 5 }));
@@ -19,6 +19,7 @@ export async function openWorkspace(scope: Scope, scenario: Partial<Scenario> = 
     port: 0,
     pace: 0,
     keep,
+    pictures,
     scenario: { name: "bench", turns: [], ...scenario },
   });
   scope.add(() => void home.close());

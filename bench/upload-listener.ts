@@ -25,6 +25,7 @@ if (process.argv[1] === here) {
       response.end(JSON.stringify({ code: 200, data }));
     });
   });
+  process.on("disconnect", () => process.exit());
   server.listen(0, "127.0.0.1", () => process.send?.((server.address() as AddressInfo).port));
 }
 

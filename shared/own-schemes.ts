@@ -1,7 +1,3 @@
-/** Where the application's windows find their pages. No name server knows the name. */
-export const PAGE_HOST = "app.morvane.localhost";
-export const PAGE_ORIGIN = `http://${PAGE_HOST}`;
-
 /** Below this path of the pages' own origin the host answers addresses whose scheme only this application knows. */
 export const SCHEMES_PATH = "/@scheme";
 

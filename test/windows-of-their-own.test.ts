@@ -146,7 +146,7 @@ test("a conversation, files and photos show in windows of their own, until the s
   );
   const photos = await photosOpened;
   // The window finds the way to the device by itself.
-  await isDrawn(photos, "li");
+  await isDrawn(photos, "[data-timeline-index]");
   await openFile("long.txt");
   await photos.getByRole("button", { name: "black.svg" }).click();
   await isDrawn(file, "main");

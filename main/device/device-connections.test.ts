@@ -237,6 +237,31 @@ test("a device is found again where it now is, and a stranger at its old address
   expect((await desktop.deviceConnections?.prepare?.(client.device.sn, Date.now() + 1000))?.route).toBeNull();
 });
 
+test("a server that takes the device's address at once gets no token, and the device is found where it now is", async () => {
+  const { client, desktop, told } = await shownDevice();
+  const { sn, host, port } = client.device;
+  await expect.poll(() => told).toEqual(["lan"]);
+  const tokens: unknown[] = [];
+  const asked: unknown[] = [];
+  const stranger = createServer(({ headers, url }, response) => {
+    asked.push(url);
+    if (headers.authorization) tokens.push(headers.authorization);
+    response.writeHead(404).end();
+  });
+  onTestFinished(() => void stranger.close());
+  client.device.lan = false;
+  await client.device.settled();
+  await new Promise<void>((resolve) => stranger.listen(port, host, resolve));
+  await expect.poll(() => asked).toContain("/api/v1/device/info");
+  const answers = await Promise.all(Array.from({ length: 5 }, () => ask(client).catch(() => undefined)));
+  expect([tokens, answers.some((answer) => answer?.ok)]).toEqual([[], false]);
+  expect(await desktop.deviceConnections?.currentRoute?.(sn)).toBeNull();
+  // It has to take another port.
+  client.device.lan = true;
+  await expect.poll(() => told).toEqual(["lan", undefined, "lan"]);
+  expect([(await ask(client)).ok, tokens]).toEqual([true, []]);
+});
+
 test("who woke up in another network doesn't tell the stranger at the device's address who the user is", async () => {
   const { client, desktop, told } = await shownDevice();
   const { sn, host } = client.device;

@@ -7,6 +7,7 @@ import { addressFor, type DeviceRoute, type Endpoint, type RouteAddress } from "
 import { findAddress } from "./find-address.ts";
 import type { Discover } from "./lan-discovery.ts";
 import type { DeviceRoutePool } from "./route-pool.ts";
+import { whenServerEnds } from "./server-end.ts";
 
 export type DirectRouteOptions = {
   sn: string;
@@ -61,6 +62,7 @@ export class DirectRoute {
   #watched = false;
   #awaited = false;
   #running = false;
+  #forgetServer = () => {};
   #hurried = false;
   #wake: (() => void) | undefined;
 
@@ -130,7 +132,8 @@ export class DirectRoute {
       await verifyRoute(route.baseUrl, this.#options.sn, this.#life.signal, VERIFY);
       return true;
     } catch (error) {
-      if (!(error instanceof RouteVerificationFatalError)) return true;
+      // A busy device may be slow to say its name, but it is the one that has said it before.
+      if (!(error instanceof RouteVerificationFatalError) && this.isProven(route)) return true;
       if (route === this.#route) this.#options.pool.recordUnavailable(this.#kind);
       this.need();
       return false;
@@ -140,6 +143,7 @@ export class DirectRoute {
   end(): void {
     this.#life.abort(new Error("The device is no longer bound"));
     this.#wake?.();
+    this.#forgetServer();
     this.#options.pool.forget(this.#kind);
   }
 
@@ -213,6 +217,8 @@ export class DirectRoute {
       if (this.#route === route) this.#options.pool.recordUnavailable(this.#kind);
       return false;
     }
+    // Whoever answers there now has yet to say its name.
+    if (!this.isProven(route)) return false;
     this.#prove();
     return true;
   }
@@ -233,11 +239,21 @@ export class DirectRoute {
       this.#namedAt = performance.now();
       pool.update(kind, found);
       this.#prove();
+      if (kind === "lan") this.#watchServer(found.baseUrl);
     } else {
       pool.recordUnavailable(kind);
       this.#options.onInVain();
     }
     return found !== undefined;
+  }
+
+  /** Nothing is sent to the address any more once its server has ended, until the device has said its name there. */
+  #watchServer(baseUrl: string): void {
+    this.#forgetServer();
+    this.#forgetServer = whenServerEnds(baseUrl, () => {
+      this.#provenAt = 0;
+      this.#hurry();
+    });
   }
 
   #prove(): void {

@@ -121,7 +121,6 @@ export class AppDoor {
       // To its own program the app comes from the device's address.
       headers: {
         ...cookieOf(access),
-        ...(headers.origin !== undefined && { origin: target.origin }),
         ...(headers.referer !== undefined && { referer: headers.referer.replace(origin, target.origin) }),
       },
       relocated: (location) => relocated(location, target.origin),

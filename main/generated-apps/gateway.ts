@@ -1,10 +1,4 @@
-import {
-  createServer,
-  type IncomingHttpHeaders,
-  type IncomingMessage,
-  type Server,
-  type ServerResponse,
-} from "node:http";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import type { Log } from "#platform/shell.ts";
@@ -121,7 +115,6 @@ export class AppGateway {
       }
       this.#forwarder.request(request, response, {
         url: upstream,
-        headers: ownOrigin(headers, target),
         relocated: (location) => rewriteUpstreamLocation(location, host.appName, target.origin),
         failed: (response) => sendErrorPage(response, 502),
       });
@@ -136,13 +129,9 @@ export class AppGateway {
     const isSameDevice = target && host?.deviceLabel === deviceLabelFor(target.deviceSn);
     const upstream = host && isSameDevice ? resolveUpstreamUrl(target.origin, host.appName, url) : undefined;
     if (port === null || !upstream || !isAllowedGatewayUpgrade(headers, port)) socket.destroy();
-    else this.#forwarder.upgrade(request, socket, head, { url: upstream, headers: ownOrigin(headers, target) });
+    else this.#forwarder.upgrade(request, socket, head, { url: upstream });
   }
 }
-
-/** The device answers only what comes from its own address. */
-const ownOrigin = ({ origin }: IncomingHttpHeaders, target?: AppGatewayTarget) =>
-  origin !== undefined && target ? { origin: target.origin } : {};
 
 function listens(server: Server, port: number): Promise<boolean> {
   return new Promise((resolve) => {

@@ -88,6 +88,19 @@ test("a full disk leaves neither a hole nor half a piece", async () => {
   await recordings.append(sessionId, piece("b"));
   await recordings.finish(sessionId, 1000);
   expect(sound(sessionId)).toBe("aaaabbbb");
+
+  // One whose first piece found no room waits for it, also after its end.
+  const later = await recordings.start({});
+  const place = on(later.sessionId, "audio");
+  rmSync(place);
+  symlinkSync("/dev/full", place);
+  expect(await failure(recordings.append(later.sessionId, piece("c")))).toContain("ENOSPC");
+  await recordings.finish(later.sessionId, 1000);
+  await recordings.listRecoverable();
+  rmSync(place);
+  writeFileSync(place, "");
+  await recordings.append(later.sessionId, piece("c"));
+  expect(sound(later.sessionId)).toBe("cccc");
 });
 
 test("what nobody has ended is there at the next start, and keeps nobody from recording", async () => {

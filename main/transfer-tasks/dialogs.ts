@@ -2,16 +2,18 @@ import type { Shell, ShellWindow } from "#platform/shell.ts";
 import type { dialogCalls } from "#shared/bridge/task-calls.ts";
 import type { Handlers } from "../bridge/serve.ts";
 import type { MainWindow } from "../windows/main-window.ts";
+import { dialogTexts } from "./dialog-texts.ts";
 import type { TaskDownloadSenderGate } from "./download-gate.ts";
 
-type Around = { shell: Shell; main: MainWindow; gate: TaskDownloadSenderGate };
+type Around = { shell: Shell; main: MainWindow; gate: TaskDownloadSenderGate; tray: { locale: string } };
 
 const PHOTO_ENDINGS = ["jpg", "jpeg", "png", "gif", "heic", "heif", "webp", "mp4", "mov", "m4v", "webm"];
 const answerOf = (paths: readonly string[]) => ({ canceled: paths.length === 0, paths: [...paths] });
 
 /** Lets the user choose files and folders of this computer. */
-export function uploadDialogs({ shell, main, gate }: Around): Handlers<(typeof dialogCalls)["members"]> {
+export function uploadDialogs({ shell, main, gate, tray }: Around): Handlers<(typeof dialogCalls)["members"]> {
   const { dialogs } = shell;
+  const texts = () => dialogTexts(tray.locale);
   const parentOf = (window?: ShellWindow) => {
     const parent = [window, main.current].find((one) => one && !one.closed);
     return parent ? { parent } : {};
@@ -24,18 +26,18 @@ export function uploadDialogs({ shell, main, gate }: Around): Handlers<(typeof d
   return {
     selectDownloadDirectory: async ({ window }) => {
       if (!gate.kindOf(window)) return answerOf([]);
-      const chosen = await chooseFolder("选择下载位置", window);
+      const chosen = await chooseFolder(texts().saveTo, window);
       for (const path of chosen.paths) gate.rememberPickedFolder(window, path);
       return chosen;
     },
     selectUploadFiles: (photosOnly) =>
-      chooseFiles(photosOnly ? [{ name: "照片和视频", endings: PHOTO_ENDINGS }] : undefined),
+      chooseFiles(photosOnly ? [{ name: texts().photosAndVideos, endings: PHOTO_ENDINGS }] : undefined),
     selectUploadItems: async ({ title, files, folder, cancel }) => {
       const question = { kind: "question", title, message: title, buttons: [files, folder, cancel] } as const;
       const chosen = await dialogs.message({ ...question, preferred: 0, cancel: 2, ...parentOf() });
       if (chosen === 0) return chooseFiles();
       return chosen === 1 ? chooseFolder(title) : answerOf([]);
     },
-    selectUploadFolder: () => chooseFolder("选择要上传的文件夹"),
+    selectUploadFolder: () => chooseFolder(texts().folderToUpload),
   };
 }

@@ -18,6 +18,7 @@ import { classifyTransferRetryError, type RetryFacts, TransferAutoRetryControlle
 import { albumUploadSession } from "./album-session.ts";
 import { albumReceipts, albumRefOf, AlbumUploads, isAlbumUploadRef } from "./album-uploads.ts";
 import { AskedSessions } from "./asked-sessions.ts";
+import { dialogTexts } from "./dialog-texts.ts";
 import { uploadDialogs } from "./dialogs.ts";
 import { TaskDownloadSenderGate } from "./download-gate.ts";
 import { assertAlbumUploadSources, assertMediaUploadSources } from "./media-sources.ts";
@@ -143,10 +144,8 @@ export const transferTasks: Feature = (host) => {
   /** The pictures of this upload go into an album once they are on the device. Answers how the sidecar names it. */
   async function albumRef(request: UploadRequest, caller: Caller): Promise<string | undefined> {
     const { albumUpload, files, preserveRelativePaths, validateMedia } = request;
-    if (!albumUpload) {
-      if (validateMedia) await assertMediaUploadSources(files);
-      return undefined;
-    }
+    if (validateMedia) await assertMediaUploadSources(files);
+    if (!albumUpload) return undefined;
     const { albumId, mediaType, sessionEpoch } = albumUpload;
     const isWhole = caller.window.role === "main" && !preserveRelativePaths && albumId > 0;
     const kind = mediaType === "image" || mediaType === "video" ? mediaType : undefined;
@@ -254,12 +253,13 @@ export const transferTasks: Feature = (host) => {
       retries.onConnectionEvent();
     },
   });
-  const dialogs = uploadDialogs({ shell, main, gate });
+  const dialogs = uploadDialogs({ shell, main, gate, tray });
   serve(dialogCalls, dialogs);
   serve(taskDownloadCalls, { selectDownloadDirectory: dialogs.selectDownloadDirectory, enqueueDownload });
 
   const pauseAll = () => {
-    for (const { id, status } of bridge.views()) if (status === Init || status === Doing) void stopByUser(id, "pause");
+    const moving = [...bridge.views()].filter(({ status }) => status === Init || status === Doing);
+    return Promise.allSettled(moving.map(({ id }) => stopByUser(id, "pause")));
   };
   const openTaskCenter = (window: ShellWindow | undefined = main.current) => {
     main.focus();
@@ -267,7 +267,7 @@ export const transferTasks: Feature = (host) => {
   };
   tray.register({
     onOpenTaskCenter: () => openTaskCenter(),
-    onPauseTransfers: pauseAll,
+    onPauseTransfers: () => void pauseAll(),
     onQuit: () => void quitFromTray(),
   });
   relaunch.countTransfers(() => board.busyCount());
@@ -279,17 +279,18 @@ export const transferTasks: Feature = (host) => {
   async function quitFromTray() {
     const running = board.busyCount();
     if (running > 0) {
+      const { quit: title, stillMoving, quitButtons } = dialogTexts(tray.locale);
       const chosen = await shell.dialogs.message({
         kind: "warning",
-        title: "退出客户端",
-        message: `还有 ${running} 个传输任务正在进行。退出后这些任务会显示为已暂停，需要下次手动继续。`,
-        buttons: ["取消", "退出"],
+        title,
+        message: stillMoving(running),
+        buttons: quitButtons,
         preferred: 0,
         cancel: 0,
         parent: main.current?.closed ? undefined : main.current,
       });
       if (chosen !== 1) return;
-      pauseAll();
+      await pauseAll();
     }
     await quit.ask();
   }

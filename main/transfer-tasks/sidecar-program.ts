@@ -24,5 +24,7 @@ export function sidecarProgram(): Program {
   );
   const script = scripts.find((path) => existsSync(path));
   if (!script) throw new Error(`transfer sidecar binary missing: ${binary}（开发环境请先运行 npm run build）`);
-  return { command: process.execPath, first: ["--disable-warning=ExperimentalWarning", script] };
+  // Otherwise what tens of thousands of small files leave behind takes another 100 MB before it is thrown away.
+  const first = ["--disable-warning=ExperimentalWarning", "--max-semi-space-size=8", script];
+  return { command: process.execPath, first };
 }

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import type { MenuItem } from "#platform/services.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import type { TaskCenterTask } from "#shared/transfer/task-center.ts";
 import { transferPage } from "#test/support/transfer-page.ts";
@@ -44,16 +45,18 @@ test("pictures are in their album once, whatever is lost; without their account 
   const { here, home, desktop, tasks, session, device, sign } = await transferPage();
   const names = ["a.jpg", "b.jpg"];
   for (const name of names) await writeFile(join(here, name), name);
-  const albumUpload = { albumId: 7, mediaType: "image", sessionEpoch: 1 };
+  const headers = { authorization: `Bearer ${session.accessToken}` };
+  const made = await fetch(`${session.baseUrl}/api/v1/album`, { headers, method: "POST", body: '{"title":"Lake"}' });
+  const { id: albumId } = ((await made.json()) as { data: { id: number } }).data;
+  const albumUpload = { albumId, mediaType: "image", sessionEpoch: 1 };
   const request = { ...session, targetDir: "/in", files: names.map((name) => upload(join(here, name))), albumUpload };
   const members = async () => {
-    const headers = { authorization: `Bearer ${session.accessToken}` };
-    const answer = await fetch(`${session.baseUrl}/api/v1/album/7/items`, { headers });
+    const answer = await fetch(`${session.baseUrl}/api/v1/album/${albumId}/items`, { headers });
     return ((await answer.json()) as { data: { items: { path: string }[] } }).data.items
       .map(({ path }) => path)
       .toSorted();
   };
-  device.fail("POST /api/v1/album/7/items", "lost-answer");
+  device.fail(`POST /api/v1/album/${albumId}/items`, "lost-answer");
   await becomes(tasks, (await tasks.enqueueUpload!(request)).id, "completed", "failed");
   expect(await members()).toEqual(["/in/a.jpg", "/in/b.jpg"]);
 
@@ -61,7 +64,7 @@ test("pictures are in their album once, whatever is lost; without their account 
     "INVALID_MEDIA_UPLOAD",
   );
 
-  device.fail("POST /api/v1/album/7/items", { hold: "album" });
+  device.fail(`POST /api/v1/album/${albumId}/items`, { hold: "album" });
   const { id } = await tasks.enqueueUpload!(request);
   await home.world.holds.held("album");
   expect(await taskOf(tasks, id)).toMatchObject({ status: "running", progress: 99, albumAttaching: true });
@@ -74,4 +77,32 @@ test("pictures are in their album once, whatever is lost; without their account 
   await tasks.retry!(id, session);
   await becomes(tasks, id, "completed");
   expect([sent(), await members()]).toEqual([before, ["/in/a (1).jpg", "/in/a.jpg", "/in/b (1).jpg", "/in/b.jpg"]]);
+});
+
+test("quitting from the tray asks while files move, and what is left rests then", async () => {
+  const { here, home, device, tasks, session, asked, answers, start } = await transferPage();
+  await writeFile(join(here, "a.txt"), "a");
+  device.fail("POST /api/v1/file/upload", { hold: "sending" });
+  const { id } = await tasks.enqueueUpload!({ ...session, targetDir: "/in", files: [upload(join(here, "a.txt"))] });
+  await home.world.holds.held("sending");
+  await becomes(tasks, id, "running");
+  const quit = () => {
+    const { items } = asked.findLast(({ what }) => what === "tray")!.value as { items: MenuItem[] };
+    for (const item of items) if (item.kind === "item" && item.label === "Quit Morvane Tolv") item.onClick();
+  };
+  quit();
+  const questions = () => asked.filter(({ what }) => what === "message").map(({ value }) => value);
+  await expect
+    .poll(questions)
+    .toMatchObject([
+      { message: expect.stringMatching(/^A transfer is still/) as unknown, buttons: ["Cancel", "Quit"] },
+    ]);
+  expect((await taskOf(tasks, id))?.status).toBe("running");
+  answers.message.push(1);
+  quit();
+  await expect.poll(() => asked.some(({ what }) => what === "end")).toBe(true);
+  home.world.holds.release("sending");
+  const next = await start();
+  expect(await taskOf(next.tasks, id)).toMatchObject({ status: "paused" });
+  expect(await taskOf(next.tasks, id)).not.toHaveProperty("autoRetry");
 });

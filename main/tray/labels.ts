@@ -64,5 +64,7 @@ const zhCN: TrayLabels = {
   zoomOut: "缩小",
 };
 
+export const isSimplifiedChinese = (locale: string): boolean => /^zh\b(?!.*(hant|tw|hk|mo))/i.test(locale);
+
 /** The words of the system's menus, in the language of the pages; English where there are none yet. */
-export const trayLabels = (locale: string): TrayLabels => (/^zh\b(?!.*(hant|tw|hk|mo))/i.test(locale) ? zhCN : en);
+export const trayLabels = (locale: string): TrayLabels => (isSimplifiedChinese(locale) ? zhCN : en);

@@ -56,6 +56,11 @@ export class DesktopTray {
     };
   }
 
+  /** The language of the pages. */
+  get locale(): string {
+    return this.#state.snapshot.locale;
+  }
+
   /** Called again, it replaces what the menu does. */
   register(options: TrayOptions): void {
     this.#options = options;

@@ -4,7 +4,6 @@ import { mkdirSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { PAGE_HOST as HOST, PAGE_ORIGIN as ORIGIN } from "#shared/own-schemes.ts";
 import { ShellModel, type ShellDriver } from "../common/shell-model.ts";
 import { findBrowser } from "../find-browser.ts";
 import { secretsOfKeyStore } from "../secrets.ts";
@@ -28,6 +27,9 @@ import { ask } from "./dialogs/questions.ts";
 import { saveDialog } from "./dialogs/save-dialog.ts";
 import { offeredName } from "./offered-name.ts";
 import { systemServices } from "./system-services.ts";
+
+const HOST = "app.morvane.localhost";
+const ORIGIN = `http://${HOST}`;
 
 const PATIENCE_WITH_PORT = 10_000;
 

@@ -10,6 +10,8 @@ export type Slide = {
   lines?: readonly string[];
   /** Bars, each with its name. */
   chart?: Record<string, number>;
+  /** Names the bubbles of such a chart. */
+  bubbles?: string;
   /** A picture that lies elsewhere. */
   outsidePicture?: string;
   /** The colour of the ground, as six hexadecimal digits. */
@@ -31,6 +33,15 @@ function chartXml(bars: Record<string, number>): string {
   const points = (all: readonly (string | number)[]) =>
     `<c:ptCount val="${all.length}"/>${all.map((value, at) => `<c:pt idx="${at}"><c:v>${value}</c:v></c:pt>`).join("")}`;
   return `<c:chartSpace xmlns:c="${CHART}" xmlns:a="${DRAWING}"><c:chart><c:plotArea><c:layout/><c:barChart><c:barDir val="col"/><c:grouping val="clustered"/><c:ser><c:idx val="0"/><c:order val="0"/><c:cat><c:strRef><c:f>A</c:f><c:strCache>${points(Object.keys(bars))}</c:strCache></c:strRef></c:cat><c:val><c:numRef><c:f>B</c:f><c:numCache><c:formatCode>General</c:formatCode>${points(Object.values(bars))}</c:numCache></c:numRef></c:val></c:ser><c:axId val="1"/><c:axId val="2"/></c:barChart><c:catAx><c:axId val="1"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:axPos val="b"/><c:crossAx val="2"/></c:catAx><c:valAx><c:axId val="2"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:axPos val="l"/><c:crossAx val="1"/></c:valAx></c:plotArea></c:chart></c:chartSpace>`;
+}
+
+function bubblesXml(name: string): string {
+  const numbers = (tag: string, value: number) =>
+    `<c:${tag}><c:numLit><c:ptCount val="1"/><c:pt idx="0"><c:v>${value}</c:v></c:pt></c:numLit></c:${tag}>`;
+  const named = `<c:tx><c:strRef><c:f>A</c:f><c:strCache><c:ptCount val="1"/><c:pt idx="0"><c:v>${xml(name)}</c:v></c:pt></c:strCache></c:strRef></c:tx>`;
+  const axis = (id: number, side: string, other: number) =>
+    `<c:valAx><c:axId val="${id}"/><c:scaling/><c:delete val="0"/><c:axPos val="${side}"/><c:crossAx val="${other}"/></c:valAx>`;
+  return `<c:chartSpace xmlns:c="${CHART}" xmlns:a="${DRAWING}"><c:chart><c:plotArea><c:layout/><c:bubbleChart><c:ser><c:idx val="0"/><c:order val="0"/>${named}${numbers("xVal", 5)}${numbers("yVal", 5)}${numbers("bubbleSize", 9)}</c:ser><c:axId val="1"/><c:axId val="2"/></c:bubbleChart>${axis(1, "b", 2)}${axis(2, "l", 1)}</c:plotArea></c:chart></c:chartSpace>`;
 }
 
 const LAYOUT = "ppt/slideLayouts/slideLayout1.xml";
@@ -72,7 +83,7 @@ export function deckOf(slides: readonly Slide[]): Uint8Array {
     [THEME]: "theme",
   };
   const links: Link[] = [{ id: "rId1", type: "slideMaster", target: "slideMasters/slideMaster1.xml" }];
-  for (const [at, { title, lines = [], chart, outsidePicture, ground }] of slides.entries()) {
+  for (const [at, { title, lines = [], chart, bubbles, outsidePicture, ground }] of slides.entries()) {
     const number = at + 1;
     const own: Link[] = [{ id: "rId1", type: "slideLayout", target: "../slideLayouts/slideLayout1.xml" }];
     const colour = ground ? "FFFFFF" : "1A2225";
@@ -80,9 +91,9 @@ export function deckOf(slides: readonly Slide[]): Uint8Array {
       textBox(2, [title], 3600, 500000, colour),
       lines.length ? textBox(3, lines, 2000, 1700000, colour) : "",
     ];
-    if (chart) {
+    if (chart || bubbles) {
       own.push({ id: "rId2", type: "chart", target: `../charts/chart${number}.xml` });
-      parts[`ppt/charts/chart${number}.xml`] = chartXml(chart);
+      parts[`ppt/charts/chart${number}.xml`] = bubbles ? bubblesXml(bubbles) : chartXml(chart ?? {});
       types[`ppt/charts/chart${number}.xml`] = "drawingml.chart";
       shapes.push(
         `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="4" name="Chart"/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr>${place(600000, 2600000, 10800000, 3800000, "p")}<a:graphic><a:graphicData uri="${CHART}"><c:chart xmlns:c="${CHART}" r:id="rId2"/></a:graphicData></a:graphic></p:graphicFrame>`,

@@ -61,6 +61,8 @@ test.each<[string, Record<string, string>, number, string?]>([
   ["no browser", {}, 200],
   ["the service's own page", { origin: "http://localhost:80", host: "localhost:80" }, 200, "http://localhost:80"],
   ["a page of the home", { origin: "http://127.0.0.1:7777" }, 200, "http://127.0.0.1:7777"],
+  ["the application", { origin: "http://app.morvane.localhost" }, 200, "http://app.morvane.localhost"],
+  ["an app in it", { origin: "http://notes--mvt1--app.localhost:81" }, 200, "http://notes--mvt1--app.localhost:81"],
   ["a page of another service of this computer", { origin: "http://127.0.0.1:7778" }, 403],
   ["a foreign page", { origin: "https://evil.example" }, 403],
   ["a page without an origin", { origin: "null" }, 403],

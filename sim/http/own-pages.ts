@@ -1,14 +1,16 @@
 import type { IncomingMessage } from "node:http";
-import { PAGE_ORIGIN } from "#shared/own-schemes.ts";
 
 /** These lead to this computer, whatever a name server says. */
 const OWN_NAME = /^(localhost|[\w.-]+\.localhost|127(\.\d{1,3}){3}|\[::1\])(:\d+)?$/i;
 
+/** Pages of the application and of the apps within it. */
+const OWN_PAGE = /^http:\/\/[\w-]+(\.[\w-]+|--app)\.localhost(:\d+)?$/i;
+
 /** A test may run in a page itself. */
 const { location } = globalThis as { location?: { origin: string } };
 
-/** The origins of the pages that may use the simulated homes of this process. */
-export const ownPages = new Set([PAGE_ORIGIN, ...(location ? [location.origin] : [])]);
+/** The origins of other pages that may use the simulated homes of this process. */
+export const ownPages = new Set(location ? [location.origin] : []);
 
 /**
  * Any web page can send requests to this computer, and a name of its own can lead here, too. Only pages of the home itself
@@ -16,5 +18,5 @@ export const ownPages = new Set([PAGE_ORIGIN, ...(location ? [location.origin] :
  */
 export function isOwnPage({ headers: { host, origin } }: IncomingMessage): boolean {
   if (host !== undefined && !OWN_NAME.test(host)) return false;
-  return origin === undefined || origin === `http://${host}` || ownPages.has(origin);
+  return origin === undefined || origin === `http://${host}` || OWN_PAGE.test(origin) || ownPages.has(origin);
 }

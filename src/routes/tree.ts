@@ -5,6 +5,7 @@ import { entryRoute } from "./entry.tsx";
 import { filesRoute } from "./files.tsx";
 import { meetingsRoute } from "./meetings.tsx";
 import { setupRoute, welcomeRoute } from "./onboarding.tsx";
+import { photosRoute } from "./photos.tsx";
 import { rootRoute } from "./root.tsx";
 import { forgotPasswordRoute, signInCnRoute, signInRoute, wechatCallbackRoute, wechatPhoneRoute } from "./sign-in.tsx";
 import { storeRoute } from "./store.tsx";
@@ -27,6 +28,7 @@ export const routeTree = rootRoute.addChildren([
     appRoute,
     filesRoute,
     meetingsRoute,
+    photosRoute,
     storeRoute,
   ]),
   ...specimenRoutes,

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
@@ -34,14 +35,15 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });
   await expect.poll(() => valueOf(radio, "#state")).toBe("Off");
+  await expect.poll(async () => Number(await valueOf(notes, "#timer"))).toBeGreaterThan(1);
 
   await openApp(page, "Kitchen radio");
   await radio.getByText("On air").waitFor();
   await radio.getByRole("button", { name: "Pause" }).click();
+  await radio.getByText("Off").waitFor();
   await openApp(page, "Notes");
   expect([await place(), await valueOf(notes, "#visits")]).toEqual([scrolled, "visit 1"]);
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
-  expect(Number(await valueOf(notes, "#timer"))).toBeGreaterThan(1);
   await openApp(page, "Kitchen radio");
   await radio.getByRole("button", { name: "Play" }).waitFor();
 
@@ -50,8 +52,10 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await notes.getByText("title: Shopping").waitFor();
   await notes.locator("html").evaluate(() => history.back());
   await notes.getByRole("link", { name: "Moved" }).click();
-  await notes.getByRole("button", { name: "Again" }).click();
   await notes.getByText("The second page").waitFor();
+  const howLoaded = () => (performance.getEntriesByType("navigation")[0] as PerformanceNavigationTiming).type;
+  await notes.getByRole("button", { name: "Again" }).click();
+  await expect.poll(() => notes.locator("html").evaluate(howLoaded)).toBe("reload");
   await notes.getByRole("button", { name: "Back" }).click();
   await notes.getByText("Connected").waitFor();
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
@@ -61,4 +65,12 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await budget.getByRole("link", { name: "Compare power tariffs" }).click();
   await expect.poll(openedOutside).toEqual(["https://example.com/tariffs"]);
   expect(page.url()).toContain("household-budget");
+  const [saved] = await Promise.all([
+    page.waitForEvent("download"),
+    budget.getByRole("link", { name: "Export" }).click(),
+  ]);
+  expect([saved.suggestedFilename(), readFileSync(await saved.path(), "utf8")]).toEqual([
+    "export.csv",
+    "what,how much\nrent,1180\n",
+  ]);
 });

@@ -3,9 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
-import { startHome } from "#sim/home.ts";
+import { type Home, startHome } from "#sim/home.ts";
 import { launchApplication, type Launched } from "../support/launch-application.ts";
-import { keepRecordingsHere } from "./recorded.ts";
 import { processes } from "../support/processes.ts";
 import { signIn } from "../support/sign-in.ts";
 
@@ -19,6 +18,11 @@ type Desktop = { recordings: { listRecoverable: () => Promise<Recording[]> } };
 /** Every way in which a recording can have its end. */
 export const endings = ["finish", "reload", "page crash", "browser killed", "host killed", "quit", "sign-out"] as const;
 export type Ending = (typeof endings)[number];
+
+/** The device takes no meetings for as long as a test lasts, so that their recordings can be looked at. */
+export function keepRecordingsHere({ devices }: Pick<Home, "devices">): void {
+  for (let answer = 0; answer < 100; answer++) devices[0]?.fail("POST /api/v1/file/record", { status: 503 });
+}
 
 /** Tells each piece that the page hands over, so that it can be looked for later. */
 export async function listenToPieces(page: Page, pieces: Buffer[]): Promise<void> {

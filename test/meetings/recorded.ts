@@ -1,17 +1,12 @@
 import { execFileSync } from "node:child_process";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import type { Home } from "#sim/home.ts";
 import { signedInApplication } from "../support/signed-in-application.ts";
 import { playTone, soundServerForTest } from "../support/virtual-desktop.ts";
+import { keepRecordingsHere } from "./play-endings.ts";
 
 const [MICROPHONE, SPEAKER] = [400, 900];
 export const pactl = (...words: string[]): string => execFileSync("pactl", words, { encoding: "utf8" });
-
-/** The device takes no meetings for as long as a test lasts, so that their recordings can be looked at. */
-export function keepRecordingsHere({ devices }: Pick<Home, "devices">): void {
-  for (let answer = 0; answer < 100; answer++) devices[0]?.fail("POST /api/v1/file/record", { status: 503 });
-}
 
 /** The application on a computer whose microphone hears one tone, while both of its speakers play another. */
 export async function applicationThatHears() {

@@ -52,7 +52,11 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
     "still.html": `<link rel="stylesheet" href="style.css"><h1>Still</h1><img id="own" src="/img/a.png"><img src="${address}/s.png"><a href="${address}/go">go</a><meta http-equiv="refresh" content="0;url=${address}/refresh">`,
     "style.css": `@import "${address}/more.css"; h1 { color: rgb(1, 2, 3); background: url(${address}/css.png) }`,
     "img/a.png": picture,
-    "talk.pptx": deckOf([{ title: "Outside", outsidePicture: `${address}/deck.png` }]),
+    "talk.pptx": deckOf([
+      { title: "Outside", outsidePicture: `${address}/deck.png` },
+      { title: "Bubbles", bubbles: '<img src=x onerror="top.robbed=1">' },
+    ]),
+    "colour.pptx": deckOf([{ title: "Colour", ground: `000), url(${address}/colour), linear-gradient(red` }]),
     "far.xlsx": farCell(),
     "bomb.docx": zipSync({ "word/document.xml": new Uint8Array(300 * 1024 * 1024) }, { level: 9 }),
     "form.pdf": pdfOf([{ lines: ["A form"] }], { script: `app.launchURL("${address}/pdf")` }),
@@ -84,11 +88,23 @@ test("hostile files run nothing, fetch nothing from elsewhere, and hold up nobod
   await expect.poll(() => still.locator("#own").evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1);
   expect(await still.locator("h1").evaluate((title) => getComputedStyle(title).color)).toBe("rgb(1, 2, 3)");
 
-  await (await show("talk.pptx")).getByText("Outside", { exact: true }).waitFor();
+  const talk = await show("talk.pptx");
+  await talk.getByText("Outside", { exact: true }).waitFor();
+  await talk.getByText("Bubbles", { exact: true }).scrollIntoViewIfNeeded();
+  // Somewhere in it is the bubble that tells its name.
+  const chart = await talk.locator("canvas").first().boundingBox();
+  for (let at = 0; at < 24 * 12; at++) {
+    const [column, row] = [at % 24, Math.floor(at / 24)];
+    await page.mouse.move(
+      (chart?.x ?? 0) + ((chart?.width ?? 0) * (column + 0.5)) / 24,
+      (chart?.y ?? 0) + ((chart?.height ?? 0) * (row + 0.5)) / 12,
+    );
+  }
+  expect(await robbed()).toBe(false);
   await (await show("far.xlsx")).getByRole("gridcell", { name: "near" }).waitFor();
   await (await show("form.pdf")).locator(".textLayer").getByText("A form").waitFor();
 
-  for (const name of ["bomb.docx", "half.pdf", "wrong.pptx"]) {
+  for (const name of ["bomb.docx", "half.pdf", "wrong.pptx", "colour.pptx"]) {
     const preview = await show(name);
     expect(await answers()).toBeLessThan(5000);
     await preview.getByText("This kind of file can’t be shown here").waitFor();

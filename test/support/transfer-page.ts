@@ -25,7 +25,7 @@ export async function transferPage(options: HomeOptions = {}, folder = temporary
   const device = home.devices[0]!;
   const { sn, host: address, port } = device;
   const start = async () => {
-    const recorded = hostForTest({ settings: home.settings, folder });
+    const recorded = hostForTest({ settings: home.settings, folder, platform: "darwin" });
     const desktop = await recorded.open();
     const sign = (ownerId: string, sessionEpoch = 1) =>
       desktop.accountSession!.is!({ state: "active", ownerId, sessionEpoch });

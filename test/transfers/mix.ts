@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { createReadStream, mkdtempSync, rmSync } from "node:fs";
-import { mkdir, open, readdir, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, open, readdir, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -52,7 +52,7 @@ async function contentOf(folder: string): Promise<Record<string, string>> {
 }
 
 async function fill(folder: string, random: Random): Promise<void> {
-  const count = random(20) === 0 ? 2000 : 1 + random(12);
+  const count = random(20) === 0 ? 5000 : 1 + random(12);
   for (let at = 0; at < count; at++) {
     const size = count > 100 ? random(2 * KB) : (SIZES[random(SIZES.length)] ?? 0);
     const path = join(
@@ -73,7 +73,8 @@ async function fill(folder: string, random: Random): Promise<void> {
 }
 
 /**
- * Folders go to a device and back while lines are cut, answers lost, tokens ended, tasks paused and the process killed.
+ * A recording while it is made, then a folder go to a device, and the folder comes back, while lines are cut, answers
+ * lost, tokens ended, tasks paused and the process killed.
  * Answers what isn't the same on both sides at the end.
  */
 export async function playTransfers(
@@ -93,7 +94,8 @@ export async function playTransfers(
   const client = await TestClient.start({ sn: `MIX${process.pid}`, files: there });
   let transfers = await openTransfers(data, client);
   try {
-    const bring = async (method: string, params: object): Promise<string | undefined> => {
+    /** Answers unless the task has ended well. `seal` says that a growing file has come to its end. */
+    const bring = async (method: string, params: object, seal?: (id: string) => Promise<unknown>) => {
       const id = await transfers.enqueue(method, { mode: SAME_NAME_MODES.keep_both, ...params });
       for (let go = 0; go < PATIENCE; go++) {
         const trouble = random(go < 8 ? 6 : 1);
@@ -110,6 +112,7 @@ export async function playTransfers(
           print(`${go}: paused`);
           await transfers.manager.call("task.pause", { taskId: id });
         }
+        await seal?.(id);
         const { tasks } = (await transfers.manager.call("task.list")) as { tasks: SidecarTaskView[] };
         for (const task of tasks) transfers.views.set(task.id, task);
         const rests = ({ status }: SidecarTaskView) => isTerminal(status) || status === SIDECAR_STATUS.Pause;
@@ -120,11 +123,26 @@ export async function playTransfers(
       }
       return `${method} never ended`;
     };
+    const talk = join(here, "all", "talk.m4a");
+    const record = async () => {
+      for (let at = 0; at < 20; at++) {
+        await appendFile(talk, randomBytes(random(MB)));
+        await pause(random(20));
+      }
+    };
+    const recorded = record();
+    const seal = async (taskId: string) => {
+      await recorded;
+      await transfers.manager.call("upload.finish", { taskId });
+    };
+    const growing = { path: talk, rel: "talk.m4a", taskKey: "talk", growing: true };
     const wrong =
+      (await bring("upload.enqueue", { targetPath: "/", tickMs: 50, entries: [growing] }, seal)) ??
       (await bring("upload.enqueue", { targetPath: "/", sources: [join(here, "all")] })) ??
       (await bring("download.enqueue", { localDir: back, sources: [{ path: "/all", isDirectory: true }] }));
     if (wrong) return wrong;
     const expected = await contentOf(join(here, "all"));
+    if ((await digestOf(join(there, "talk.m4a"))) !== expected["talk.m4a"]) return "the recording differs";
     for (const [side, folder] of Object.entries({ device: join(there, "all"), computer: join(back, "all") })) {
       const found = await contentOf(folder);
       const names = new Set([...Object.keys(expected), ...Object.keys(found)]);

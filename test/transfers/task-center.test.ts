@@ -49,7 +49,7 @@ test("a failed upload says why in the task center, and goes on from there once t
   await center.waitFor({ state: "detached" });
 });
 
-test("an upload goes on by itself when its page was loaded anew", async () => {
+test("an upload goes on by itself when its page was loaded anew and the local network is gone", async () => {
   const { here, page, home, device, upload } = await transferring();
   await writeFile(join(here, "Fire.mov"), "");
   await truncate(join(here, "Fire.mov"), 100 * MEGABYTE);
@@ -60,12 +60,15 @@ test("an upload goes on by itself when its page was loaded anew", async () => {
   const rail = page.getByRole("region", { name: "Transfers" });
   await rail.getByRole("button", { name: /^Fire\.mov .* of 100 MB/ }).waitFor();
   await home.world.holds.held("second");
+  device.lan = false;
   await page.reload();
   await rail.getByRole("button", { name: /^Fire\.mov/ }).waitFor();
   home.world.holds.release("second");
   await rail.waitFor({ state: "detached" });
   expect((await readFile(join(device.files!, "Fire.mov"))).length).toBe(100 * MEGABYTE);
   expect(1000 * MEGABYTE - device.room).toBeLessThanOrEqual(132 * MEGABYTE);
+  const last = home.world.journal.entries.findLast(({ path }) => path === "/api/v1/file/upload");
+  expect(last?.route).toBe("tunnel");
 });
 
 test("an upload that the device refuses for a while counts down, also through a reload, and arrives", async () => {

@@ -1,5 +1,6 @@
 import { MOST_MATCH } from "./keys.ts";
-import { type Range, type Rule, RULES } from "./rules.ts";
+import type { Range, Rule } from "./rule.ts";
+import { RULES } from "./rules.ts";
 
 export type Secrets = {
   /** What has to be masked. */

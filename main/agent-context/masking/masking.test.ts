@@ -42,12 +42,27 @@ test("of 500 secrets in a long session none is left, and each of its lines can s
 const key = (letters: string) => ["s", "k-", letters].join("");
 const long = "a1B2c3D4e5F6g7H8i9J0k1L2";
 
+test("whatever a password is made of, its line can still be read, however often it was stored in another", () => {
+  const random = randomFrom(11);
+  const letters = ["a", "B", "7", '"', "\\", "'", " ", "\n", "{", "}", ",", ":", "é", "`", "="];
+  const some = (count: number) => Array.from({ length: count }, () => letters[random(letters.length)]).join("");
+  const names = ["password", "api_key", "DB_PASS", "Cookie", "--token", "secret"];
+  for (let go = 0; go < 3000; go++) {
+    let line = `${some(random(9))}${names[random(names.length)]}${[": ", "=", '":"', " = '", ' "'][random(5)]}${some(random(40))}`;
+    for (let level = random(4); level >= 0; level--) line = JSON.stringify({ [some(3)]: line, password: some(12) });
+    const result = masked(line);
+    expect(() => JSON.parse(result) as unknown, line).not.toThrow();
+  }
+});
+
 test.each([
   "The token count is 123456789012, its password hint is empty.",
   'const apiKey = process.env.SERVICE_API_KEY_2; const token = "<your-token-here>";',
   "commit 3f2504e04f8911d39a0c0305e82c3301a1b2c3d4 of version 1.2.3-beta.4",
   "tokenizer=gpt2tokenizer99 monkey: banana42banana42",
   'password = "***" and "max_tokens": 4096, secret: undefined',
+  'if (!valid) return { password: "Your password must have at least 8 letters and a sign" };',
+  "PASS: renders2pages, tests_passed: all4of4 and --password-stdin --token ./file-4-tokens",
   `task-${key(long).slice(1)} and https://example.com:8080/a@b`,
   `eyJ${long.slice(0, 7)}.eyJ${long}.${long}`,
   "-----BEGIN PRIVATE KEY-----\nno end",
@@ -59,6 +74,14 @@ test.each([
   [`\\u001b[31m${key(long)}`, "a colour before it"],
   [`--${key(long)}`, "the sign of a deleted line before it"],
   ["password=abcd", "four letters of a password"],
+  [`Authorization: Basic ${long}`, "the name of a scheme before it"],
+  [`mysql --password ${long}`, "a blank before it"],
+  [`os.environ["API_KEY"] = "${long}"`, "a bracket before it"],
+  [`SECRET_KEY='dj$(&{1${long}'`, "signs inside of it"],
+  [`"password": "two words, ${long}"`, "blanks inside of it"],
+  [`Set-Cookie: sid=${long}; Path=/`, "a cookie around it"],
+  [`https://hooks.slack.com/services/T1/B2/${long}`, "an address before it"],
+  [Buffer.from(`密码：${long}`).toString(), "a Chinese word before it"],
   [`{\\"client_secret\\":\\"${long}\\"}`, "an escaped object around it"],
 ])("%j is masked with %s", (text) => {
   const result = masked(text);

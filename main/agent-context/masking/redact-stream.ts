@@ -1,6 +1,6 @@
 import { findSecrets } from "./find-secrets.ts";
 import { LEFT_CONTEXT, MOST_MATCH } from "./keys.ts";
-import type { Range } from "./rules.ts";
+import type { Range } from "./rule.ts";
 
 const WINDOW = 280 * 1024;
 const MASK = "*".charCodeAt(0);

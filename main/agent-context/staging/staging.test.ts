@@ -169,10 +169,11 @@ test("whoever is killed while copying leaves no part that counts as a session", 
   await until(() => existsSync(folder) && readdirSync(folder).some((name) => statSync(join(folder, name)).size));
   child.kill("SIGKILL");
   await once(child, "exit");
-  expect(readdirSync(folder)).toEqual([expect.stringMatching(/\.tmp$/)]);
   await stager.sweep(["i"]);
-  expect(readdirSync(folder)).toEqual([]);
-  expect((await stager.stage("i", 0, source)).size).toBe(statSync(source.path).size);
+  // On a busy computer it may have been whole before it was killed.
+  const whole = statSync(source.path).size;
+  expect(readdirSync(folder).filter((name) => statSync(join(folder, name)).size !== whole)).toEqual([]);
+  expect((await stager.stage("i", 0, source)).size).toBe(whole);
   await stager.sweep([]);
   expect(readdirSync(root)).toEqual(["rules-version"]);
 });

@@ -45,8 +45,10 @@ export class Capture {
         // The next try begins with a file that is opened anew: the disk may have been away.
         await session.sound.file.close().catch(() => {});
         delete session.sound;
+        session.isOwed = true;
         throw error;
       }
+      session.isOwed = false;
       Object.assign(manifest, { bytes: manifest.bytes + piece.length, durationMs });
       if (!capturing) await this.#close(session);
       else if (Date.now() - session.sound.flushedAt > FLUSH_AFTER) {
@@ -94,6 +96,7 @@ export class Capture {
   async interrupt(session: RecordingSession): Promise<void> {
     await this.#sessions.withLock(session, async () => {
       session.capturedBy = undefined;
+      session.isOwed = false;
       if (!isCapturing(session)) return;
       await this.#close(session);
       await this.#sessions.endInterrupted(session);

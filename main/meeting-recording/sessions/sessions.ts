@@ -20,6 +20,8 @@ export type RecordingSession = {
   readonly manifest: RecordingManifest;
   /** The page that captures into it. */
   capturedBy: Page | undefined;
+  /** The disk has refused a piece, which its page will hand over again. */
+  isOwed?: boolean;
   /** While its sound is sent in one piece. */
   activeUpload: boolean;
   /** Open while it is captured. */

@@ -1,9 +1,8 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { count, dictionary, filledText, flag, list, readJson, record, text, type ReadBy } from "#shared/readers.ts";
+import { count, dictionary, filledText, flag, list, record, text, type ReadBy } from "#shared/readers.ts";
 import { type Device, keptFor } from "../device.ts";
 import { SHARE } from "../files/device-files.ts";
+import { hiddenJson } from "../files/hidden-json.ts";
 
 const credential = record({
   id: count,
@@ -28,14 +27,16 @@ const hashOf = (password: string) => createHash("sha256").update(password).diges
 
 /** The device's files as a network folder, and who may use it. It outlives a restart, beside the files. */
 export class Share {
-  readonly #file: string | undefined;
   readonly #now: () => number;
   readonly state: State;
+  readonly save: () => void;
 
   constructor({ files, world }: Device) {
-    this.#file = files.root && join(files.root, SHARE);
     this.#now = () => Math.floor(world.now() / 1000);
-    this.state = this.#read() ?? { enabled: true, isRefused: false, credentials: [], notes: {} };
+    const first = () => ({ enabled: true, isRefused: false, credentials: [], notes: {} });
+    const kept = hiddenJson(files, SHARE, state, first);
+    this.state = kept.value;
+    this.save = kept.save;
   }
 
   switch(enabled: boolean, onlyIfNotRefused: boolean): void {
@@ -64,20 +65,6 @@ export class Share {
     const known = this.state.credentials.find((one) => timingSafeEqual(Buffer.from(one.hash), hash));
     if (known) known.last_used_at = this.#now();
     return known !== undefined;
-  }
-
-  save(): void {
-    if (this.#file === undefined) return;
-    writeFileSync(`${this.#file}.new`, JSON.stringify(this.state), { mode: 0o600 });
-    renameSync(`${this.#file}.new`, this.#file);
-  }
-
-  #read(): State | undefined {
-    try {
-      return readJson(readFileSync(this.#file ?? "", "utf8"), state);
-    } catch {
-      return undefined;
-    }
   }
 }
 

@@ -1,7 +1,10 @@
+import { posix } from "node:path";
 import { FileType } from "#shared/device-files.ts";
-import { anything, count, filledText, optional, record, text } from "#shared/readers.ts";
+import { anything, count, filledText, optional, or, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { sceneOf } from "../files/drawn/draw.ts";
+import { showsAll } from "../files/drawn/meanings.ts";
 import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
 import { indexed, newest } from "./file-index.ts";
@@ -89,7 +92,25 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
   endpoint("GET", "/api/v1/file/recent", noBody, async ({ query }, device) =>
     ok({ content: await newest(device, Number(query.get("limit") ?? 20)) }),
   ),
-  endpoint("POST", "/api/v1/file/index/ai-search", record({ q: text(2048) }), () => ok({ hits: [] })),
+  endpoint(
+    "POST",
+    "/api/v1/file/index/ai-search",
+    record({ q: text(2048), limit: or(count, 30) }),
+    async ({ body: { q, limit } }, device) => {
+      const hits = [];
+      for (const entry of (await indexed(device, {})).toReversed()) {
+        const picture = device.files.drawn?.find(entry.path);
+        const isFound = picture
+          ? showsAll(sceneOf(picture), q)
+          : entry.filename.toLowerCase().includes(q.toLowerCase());
+        if (!isFound || (!picture && !q.trim())) continue;
+        const { filename: name, file_type, size, created_at } = entry;
+        hits.push({ path: posix.dirname(entry.path), name, file_id: entry.path, file_type, size, created_at });
+        if (hits.length >= limit) break;
+      }
+      return ok({ hits });
+    },
+  ),
   endpoint("POST", "/api/v1/file/index/similar-images", record({ path }), () => ok({ hits: [], distance_max: 0.35 })),
   endpoint("GET", "/api/v1/file/index/ocr-result", noBody, () => ok({ found: false, text: "", lines: [], ocr_at: 0 })),
 ];

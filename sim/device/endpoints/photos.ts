@@ -1,9 +1,29 @@
+import { filledText, flag, record, text } from "#shared/readers.ts";
 import { noBody } from "../../http/routes.ts";
-import { type Endpoint, endpoint } from "../device.ts";
-import { ok } from "../replies.ts";
+import { type Endpoint, endpoint, keptFor } from "../device.ts";
+import { notFound, ok } from "../replies.ts";
 
-/** An album without photos. */
+/** With the time at which each was chosen; the newest stands first. */
+const favorites = keptFor(() => new Map<string, { path: string; type: string }>());
+
+/** What people do with their pictures. */
 export const photoEndpoints: Endpoint[] = [
+  endpoint("GET", "/api/v1/media/favorites", noBody, async (_, device) => {
+    const found = await Promise.all([...favorites(device).values()].map(({ path }) => device.files.entry(path)));
+    const items = [...favorites(device).values()].filter((_favorite, at) => found[at]);
+    return ok({ items: items.toReversed() });
+  }),
+  endpoint(
+    "PUT",
+    "/api/v1/media/favorites",
+    record({ path: filledText(8192), type: text(16), favorite: flag }),
+    async ({ body: { path, type, favorite } }, device) => {
+      if (!(await device.files.entry(path))) return notFound("file not found");
+      favorites(device).delete(path);
+      if (favorite) favorites(device).set(path, { path, type });
+      return ok({ favorite });
+    },
+  ),
   endpoint("GET", "/api/v1/file/face/clusters", noBody, () => ok({ clusters: [] })),
   endpoint("GET", "/api/v1/file/index/list-by-category", noBody, () => ok({ total: 0, items: [] })),
   endpoint("GET", "/api/v1/file/map/clusters", noBody, () => ok({ precision: 4, clusters: [] })),

@@ -42,10 +42,13 @@ export const recycleEndpoints: Endpoint[] = [
     const total_size = all.reduce((sum, { size }) => sum + size, 0);
     return ok({ items: ordered.slice(start, end), next_cursor: end < all.length ? String(end) : "", total_size });
   }),
-  endpoint("GET", `${RECYCLE}/media`, noBody, async (_, { files }) => {
+  endpoint("GET", `${RECYCLE}/media`, noBody, async ({ query }, { files }) => {
     const media = (await recycledEntries(files)).filter(({ filename }) => [1, 2].includes(kindOf(filename)));
     const items = media.map((item) => ({ ...item, item_type: kindOf(item.filename) === 1 ? "image" : "video" }));
-    return ok({ items, next_cursor: "" });
+    const start = Number(query.get("cursor")) || 0;
+    const end = start + (Number(query.get("limit")) || items.length);
+    const next_cursor = end < items.length ? String(end) : "";
+    return ok({ items: items.slice(start, end), next_cursor, total: items.length });
   }),
   endpoint("POST", `${RECYCLE}/restore`, ids, ({ body }, { files }) =>
     eventStream(async function* () {

@@ -14,7 +14,8 @@ export const RECYCLE = ".recycle";
 export const SHARE = ".share";
 /** Parts of files that are still on their way. */
 export const UPLOADS = ".uploads";
-const HIDDEN = new Set([RECYCLE, UPLOADS, DRAWN, SHARE, `${SHARE}.new`]);
+export const ALBUMS = ".albums";
+const HIDDEN = new Set([ALBUMS, `${ALBUMS}.new`, RECYCLE, UPLOADS, DRAWN, SHARE, `${SHARE}.new`]);
 /** Two changes within this time may leave a folder with the same time. */
 const CLOCK_STEP_MS = 20;
 

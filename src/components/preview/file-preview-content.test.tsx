@@ -77,3 +77,19 @@ test("a file that has changed is read anew, one of which only more becomes known
   rerender(show({ size: 11, contentVersion: 2, madeAt: 3000 }));
   await screen.findByText("Leave at 7.");
 });
+
+test("without a bar of its own, a text names itself, with the time at which it was made as far as that is known", async () => {
+  const { client, files } = await clientForTest();
+  await writeFile(join(files, "plan.txt"), "Leave at 8.");
+  const show = (createdAt: number) => (
+    <FilePreviewContent bare client={client} path="/plan.txt" filename="plan.txt" size={11} createdAt={createdAt} />
+  );
+  const { container, rerender } = render(show(1_780_000_000));
+  await screen.findByText("Leave at 8.");
+  const time = () => container.querySelector("time");
+  expect(time()?.dateTime).toBe("2026-05-28T20:26:40.000Z");
+  for (const unknown of [0, -1, Number.NaN]) {
+    rerender(show(unknown));
+    expect([time(), screen.getByText("11 B").textContent]).toEqual([null, "11 B"]);
+  }
+});

@@ -29,6 +29,12 @@ export function measuresOf(picture: Picture): { size: number; width: number; hei
   return { size: whole.length + NOTES_LENGTH + 4 + comment, width, height };
 }
 
+/** The name of what is in it. */
+export const sceneOf = (picture: Picture): string => {
+  const { film, scene } = looks(picture);
+  return (film?.cover ?? scene).name;
+};
+
 export function draw(picture: Picture): { type: string; bytes: Buffer } {
   const { film, scene, comment } = looks(picture);
   if (film) return { type: "video/mp4", bytes: film.bytes };

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { readJpegMarks } from "../picture/jpeg-marks.ts";
 
 /** What all pictures are drawn from. */
-export type Scene = { width: number; height: number; whole: Buffer; small: Buffer };
+export type Scene = { name: string; width: number; height: number; whole: Buffer; small: Buffer };
 export type FilmScene = { duration: number; width: number; height: number; bytes: Buffer; cover: Scene };
 
 const FOLDER = join(import.meta.dirname, "scenes");
@@ -14,7 +14,7 @@ const read = (name: string) => readFileSync(join(FOLDER, name));
 function sceneOf(name: string): Scene {
   const whole = read(`${name}.jpg`);
   const { width = 0, height = 0 } = readJpegMarks(whole) ?? {};
-  return { width, height, whole, small: read(`${name}-small.jpg`) };
+  return { name, width, height, whole, small: read(`${name}-small.jpg`) };
 }
 
 let known: { pictures: Scene[]; films: FilmScene[] } | undefined;

@@ -1,4 +1,17 @@
-import { finite, isRecord, list, openRecord, or, type Reader } from "#shared/readers.ts";
+import {
+  filledText,
+  finite,
+  isRecord,
+  list,
+  mapped,
+  openRecord,
+  optional,
+  or,
+  type ReadBy,
+  type Reader,
+  record,
+  text,
+} from "#shared/readers.ts";
 import type { LocalServerCore } from "../core.ts";
 import { call, domain, path, run, withQuery } from "../device-call.ts";
 import { numberOrName } from "./readers.ts";
@@ -66,7 +79,43 @@ const listIn = (answer: unknown, name: string) => (isRecord(answer) ? rowsIn(ans
 
 const paging = ({ page, size }: MapPaging) => ({ page, size });
 
+const favorites = mapped(
+  openRecord({
+    items: or(
+      list(record({ path: filledText(8192), uniKey: optional(text(512)), type: or(text(16), "") }), 100_000),
+      [],
+    ),
+  }),
+  ({ items }) => ({ items }),
+);
+
+const album = openRecord({
+  id: finite,
+  title: or(text(1000), ""),
+  created_at: or(finite, 0),
+  cover_path: optional(filledText(8192)),
+  cover_uni_key: optional(filledText(512)),
+  cover_type: optional(text(16)),
+  item_count: or(finite, 0),
+});
+/** An album as the device lists it. */
+export type AlbumRow = ReadBy<typeof album>;
+const albums: Reader<AlbumRow[]> = (answer) => list(album, 10_000)(isRecord(answer) ? answer["items"] : (answer ?? []));
+type AlbumPick = { path: string; type: "image" | "video" };
+
 const calls = domain({
+  listAlbums: () => call("GET", "/api/v1/album", { reads: albums }),
+  createAlbum: (title: string) => call("POST", "/api/v1/album", { body: { title: title.trim() }, reads: album }),
+  updateAlbum: (id: number, patch: { title?: string; cover_path?: string }) =>
+    call("PUT", path`/api/v1/album/${id}`, { body: patch, reads: album }),
+  deleteAlbum: (id: number) => call("DELETE", path`/api/v1/album/${id}`),
+  addAlbumItems: (id: number, items: readonly AlbumPick[]) =>
+    call("POST", path`/api/v1/album/${id}/items`, { body: { items: items.map(({ path, type }) => ({ path, type })) } }),
+  removeAlbumItems: (id: number, paths: readonly string[]) =>
+    call("DELETE", path`/api/v1/album/${id}/items`, { body: { paths } }),
+  listMediaFavorites: () => call("GET", "/api/v1/media/favorites", { reads: favorites }),
+  setMediaFavorite: (wanted: { path: string; type: string; favorite: boolean }) =>
+    call("PUT", "/api/v1/media/favorites", { body: wanted }),
   listAlbumItems: (id: string | number, { limit, offset }: Paged = {}) =>
     call("GET", withQuery(path`/api/v1/album/${id}/items`, { limit, offset }), { reads: albumPage({ limit, offset }) }),
   listFaceClusterPhotos: (id: string | number, limit?: number) =>

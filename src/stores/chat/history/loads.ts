@@ -29,6 +29,8 @@ const keyOf = (kind: Kind, convId: string) => `${kind}:${convId}`;
 export type LoadOptions = LoadFeedback & {
   /** The load doesn't make the conversation the one that is shown. */
   preserveActiveConversation?: boolean | undefined;
+  /** Asked when the load begins, which can be later than the call: who has gone elsewhere by then isn't called back. */
+  isStillShown?: (() => boolean) | undefined;
   /** Asks for the newest page even when it is there. */
   forceTail?: boolean | undefined;
   signal?: AbortSignal | undefined;

@@ -26,13 +26,14 @@ export async function loadChatSessionHistory(
   // Who reads in the past stays there.
   const isInPast = messages !== undefined && windowGaps(messages).newerAfter !== undefined;
   const isThere = isInPast || (messages !== undefined && historyDeltaCursorByConv[convId] !== undefined);
-  if (!options.preserveActiveConversation)
+  const preserveActiveConversation = options.preserveActiveConversation ?? options.isStillShown?.() === false;
+  if (!preserveActiveConversation)
     useChatStore.setState((state) => ({
       ...(state.activeConversationId !== convId && conversationActivationPatch(state, convId)),
       loadingHistory: !isThere,
     }));
   const overflow = chatFlows.pendingCronOverflow(convId);
-  const wantsTail = options.forceTail && !(isInPast && options.preserveActiveConversation);
+  const wantsTail = options.forceTail && !(isInPast && preserveActiveConversation);
   const isRight = await (isThere && !wantsTail ? catchUp : loadTail)(agentId, convId, options);
   if (isRight) chatFlows.maybeFlushCronAfterHistory(convId, overflow);
   return isRight;

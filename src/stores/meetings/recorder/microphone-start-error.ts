@@ -5,5 +5,6 @@ export function microphoneStartError(failure: unknown, fallback: string): string
   const { name = "", message = "" } = failure instanceof Error ? failure : {};
   if (name === "NotFoundError") return t("meeting:microphoneDeviceNotFound");
   if (name === "NotAllowedError" || name === "SecurityError") return t("meeting:microphonePermissionDenied");
+  if (message.includes("ENOSPC")) return t("meeting:diskFull");
   return name === "Error" && message.trim() ? message : fallback;
 }

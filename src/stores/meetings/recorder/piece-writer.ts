@@ -3,7 +3,12 @@ const MOST_WAITING = 64 * 1024 * 1024;
 const DELAYS_MS = [200, 500, 1000, 2000, 4000];
 
 type Writes = (piece: Uint8Array) => Promise<unknown>;
-export type WriteTrouble = { /** Undefined once all is written again. */ trouble: unknown };
+export type WriteTrouble = {
+  /** Undefined once all is written again. */
+  trouble: unknown;
+  /** What isn't written will never be. */
+  isFinal?: boolean;
+};
 
 /** The host has ended the recording, so no further try helps. */
 const isOver = (error: unknown): boolean =>
@@ -39,12 +44,12 @@ export class PieceWriter {
     else if (!this.#writing) void this.#run();
   }
 
-  /** Settles when everything is written, or can't be; answers whether it was. */
-  async drained(patienceMs: number): Promise<boolean> {
+  /** Settles when everything is written, can't be, or has taken too long; answers whether it is written. */
+  async drained(patienceMs?: number): Promise<boolean> {
     this.#wake?.();
     if (this.#waiting.length && !this.failed) {
       await new Promise<void>((resolve) => {
-        const timer = setTimeout(resolve, patienceMs);
+        const timer = patienceMs === undefined ? undefined : setTimeout(resolve, patienceMs);
         this.#settled.add(() => {
           clearTimeout(timer);
           resolve();
@@ -58,6 +63,7 @@ export class PieceWriter {
   end(): void {
     this.failed = true;
     this.#wake?.();
+    this.#settle();
   }
 
   async #run(): Promise<void> {
@@ -97,7 +103,7 @@ export class PieceWriter {
   #giveUp(error: unknown): void {
     if (this.failed) return;
     this.failed = true;
-    this.#tell({ trouble: error });
+    this.#tell({ trouble: error, isFinal: true });
     this.#wake?.();
     this.#settle();
   }

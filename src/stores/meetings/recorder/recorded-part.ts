@@ -1,6 +1,8 @@
 import type { RecordingManifest } from "#shared/recordings.ts";
 import type { DesktopBridge } from "#shared/bridge/desktop.ts";
 import { PieceWriter, type WriteTrouble } from "./piece-writer.ts";
+import { refreshRecordings } from "./recordings.ts";
+import { writeOn } from "./unwritten.ts";
 
 export type Recordings = Required<NonNullable<DesktopBridge["recordings"]>>;
 
@@ -9,8 +11,8 @@ const MEETING_TYPE = "audio/webm;codecs=opus";
 const BITS_PER_SECOND = 64_000;
 /** A page that dies takes no more than this with it. */
 const PIECE_MS = 1000;
-/** How long the end of a recording waits for a disk that takes nothing. */
-const DRAIN_MS = 30_000;
+/** How long the user waits at the end for a disk that takes nothing. The page writes on afterwards. */
+const DRAIN_MS = 10_000;
 
 type Surroundings = {
   recordings: Recordings;
@@ -63,10 +65,6 @@ export class RecordedPart {
     return Math.max(0, now - (this.#startedAt ?? now) - this.#pausedTotalMs);
   }
 
-  get hasFailed(): boolean {
-    return this.#writer.failed;
-  }
-
   /** The page pauses before the host does, and goes on after it: nothing is recorded that the host counts as pause. */
   async setPaused(paused: boolean): Promise<void> {
     const { sessionId } = await this.session();
@@ -86,11 +84,15 @@ export class RecordedPart {
     return this.#finished;
   }
 
-  /** Ends it without writing what is still on its way. */
-  async drop(): Promise<void> {
+  /** Ends it without writing what is still on its way. No file is begun for it any more. */
+  abandon(): Promise<void> {
     this.#recorder.ondataavailable = null;
     this.#writer.end();
-    await this.#stopped();
+    return this.#stopped();
+  }
+
+  async drop(): Promise<void> {
+    await this.abandon();
     const { sessionId } = await this.session();
     await this.#around.recordings.finish(sessionId, this.elapsedMs);
     await this.#around.recordings.discard(sessionId);
@@ -102,10 +104,7 @@ export class RecordedPart {
     const isWhole = await this.#writer.drained(DRAIN_MS);
     const { sessionId } = await this.session();
     const session = await this.#around.recordings.finish(sessionId, durationMs);
-    if (!isWhole) {
-      this.#writer.end();
-      console.warn("[meeting] the end of a recording couldn't be written");
-    }
+    if (!isWhole && !this.#writer.failed) void writeOn(sessionId, this.#writer).then(refreshRecordings);
     return session;
   }
 

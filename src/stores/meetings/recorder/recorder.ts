@@ -41,23 +41,27 @@ let control: Promise<unknown> | undefined;
 const set = (state: Partial<MeetingRecorder>) => store.setState(state);
 const isIn = (...phases: MeetingRecorder["phase"][]) => phases.includes(store.getState().phase);
 
-function writeTrouble({ trouble }: WriteTrouble): void {
+function writeTrouble(part: RecordedPart, { trouble, isFinal }: WriteTrouble): void {
   if (trouble === undefined) {
     tellUser("info", t("meeting:writeGoesOn"), { id: WRITE_NOTICE });
     return;
   }
+  // The start fails, and says why.
+  if (isIn("starting")) return;
   console.warn("[meeting] recording write failed:", trouble);
-  if (active?.part.hasFailed) void recorder.finish("interrupted");
-  else tellUser("warning", t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
+  if (!isFinal) tellUser("warning", t("meeting:writeFailed"), { id: WRITE_NOTICE, duration: Infinity });
+  else if (active?.part === part && isIn("recording", "paused")) void recorder.finish("interrupted");
+  else tellUser("warning", t("meeting:endLost"), { id: WRITE_NOTICE, duration: Infinity });
 }
 
 function beginPart(recordings: Recordings, capture: MeetingAudioCapture, after: Promise<unknown>): RecordedPart {
-  return new RecordedPart(capture.stream, {
+  const part: RecordedPart = new RecordedPart(capture.stream, {
     recordings,
     after,
-    trouble: writeTrouble,
+    trouble: (state) => writeTrouble(part, state),
     begun: (activeRecording) => set({ activeRecording, revision: store.getState().revision + 1 }),
   });
+  return part;
 }
 
 /** The next file begins before the last one ends, so that no word is lost between them. */
@@ -115,6 +119,8 @@ async function begin(): Promise<Active> {
   try {
     await part.session();
   } catch (error) {
+    // Else it would begin by itself, with nobody who knows of it, once the host can.
+    void part.abandon();
     capture.stop();
     throw error;
   }

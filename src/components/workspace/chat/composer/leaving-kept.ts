@@ -1,6 +1,7 @@
 import { Scope } from "#shared/scope.ts";
 import { captureDraftScope, getDraft, isDraftScopeActive, useDraftStore } from "#src/stores/chat/drafts/index.ts";
 import { joinTexts } from "#src/stores/chat/drafts/merge.ts";
+import { pause } from "#src/utils/pause.ts";
 import { standOpen, tellsWhatIsOpen, whenClosed, WINDOW } from "#src/stores/chat/kept/open-windows.ts";
 
 /**
@@ -14,6 +15,9 @@ const entryOf = (name: string) => {
 
 const put = (...draft: Parameters<ReturnType<typeof useDraftStore.getState>["setDraft"]>) =>
   useDraftStore.getState().setDraft(...draft);
+
+/** By then all windows have heard of a draft. */
+const HEARD_MS = 1000;
 
 const life = new Scope();
 let count = 0;
@@ -44,6 +48,8 @@ export function takeBackLeaving(): void {
       put(entry.composer, joinTexts([text, getDraft(entry.composer)]));
       put(name, "");
     }
+    // The next window that has waited for this must have heard of it.
+    await pause(HEARD_MS);
   };
   const watched = new Set([WINDOW]);
   const watch = () => {

@@ -6,6 +6,18 @@ import { A, messagesOf, openChat } from "#test/support/open-chat.ts";
 import { until } from "#test/support/until.ts";
 import { useConversationHistory } from "./use-conversation-history.ts";
 
+test("who has begun a new chat isn't called back by the conversation that was still to be loaded", async () => {
+  const { asked } = await openChat({
+    sessions: [{ agent: "main", id: A, turns: [{ user: "Hello", steps: [{ say: "Good morning" }] }] }],
+  });
+  const before = asked().length;
+  useChatStore.getState().setActiveConversation(null);
+  // The address of the new chat comes a moment later.
+  renderHook(() => useConversationHistory("main", A));
+  await until(() => asked().length > before);
+  expect(useChatStore.getState().activeConversationId).toBeNull();
+});
+
 test("another way to the device brings what was missed, and takes nobody back to what they had searched for", async () => {
   const { asked } = await openChat({
     sessions: [{ agent: "main", id: A, turns: [{ user: "Where is the key?", steps: [{ say: "Under the pot." }] }] }],

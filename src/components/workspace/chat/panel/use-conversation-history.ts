@@ -48,7 +48,9 @@ export function useConversationHistory(
         visited.current = named;
         return true;
       }
-      return !feedback.signal.aborted && loadChatSessionHistory(agentId, conversationId, feedback);
+      const isStillShown = () => useChatStore.getState().activeConversationId === conversationId;
+      const options = { ...feedback, isStillShown };
+      return !feedback.signal.aborted && loadChatSessionHistory(agentId, conversationId, options);
     });
   }, [agentId, conversationId, anchorMessageId, scope, connection, loadWithFeedback]);
 

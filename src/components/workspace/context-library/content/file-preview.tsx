@@ -9,14 +9,23 @@ export const isArchiveItem = ({ filename, file_type }: Pick<NasFileItem, "filena
 
 /** A file of the library, as far as it can be shown. Everything else that can be done with it is in its row's menu. */
 export function ContextFilePreview({ item, client }: { item: NasFileItem; client: LocalServerClient }) {
-  const { path, filename, size, file_type: fileType, updated_at } = item;
-  const file = { client, path, filename, size, fileType };
+  const { path, filename, size, file_type: fileType, uni_key: uniKey, updated_at, btime = 0, created_at } = item;
+  const file = { client, path, filename, size, fileType, uniKey };
   return (
     <section data-context-preview={path} className="min-h-0 flex-1">
       {isArchiveItem(item) ? (
         <UnsupportedPreview {...file} />
       ) : (
-        <FilePreviewContent bare {...file} contentVersion={updated_at} />
+        <FilePreviewContent
+          bare
+          contextSearchToolbar
+          // In the bar above, which names the file.
+          searchButtonClassName="-top-11"
+          preservePreviousImage
+          {...file}
+          contentVersion={updated_at}
+          createdAt={btime > 0 ? btime : created_at}
+        />
       )}
     </section>
   );

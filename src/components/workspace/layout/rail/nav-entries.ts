@@ -39,9 +39,9 @@ export const MORE_NAV: readonly NavEntry[] = [
   { key: "discover", href: "/workspace/discover", labelKey: "nav.discover", icon: Compass },
 ];
 
-/** Neither page is built yet. */
+/** Its page isn't built yet. */
 export const canShowDiscoveryNavigation = (): boolean => false;
-export const canShowPhotosNavigation = (): boolean => false;
+export const canShowPhotosNavigation = (): boolean => true;
 
 /** Whether `path` is the entry's page or lies below it. */
 export const isAt = (path: string, { href }: Pick<NavEntry, "href">): boolean =>

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { useChatStore } from "#src/stores/chat/store.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { useShortcutDestinationGuideStore } from "#src/stores/destination-guides/index.ts";
@@ -8,10 +8,13 @@ import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { connectionTo } from "#test/support/connection-result.ts";
 import { renderInRouter } from "#test/support/in-router.tsx";
 import { LeftRail } from "./left-rail.tsx";
+import { useRailLibrary } from "./rail-library.ts";
 import { shownAppOf } from "./rail-pinned-apps.tsx";
 import { type MoreItem, RailMoreNav } from "./rail-more-nav.tsx";
 import { RailModeTabs } from "./rail-mode-tabs.tsx";
 
+// What came before may have left the library open.
+beforeEach(() => useRailLibrary.setState(useRailLibrary.getInitialState(), true));
 afterEach(() => {
   cleanup();
   localStorage.clear();

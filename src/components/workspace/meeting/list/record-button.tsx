@@ -16,7 +16,13 @@ export function MeetingRecordButton() {
   const hint = !isSupported ? t("unsupported") : !hasDevice ? t("noDevice") : undefined;
   const label = phase === "starting" ? t("starting") : isFree ? t("start") : t("recording");
   return (
-    <Button size="toolbar" title={hint} disabled={!isFree || hint !== undefined} onClick={() => void start()}>
+    <Button
+      size="toolbar"
+      title={hint}
+      disabled={!isFree || hint !== undefined}
+      data-meeting-controls=""
+      onClick={() => void start()}
+    >
       {phase === "starting" ? <LoaderCircle className="motion-turn" aria-hidden /> : <Mic />}
       {label}
     </Button>

@@ -34,7 +34,13 @@ export function MeetingRecordingPage({ onBack }: { onBack: () => void }) {
         <div className="mt-7 mb-8 flex w-full justify-center">
           <MeetingRecordingWave animated={phase === "recording"} />
         </div>
-        <div className="flex flex-wrap justify-center gap-2">
+        <div
+          role="group"
+          aria-label={t("recording")}
+          tabIndex={-1}
+          data-meeting-controls=""
+          className="flex flex-wrap justify-center gap-2 outline-none"
+        >
           <Button variant="ghost" disabled={!canSteer} onClick={discard}>
             {t("discardRecording")}
           </Button>

@@ -1,0 +1,110 @@
+import { nothing, type Rule } from "./rule.ts";
+
+const WORDS = new Set([
+  "true",
+  "false",
+  "null",
+  "none",
+  "undefined",
+  "string",
+  "number",
+  "required",
+  "optional",
+  "changeme",
+]);
+const IS_PASSWORD = /pass(?:word|wd|phrase)|pwd|^pass/i;
+/** Where a program takes it from is no secret. */
+export const FROM_ELSEWHERE = /^(?:process\.env|os\.environ|import\.meta|env\.|secrets\.|config\.|\$)/;
+
+/** Whether what a name of this kind is given can be the secret itself. */
+function looksSecret(value: string, lead: string): boolean {
+  if (/^[\d.+-]*$/.test(value) || /^\*+$/.test(value) || WORDS.has(value.toLowerCase())) return false;
+  if (FROM_ELSEWHERE.test(value)) return false;
+  if (IS_PASSWORD.test(lead)) return value.length >= 4;
+  return value.length >= 12 && /\d/.test(value) && /[A-Za-z]/.test(value);
+}
+
+const ASSIGNED =
+  /(?:api[_ -]?key|access[_-]?key|account[_-]?key|secret[_-]?key|private[_-]?key|signing[_-]?key|encryption[_-]?key|auth[_-]?key|key[_-]?data|secret|token|password|passwd|passphrase|(?<=_)pass|pwd|credential)([\w-]{0,32})(?:\\{0,8}["'`])?\]?[ \t]{0,8}(?::=|=>|[:=])[ \t]{0,8}((?:\\{0,8}["'`])?)(?:bearer[ ]{1,4}|basic[ ]{1,4})?([^\s"'`\\,;<>(){}[\]]{1,4096})/gi;
+const MOST_QUOTED = 256;
+/** With more words it is a sentence about passwords. */
+const MOST_WORDS = 6;
+
+/**
+ * Where a quoted text ends. Every time that a text was stored in another, its quotes got more backslashes: as many as
+ * before the opening one end it, and those of more may stand inside.
+ */
+function quotedEnd(text: string, from: number, opening: string): number | undefined {
+  const quote = opening.at(-1);
+  const outside = opening.length - 1;
+  for (let at = from; at < from + MOST_QUOTED; at++) {
+    const begin = at;
+    while (text[at] === "\\") at++;
+    if (at >= text.length || text[at] === "\n" || text[at] === "\r") return undefined;
+    if (text[at] !== quote) continue;
+    let backslashes = at - begin;
+    // What this text itself stands in ends here.
+    if (backslashes < outside) return undefined;
+    for (let level = outside; level > 0; level >>= 1) backslashes >>= 1;
+    if (backslashes % 2 === 0) return at - outside;
+  }
+  return undefined;
+}
+
+/** Whatever is given to something that is called a secret. */
+export const assignment: Rule = {
+  pattern: ASSIGNED,
+  find: (match, text) => {
+    const [whole, suffix = "", opening = "", value = ""] = match;
+    // "tokenizer" is another word; "tokens" and "token_value" aren't.
+    if (/^[a-z]/.test(suffix) && !/^s(?![a-z])/.test(suffix)) return nothing;
+    const lead = whole.slice(0, whole.length - value.length);
+    const end = match.index + whole.length;
+    const start = end - value.length;
+    const closing = opening ? quotedEnd(text, start, opening) : undefined;
+    if (closing !== undefined && closing > end) {
+      const quoted = text.slice(start, closing);
+      const words = quoted.split(/\s+/).length;
+      if (words === 1 || (IS_PASSWORD.test(lead) && words <= MOST_WORDS))
+        return looksSecret(quoted, lead) ? { spans: [[start, closing]] } : nothing;
+      if (IS_PASSWORD.test(lead)) return nothing;
+    }
+    return looksSecret(value, lead) ? { spans: [[start, end]] } : nothing;
+  },
+};
+
+/** "--password hunter2" */
+export const option: Rule = {
+  pattern:
+    /--(?:[a-z]{1,16}-){0,3}(?:password|passwd|pass|token|secret|key)[ ]{1,4}(?:\\{0,8}["'`])?([^\s"'`\\,;<>(){}[\]-][^\s"'`\\,;<>(){}[\]]{5,4095})/g,
+  hint: "--",
+  find: (match) => {
+    const [whole, value = ""] = match;
+    const end = match.index + whole.length;
+    const isSecret = /\d/.test(value) && /[A-Za-z]/.test(value) && !/^[./~$]/.test(value);
+    return isSecret ? { spans: [[end - value.length, end]] } : nothing;
+  },
+};
+
+/** Each value of a request's cookies that is long enough to be somebody's session. */
+export const cookie: Rule = {
+  pattern: /[Cc]ookie(?:\\{0,8}["'`])?[ ]{0,4}:[ ]{0,4}(?:\\{0,8}["'`])?([^\r\n"'`\\]{12,4096})/g,
+  hint: "ookie",
+  find: (match) => {
+    const [whole, value = ""] = match;
+    const begin = match.index + whole.length - value.length;
+    const pairs = value.matchAll(/=([^;=\s]{12,4096}={0,2})/g);
+    const secrets = [...pairs].filter(([, given = ""]) => looksSecret(given, ""));
+    return { spans: secrets.map(({ index, 0: pair }) => [begin + index + 1, begin + index + pair.length]) };
+  },
+};
+
+/** The word for a password in Chinese, byte by byte, with what stands between it and the password. */
+export const chinesePassword: Rule = {
+  pattern: /\xe5\xaf\x86\xe7\xa0\x81(?:\xe6\x98\xaf|\xef\xbc\x9a|[:=])[ ]{0,4}([!#-&(-[\]-_a-~]{4,64})/g,
+  find: (match) => {
+    const [whole, value = ""] = match;
+    const end = match.index + whole.length;
+    return looksSecret(value, "password") ? { spans: [[end - value.length, end]] } : nothing;
+  },
+};

@@ -1,0 +1,61 @@
+import { type FormEvent, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { Field, Input } from "#src/components/ui/input.tsx";
+import { Modal } from "#src/components/ui/modal.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import { LONGEST_ALBUM_TITLE, photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
+
+type AlbumNameDialogProps = {
+  /** The name that it has; none for a new album. */
+  name?: string | undefined;
+  onSubmit: (name: string) => Promise<unknown>;
+  onClose: () => void;
+};
+
+/** Asks for the name of an album. It stays open until the device has taken it. */
+export function AlbumNameDialog({ name = "", onSubmit, onClose }: AlbumNameDialogProps) {
+  const { t } = useTranslation("content");
+  const [typed, setTyped] = useState(name);
+  const [isBusy, setBusy] = useState(false);
+  const title = t(name ? "photoAlbum.albums.rename" : "photoAlbum.albums.new");
+  // The Enter that confirms a word of an input method submits no form.
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!typed.trim() || isBusy) return;
+    setBusy(true);
+    try {
+      await onSubmit(typed);
+      onClose();
+    } catch (cause) {
+      notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
+      setBusy(false);
+    }
+  };
+  return (
+    <Modal open onClose={() => !isBusy && onClose()} title={title} width="max-w-100">
+      <form className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
+        <Field label={t("photoAlbum.albums.name")}>
+          {(control) => (
+            <Input
+              {...control}
+              // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog is about this field
+              autoFocus
+              value={typed}
+              maxLength={LONGEST_ALBUM_TITLE}
+              onChange={(event) => setTyped(event.target.value)}
+            />
+          )}
+        </Field>
+        <div className="flex justify-end gap-2">
+          <Button variant="outline" size="dialog" disabled={isBusy} onClick={onClose}>
+            {t("photoAlbum.actions.cancel")}
+          </Button>
+          <Button type="submit" size="dialog" busy={isBusy} disabled={!typed.trim()}>
+            {t(name ? "photoAlbum.albums.save" : "photoAlbum.albums.create")}
+          </Button>
+        </div>
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,163 @@
+import { ChevronLeft, Ellipsis, Images, Plus } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { Dropdown } from "#src/components/ui/dropdown.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
+import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
+import { listSource } from "#src/stores/photos/media-timeline.ts";
+import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
+import { counted } from "#src/utils/photos/counted.ts";
+import { albumItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
+import { PhotoGrid } from "../photo-grid.tsx";
+import { AlbumCover } from "./album-cover-card.tsx";
+import { AlbumNameDialog } from "./album-name-dialog.tsx";
+import { usePhotoUpload } from "./use-photo-upload.tsx";
+
+type AlbumPageProps = { client: LocalServerClient; albumId: number; tileSize: number; onBack: () => void };
+
+/** One album: its pictures by day, and what can be done with it. */
+export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps) {
+  const { t } = useTranslation("content");
+  const confirm = useConfirm();
+  const store = usePhotoAlbumStore();
+  const { ensureAllAlbumItems, fetchItems } = store;
+  const album = store.albums.find(({ id }) => id === albumId);
+  const members = store.itemsByAlbum.get(albumId);
+  const [isRenaming, setRenaming] = useState(false);
+  const [failure, setFailure] = useState<{ attempt: number; isOver: boolean }>({ attempt: 0, isOver: true });
+  const source = useMemo(
+    () => listSource(albumItemsToMediaItems(members ?? []).toSorted(compareMediaItemDesc)),
+    [members],
+  );
+  const { attempt } = failure;
+  useEffect(() => {
+    let isWanted = attempt >= 0;
+    // Something may have come since it was last looked at.
+    fetchItems(client, albumId, { reset: true })
+      .then(() => ensureAllAlbumItems(client, albumId))
+      .catch((error: unknown) => {
+        console.warn("[photos] an album can't be read", error);
+        if (isWanted) setFailure({ attempt, isOver: false });
+      });
+    return () => {
+      isWanted = false;
+    };
+  }, [ensureAllAlbumItems, fetchItems, client, albumId, attempt]);
+
+  const tell = (cause: unknown) =>
+    notify.error(photoAlbumErrorText(cause, t("photoAlbum.errors.operationFailed")), { cause });
+  const reload = () => {
+    void store.fetch(client);
+    store
+      .fetchItems(client, albumId, { reset: true })
+      .then(() => ensureAllAlbumItems(client, albumId))
+      .catch(tell);
+  };
+  const upload = usePhotoUpload({ client, albumId, onUploaded: reload });
+  const act = async (key: string) => {
+    if (key === "rename") return setRenaming(true);
+    const isWanted = await confirm({
+      title: t("photoAlbum.albums.deleteTitle", { name: album?.title }),
+      description: t("photoAlbum.albums.deleteDescription"),
+      confirmLabel: t("photoAlbum.albums.delete"),
+      tone: "destructive",
+    });
+    if (isWanted) await store.remove(client, albumId).then(onBack, tell);
+    return undefined;
+  };
+
+  return (
+    <>
+      <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-1">
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          className="-ms-2"
+          aria-label={t("photoAlbum.albums.back")}
+          onClick={onBack}
+        >
+          <ChevronLeft className="size-4.5" />
+        </Button>
+        <span className="size-14 shrink-0 overflow-hidden rounded-card">
+          <AlbumCover client={client} src={album?.coverThumbnailLarge} />
+        </span>
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate text-page font-semibold">{album?.title}</h2>
+          <p className="text-footnote text-tertiary tabular-nums">
+            {t("photoAlbum.itemCount", counted(album?.itemCount ?? 0))}
+          </p>
+        </div>
+        <Button variant="outline" size="sm" onClick={upload.choose}>
+          <Plus />
+          {t("photoAlbum.upload.title")}
+        </Button>
+        {upload.element}
+        <Dropdown
+          placement="bottomRight"
+          items={[
+            { key: "rename", label: t("photoAlbum.albums.rename") },
+            { key: "delete", label: t("photoAlbum.albums.delete"), danger: true },
+          ]}
+          onSelect={(key) => void act(key)}
+        >
+          <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.albums.actions")}>
+            <Ellipsis className="size-4.5" />
+          </Button>
+        </Dropdown>
+      </header>
+      {!failure.isOver && !source.total ? (
+        <DataUnavailableState
+          className="flex-1"
+          availability="failed"
+          onAction={() => setFailure({ attempt: attempt + 1, isOver: true })}
+        />
+      ) : members && !source.total ? (
+        <EmptyState
+          className="flex-1"
+          icon={Images}
+          title={t("photoAlbum.albums.empty")}
+          description={t("photoAlbum.albums.emptyDescription")}
+        />
+      ) : (
+        <div className="flex min-h-0 flex-1">
+          <PhotoGrid
+            client={client}
+            source={source}
+            listKey={`album ${albumId}`}
+            mode="day"
+            tileSize={tileSize}
+            onChanged={reload}
+            onRemoveFromAlbum={async (items) => {
+              try {
+                await store.removeItems(
+                  client,
+                  albumId,
+                  items.map(({ path }) => path),
+                );
+              } catch (cause) {
+                tell(cause);
+              }
+            }}
+            onSetCover={(item) =>
+              store
+                .setCover(client, albumId, item.path, item.file_type === 2 ? "video" : "image")
+                .then(() => notify.success(t("photoAlbum.toasts.coverSet")), tell)
+            }
+          />
+        </div>
+      )}
+      {isRenaming && (
+        <AlbumNameDialog
+          name={album?.title}
+          onSubmit={(name) => store.rename(client, albumId, name)}
+          onClose={() => setRenaming(false)}
+        />
+      )}
+    </>
+  );
+}

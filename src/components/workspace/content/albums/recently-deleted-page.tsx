@@ -1,0 +1,200 @@
+import { ChevronLeft, Trash2 } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { Virtualizer } from "virtua";
+import { Button } from "#src/components/ui/button.tsx";
+import { Checkbox } from "#src/components/ui/checkbox.tsx";
+import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
+import { collectPhotoRecycleIds, mediaOf, runPhotoRecycleAction, StaleBinError } from "#src/stores/photos/photo-bin.ts";
+import { capturePhotoRequest } from "#src/stores/photos/request-guard.ts";
+import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
+import { mergePage } from "#src/utils/paged-list/merge-page.ts";
+import { counted } from "#src/utils/photos/counted.ts";
+import { FileTypeIcon } from "../file-type-icon.tsx";
+import { formatRecycleDate, recycleEntries, type RecycleEntry, restoredParentDir } from "../recycle/recycle-entries.ts";
+
+type Id = RecycleEntry["id"];
+type Listed = { items: readonly RecycleEntry[]; cursor: string; state: "loading" | "idle" | "failed" };
+
+const PAGE_SIZE = 100;
+const COLUMNS = "grid grid-cols-[16px_16px_minmax(0,1.4fr)_minmax(0,1fr)_128px] items-center gap-x-3 px-6";
+
+async function readBin(client: LocalServerClient, from = ""): Promise<Pick<Listed, "items" | "cursor">> {
+  const page = await client.listRecycleMedia({ limit: PAGE_SIZE, ...(from && { cursor: from }) });
+  return { items: recycleEntries(mediaOf(page)), cursor: page.next_cursor };
+}
+
+/** Photos and films that were thrown away and can still come back. */
+export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerClient; onBack: () => void }) {
+  const { t } = useTranslation("content");
+  const confirm = useConfirm();
+  const { spaces } = useNasSpaces();
+  const [listed, setListed] = useState<Listed>({ items: [], cursor: "", state: "loading" });
+  const [chosen, setChosen] = useState<ReadonlySet<Id>>(new Set());
+  const [isBusy, setBusy] = useState(false);
+  const [attempt, setAttempt] = useState(0);
+  const scroller = useRef<HTMLDivElement>(null);
+  const isHere = useRef(true);
+  const { items, cursor, state } = listed;
+
+  useEffect(() => {
+    let isWanted = attempt >= 0;
+    isHere.current = true;
+    readBin(client).then(
+      (page) => isWanted && setListed({ ...page, state: "idle" }),
+      (error: unknown) => {
+        console.warn("[photos] the bin can't be read", error);
+        if (isWanted) setListed((before) => ({ ...before, state: "failed" }));
+      },
+    );
+    return () => {
+      isWanted = false;
+      isHere.current = false;
+    };
+  }, [client, attempt]);
+
+  const more = async () => {
+    if (!cursor || state !== "idle") return;
+    setListed({ ...listed, state: "loading" });
+    try {
+      const page = await readBin(client, cursor);
+      setListed((now) =>
+        now.cursor === cursor
+          ? { items: mergePage(now.items, page.items, ({ id }) => String(id)), cursor: page.cursor, state: "idle" }
+          : now,
+      );
+    } catch (cause) {
+      notify.error(t("recycle.loadFailed"), { cause });
+      setListed((now) => ({ ...now, state: "idle" }));
+    }
+  };
+
+  const act = async (action: "restore" | "purge", which?: readonly Id[]) => {
+    const isPurge = action === "purge";
+    const isSure = await confirm({
+      title: t(isPurge ? "recycle.confirmPurgeTitle" : "photoAlbum.bin.restoreTitle"),
+      description: t(
+        which
+          ? isPurge
+            ? "recycle.confirmPurgeMessage"
+            : "photoAlbum.bin.restoreDescription"
+          : isPurge
+            ? "photoAlbum.bin.purgeAllDescription"
+            : "photoAlbum.bin.restoreAllDescription",
+      ),
+      confirmLabel: t(isPurge ? "recycle.purge" : "recycle.restore"),
+      ...(isPurge && { tone: "destructive" }),
+    });
+    if (!isSure || isBusy) return;
+    const request = capturePhotoRequest(client, () => client.deviceSn);
+    const isCurrent = () => isHere.current && request.isCurrent();
+    setBusy(true);
+    try {
+      const ids = which ?? (await collectPhotoRecycleIds(client, isCurrent));
+      const { restored, renamed, skipped, purged } = await runPhotoRecycleAction(client, action, ids, isCurrent);
+      const notes = [
+        ...(renamed ? [t("recycle.restoreRenamed", { count: renamed })] : []),
+        ...(skipped ? [t("recycle.restoreSkipped", { count: skipped })] : []),
+      ];
+      if (isPurge) notify.success(t("recycle.purgeSuccess", { count: purged }));
+      else
+        notify.success(t("recycle.restoreSuccess", { count: restored }), {
+          description: notes.join(" · ") || undefined,
+        });
+      setChosen(new Set());
+    } catch (cause) {
+      if (cause instanceof StaleBinError || !isCurrent()) return;
+      const description = cause instanceof Error ? cause.message : undefined;
+      notify.error(t(isPurge ? "recycle.purgeFailed" : "recycle.restoreFailed"), { cause, description });
+    } finally {
+      if (isHere.current) {
+        setBusy(false);
+        setAttempt(attempt + 1);
+      }
+    }
+  };
+
+  const placeOf = (entry: RecycleEntry) =>
+    formatNasFileDisplayPath(restoredParentDir(entry), spaces, {
+      myFilesLabel: t("contextLibrary.root.userFallback"),
+      agentsLabel: t("contextLibrary.root.agentSpace"),
+    });
+  const ids = items.filter(({ id }) => chosen.has(id)).map(({ id }) => id);
+  const toggle = (id: Id) => {
+    const next = new Set(chosen);
+    if (!next.delete(id)) next.add(id);
+    setChosen(next);
+  };
+  const which = ids.length ? ids : undefined;
+  return (
+    <>
+      <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-3">
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          className="-ms-2"
+          aria-label={t("photoAlbum.albums.back")}
+          onClick={onBack}
+        >
+          <ChevronLeft className="size-4.5" />
+        </Button>
+        <h2 className="min-w-0 flex-1 truncate text-page font-semibold">{t("photoAlbum.bin.title")}</h2>
+        {items.length > 0 && (
+          <>
+            <p role="status" className="text-footnote text-tertiary">
+              {which && t("photoAlbum.selected", counted(ids.length))}
+            </p>
+            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("restore", which)}>
+              {t(which ? "recycle.restore" : "photoAlbum.bin.restoreAll")}
+            </Button>
+            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void act("purge", which)}>
+              {t(which ? "recycle.purge" : "photoAlbum.bin.purgeAll")}
+            </Button>
+          </>
+        )}
+      </header>
+      {state === "failed" && !items.length ? (
+        <DataUnavailableState className="flex-1" availability="failed" onAction={() => setAttempt(attempt + 1)} />
+      ) : state === "idle" && !items.length ? (
+        <EmptyState
+          className="flex-1"
+          icon={Trash2}
+          title={t("recycle.emptyTitle")}
+          description={t("photoAlbum.bin.emptyDescription")}
+        />
+      ) : (
+        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-6">
+          <Virtualizer
+            scrollRef={scroller}
+            data={items}
+            itemSize={44}
+            onScroll={(offset) => {
+              const { scrollHeight = 0, clientHeight = 0 } = scroller.current ?? {};
+              if (offset > scrollHeight - clientHeight - 600) void more();
+            }}
+          >
+            {(entry) => (
+              <label key={entry.id} className={`${COLUMNS} h-11 cursor-pointer text-small hover:bg-fill`}>
+                <Checkbox
+                  aria-label={entry.filename}
+                  checked={chosen.has(entry.id)}
+                  onCheckedChange={() => toggle(entry.id)}
+                />
+                <FileTypeIcon name={entry.filename} fileType={entry.file_type} />
+                <span dir="auto" className="truncate">
+                  {entry.filename}
+                </span>
+                <span className="truncate text-secondary">{placeOf(entry)}</span>
+                <span className="text-secondary tabular-nums">{formatRecycleDate(entry.deleted_at)}</span>
+              </label>
+            )}
+          </Virtualizer>
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,33 @@
+import type { MediaItem } from "#shared/media-item.ts";
+import { downloadFile, enqueueDesktopBatchDownload } from "#src/components/preview/download-file.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+
+type Downloaded = {
+  completed: number;
+  canceled: boolean;
+  /** The task center has told the user. */
+  notified?: true;
+};
+
+/**
+ * Saves pictures: one folder and one task for all where there is a task center, else one after the other up to the first
+ * that isn't saved. It fails when nobody knows whether the task was taken, so that nothing is downloaded twice.
+ */
+export async function downloadMediaItems(
+  client: LocalServerClient,
+  items: readonly Pick<MediaItem, "path" | "filename">[],
+): Promise<Downloaded> {
+  if (items.length > 1) {
+    const files = items.map(({ path, filename }) => ({ path, filename }));
+    const { queued, canceled } = await enqueueDesktopBatchDownload(client, files);
+    if (queued) return { completed: items.length, canceled: false };
+    if (canceled) return { completed: 0, canceled: true };
+  }
+  let isQueued = false;
+  for (const [completed, { path, filename }] of items.entries()) {
+    const { ok, canceled = false, queued = false } = await downloadFile(client, path, filename);
+    if (!ok) return { completed, canceled };
+    isQueued ||= queued;
+  }
+  return { completed: items.length, canceled: false, ...(isQueued && { notified: true }) };
+}

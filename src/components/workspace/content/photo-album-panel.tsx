@@ -1,0 +1,43 @@
+import { CloudOff } from "lucide-react";
+import type { ReactNode } from "react";
+import { EmptyState } from "#src/components/ui/empty.tsx";
+import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
+import { PhotoLibrary } from "./photo-library.tsx";
+
+export type PhotoViewMode = "all" | "month" | "year";
+
+export type PhotoAlbumPanelProps = {
+  viewMode: PhotoViewMode;
+  onViewModeChange: (mode: PhotoViewMode) => void;
+  /** Another value reads everything anew. */
+  refreshKey?: number;
+  /** Stands first in the bar. */
+  headerLeading?: ReactNode;
+  /** The bar lies below that of a window of its own. */
+  belowTitleBar?: boolean;
+  /** In a window that is connected to nothing, the device whose pictures it shows. */
+  client?: LocalServerClient;
+};
+
+/** The pictures and films of a device. Another device or account begins anew, with nothing of the former one. */
+export function PhotoAlbumPanel({ client: viewed, ...inputs }: PhotoAlbumPanelProps) {
+  const { t } = useTranslation("content");
+  const connected = useLocalServerClient();
+  const client = viewed ?? connected;
+  if (client) return <PhotoLibrary key={`${client.deviceSn} ${getSessionEpoch()}`} client={client} {...inputs} />;
+  return (
+    <>
+      {inputs.headerLeading && <DesktopModuleHeader titlebar={!inputs.belowTitleBar} start={inputs.headerLeading} />}
+      <EmptyState
+        className="min-h-0 flex-1"
+        icon={CloudOff}
+        title={t("photoAlbum.errors.notConnected")}
+        description={t("photoAlbum.empty.connectDescription")}
+      />
+    </>
+  );
+}

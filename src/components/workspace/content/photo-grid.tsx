@@ -1,0 +1,291 @@
+import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
+import { type ComponentProps, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { MediaItem } from "#shared/media-item.ts";
+import { Button } from "#src/components/ui/button.tsx";
+import { ContextMenu, type MenuItem } from "#src/components/ui/context-menu.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
+import { laterComponent } from "#src/hooks/later-module.ts";
+import { useTranslation } from "#src/i18n/content.ts";
+import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
+import { isFavoriteItem, usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { counted } from "#src/utils/photos/counted.ts";
+import { AddToAlbumModal } from "./albums/add-to-album-modal.tsx";
+import { downloadMediaItems } from "./media-downloads.ts";
+import {
+  runAround,
+  useMediaPreviewWindowSource,
+  useMediaPreviewWindowSync,
+} from "./media-preview/media-preview-events.ts";
+import { FloatingSelectionBar } from "./selection/floating-selection-bar.tsx";
+import { placeOfId, sameSelection } from "./selection/timeline-ids.ts";
+import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
+
+type PhotoGridProps = Omit<
+  ComponentProps<typeof MediaTimelineGrid>,
+  "selected" | "onSelect" | "isFavorite" | "onToggleFavorite" | "onOpen" | "bottomRoom"
+> & {
+  /** Pictures have gone. */
+  onChanged: () => void;
+  /** In an album. They stay in the library. */
+  onRemoveFromAlbum?: (items: readonly MediaItem[]) => Promise<unknown>;
+  onSetCover?: (item: MediaItem) => Promise<unknown>;
+};
+
+const MediaPreviewOverlay = laterComponent(
+  async () => (await import("./media-preview/media-preview-overlay.tsx")).MediaPreviewOverlay,
+);
+
+/** The last row isn't hidden by what floats above it. */
+const BAR_ROOM = 72;
+
+/** A grid of pictures with everything that can be done to them. */
+export function PhotoGrid(props: PhotoGridProps) {
+  const { client, source, moved, onChanged, onRemoveFromAlbum, onSetCover, ...grid } = props;
+  const { t } = useTranslation("content");
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const [isBusy, setBusy] = useState(false);
+  const [opened, setOpened] = useState<number>();
+  const [pointed, setPointed] = useState<MediaItem>();
+  const [toAlbum, setToAlbum] = useState<readonly MediaItem[]>();
+  const favorites = usePhotoFavoritesStore();
+  const { load } = favorites;
+  useEffect(() => void load(client), [load, client]);
+
+  const known = useRef(source);
+  useLayoutEffect(() => {
+    if (known.current === source) return;
+    known.current = source;
+    setSelected((old) => sameSelection(old, source, moved));
+  }, [source, moved]);
+
+  const isFavorite = (item: MediaItem) => isFavoriteItem(favorites, client.deviceSn, item);
+  const toggleFavorite = async (item: MediaItem, wanted = !isFavorite(item)) => {
+    try {
+      await favorites.toggle(client, item, wanted);
+    } catch (cause) {
+      notify.error(t("photoAlbum.errors.saveFailed"), { cause });
+    }
+  };
+
+  const chosenItems = async (): Promise<MediaItem[]> => {
+    const places = [...selected].map((id) => placeOfId(source, id)).filter((place) => place >= 0);
+    return source.load(places.toSorted((a, b) => a - b));
+  };
+  /** Does something with all that is selected, also with what nobody has seen yet. */
+  const withChosen = async (work: (items: MediaItem[]) => Promise<unknown>) => {
+    setBusy(true);
+    try {
+      const items = await chosenItems();
+      await work(items);
+    } catch (cause) {
+      notify.error(t("photoAlbum.errors.selectionFailed"), { cause });
+    }
+    setBusy(false);
+  };
+  const download = async (items: readonly MediaItem[]) => {
+    const { completed, canceled, notified } = await downloadMediaItems(client, items);
+    const count = items.length;
+    if (completed === count && !notified && count > 1) notify.info(t("photoAlbum.download.done", counted(count)));
+    else if (completed > 0 && completed < count && !canceled)
+      notify.warning(t("photoAlbum.download.partly", { completed, ...counted(count) }));
+  };
+  const remove = (items: readonly MediaItem[]) => {
+    const paths = items.map(({ path }) => path);
+    runDeleteWithPolicy(client, paths, {
+      displayName: items.length === 1 ? items[0]?.filename : undefined,
+      onSettled: ({ status }) => {
+        if (status !== "success") return;
+        const gone = new Set(paths);
+        setSelected((old) => new Set([...old].filter((id) => !gone.has(id))));
+        onChanged();
+      },
+    });
+  };
+
+  const sourceId = useMediaPreviewWindowSource(client, source);
+  useMediaPreviewWindowSync(client, { onDeleted: onChanged, onFavoriteChanged: () => void load(client) });
+  /** In a window of its own, which is told of more pictures as it needs them, or over the page. */
+  const open = async (place: number) => {
+    const { items, initialIndex } = runAround(source, place);
+    const { baseUrl, deviceSn } = client;
+    const media = { mode: "media" as const, baseUrl, deviceSn, items, initialIndex, sourceId, canDelete: true };
+    const isOpen = await desktop()
+      ?.previewWindow?.open?.({ ...media, hasMore: items.length < source.total })
+      .then(
+        () => true,
+        () => false,
+      );
+    if (!isOpen) setOpened(place);
+  };
+
+  const toggle = ({ path }: MediaItem) =>
+    setSelected((old) => (old.has(path) ? new Set([...old].filter((id) => id !== path)) : new Set([...old, path])));
+  const menu = (item: MediaItem): MenuItem[] => [
+    { key: "select", label: t("photoAlbum.actions.select"), icon: <SquareCheck />, onClick: () => toggle(item) },
+    {
+      key: "favorite",
+      label: t(isFavorite(item) ? "photoAlbum.actions.unfavorite" : "photoAlbum.actions.favorite"),
+      icon: <Heart />,
+      onClick: () => void toggleFavorite(item),
+    },
+    {
+      key: "album",
+      label: t("photoAlbum.actions.addToAlbum"),
+      icon: <BookImage />,
+      onClick: () => setToAlbum([item]),
+    },
+    ...(onSetCover
+      ? [
+          {
+            key: "cover",
+            label: t("photoAlbum.actions.setCover"),
+            icon: <ImageUp />,
+            onClick: () => void onSetCover(item),
+          },
+        ]
+      : []),
+    ...(onRemoveFromAlbum
+      ? [
+          {
+            key: "remove",
+            label: t("photoAlbum.actions.removeFromAlbum"),
+            icon: <BookX />,
+            onClick: () => void onRemoveFromAlbum([item]),
+          },
+        ]
+      : []),
+    {
+      key: "download",
+      label: t("photoAlbum.actions.download"),
+      icon: <Download />,
+      onClick: () => void download([item]),
+    },
+    { key: "divider", type: "divider" },
+    {
+      key: "delete",
+      label: t("photoAlbum.actions.delete"),
+      icon: <Trash2 />,
+      danger: true,
+      onClick: () => remove([item]),
+    },
+  ];
+  const onContextMenuCapture = (event: MouseEvent) => {
+    const tile = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
+    const item = tile ? source.item(Number(tile.dataset["timelineIndex"])) : undefined;
+    flushSync(() => setPointed(item));
+  };
+
+  return (
+    <>
+      <ContextMenu items={pointed ? menu(pointed) : []}>
+        <div
+          role="presentation"
+          className="flex min-h-0 min-w-0 flex-1"
+          onContextMenuCapture={onContextMenuCapture}
+          onKeyDown={(event) => {
+            if (isComposing(event.nativeEvent) || event.defaultPrevented) return;
+            if (event.key === "Escape" && selected.size) setSelected(new Set());
+            else if (event.key === "a" && (event.ctrlKey || event.metaKey)) {
+              event.preventDefault();
+              setSelected(new Set(Array.from({ length: source.total }, (_, at) => source.item(at)?.path ?? `#${at}`)));
+            }
+          }}
+        >
+          <MediaTimelineGrid
+            {...grid}
+            client={client}
+            source={source}
+            moved={moved}
+            selected={selected}
+            onSelect={setSelected}
+            isFavorite={isFavorite}
+            onToggleFavorite={(item) => void toggleFavorite(item)}
+            onOpen={(place) => void open(place)}
+            bottomRoom={selected.size ? BAR_ROOM : 0}
+          />
+        </div>
+      </ContextMenu>
+      {selected.size > 0 && (
+        <FloatingSelectionBar
+          selectionLabel={t("photoAlbum.selected", counted(selected.size))}
+          disabled={isBusy}
+          onCancel={() => setSelected(new Set())}
+        >
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => void withChosen(async (items) => setToAlbum(items))}
+          >
+            <BookImage />
+            {t("photoAlbum.actions.addToAlbum")}
+          </Button>
+          {onRemoveFromAlbum && (
+            <Button
+              variant="ghost"
+              size="sm"
+              disabled={isBusy}
+              onClick={() =>
+                void withChosen(async (items) => {
+                  await onRemoveFromAlbum(items);
+                  setSelected(new Set());
+                })
+              }
+            >
+              <BookX />
+              {t("photoAlbum.actions.removeFromAlbum")}
+            </Button>
+          )}
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() =>
+              void withChosen(async (items) => {
+                for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
+              })
+            }
+          >
+            <Heart />
+            {t("photoAlbum.actions.favorite")}
+          </Button>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(download)}>
+            <Download />
+            {t("photoAlbum.actions.download")}
+          </Button>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => void withChosen(async (items) => remove(items))}
+          >
+            <Trash2 />
+            {t("photoAlbum.actions.delete")}
+          </Button>
+        </FloatingSelectionBar>
+      )}
+      {toAlbum && (
+        <AddToAlbumModal
+          client={client}
+          items={toAlbum}
+          onAdded={() => setSelected(new Set())}
+          onClose={() => setToAlbum(undefined)}
+        />
+      )}
+      {opened !== undefined && (
+        <MediaPreviewOverlay
+          client={client}
+          sequence={source}
+          initialPlace={opened}
+          favorites={{ isFavorite, set: (item, wanted) => favorites.toggle(client, item, wanted) }}
+          canDelete
+          onDeleted={onChanged}
+          onClose={() => setOpened(undefined)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,200 @@
+import { ImageUp, Images, Minus, Plus, SearchX } from "lucide-react";
+import { useMemo, useState } from "react";
+import { Button } from "#src/components/ui/button.tsx";
+import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
+import { Slider } from "#src/components/ui/slider.tsx";
+import { DesktopModuleHeader, DesktopModuleHeaderTab } from "#src/components/ui/window/desktop-module-header.tsx";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
+import { buildTimelineYearSummaries } from "#src/utils/photos/media-groups.ts";
+import { getPhotoTileSize, MOST_ZOOM } from "#src/utils/photos/tile-size.ts";
+import { AlbumPage } from "./albums/album-page.tsx";
+import { AlbumsHome, type OpenAlbum } from "./albums/albums-home.tsx";
+import { RecentlyDeletedPage } from "./albums/recently-deleted-page.tsx";
+import { FavoritesPage, VideosPage } from "./albums/system-album-page.tsx";
+import { usePhotoUpload } from "./albums/use-photo-upload.tsx";
+import type { PhotoAlbumPanelProps, PhotoViewMode } from "./photo-album-panel.tsx";
+import { PhotoAlbumSearchField } from "./photo-album-search-field.tsx";
+import { PhotoGrid } from "./photo-grid.tsx";
+import { firstOf, PhotoTimelineScrubber } from "./timeline/photo-timeline-scrubber.tsx";
+import type { GridHandle } from "./timeline/media-timeline-grid.tsx";
+import { TimelineYearGrid } from "./timeline/timeline-year-grid.tsx";
+import { usePictureSearch } from "./use-picture-search.ts";
+
+const VIEWS = [
+  ["all", "photoAlbum.views.all"],
+  ["month", "photoAlbum.views.months"],
+  ["year", "photoAlbum.views.years"],
+] as const satisfies [PhotoViewMode, string][];
+const USUAL_ZOOM = 3;
+
+type PhotoLibraryProps = Omit<PhotoAlbumPanelProps, "client"> & { client: LocalServerClient };
+
+/** The library of one device, by day, month or year. */
+export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 0, ...inputs }: PhotoLibraryProps) {
+  const { t } = useTranslation("content");
+  const timeline = useMediaTimeline(client, refreshKey);
+  const { phase, source, months } = timeline;
+  const [zoom, setZoom] = useState(USUAL_ZOOM);
+  const [query, setQuery] = useState("");
+  const [grid, setGrid] = useState<GridHandle>();
+  /** Where the pictures go on when one comes back from the years or from a search. */
+  const [start, setStart] = useState(0);
+  const search = usePictureSearch(client, query);
+  const years = useMemo(() => buildTimelineYearSummaries(months, []), [months]);
+
+  const [album, setAlbum] = useState<OpenAlbum | "home">();
+  const isSearching = search.source !== undefined;
+  const leave = () => {
+    if (grid && !isSearching) setStart(grid.places.placeAt(grid.scroll.scrollTop));
+  };
+
+  const upload = usePhotoUpload({ client, onUploaded: () => void timeline.refresh() });
+
+  const find = (text: string) => {
+    leave();
+    setQuery(text);
+  };
+
+  const openAlbums = (next: OpenAlbum | "home" | undefined) => {
+    if (!album) leave();
+    setQuery("");
+    setAlbum(next);
+  };
+
+  const albumView = () => {
+    const inputs = { client, tileSize: getPhotoTileSize(zoom), onBack: () => openAlbums("home") };
+    if (album === "home") return <AlbumsHome client={client} onOpen={openAlbums} />;
+    if (album === "favorites") return <FavoritesPage {...inputs} />;
+    if (album === "deleted") return <RecentlyDeletedPage client={client} onBack={inputs.onBack} />;
+    if (album === "videos") return <VideosPage {...inputs} />;
+    return album === undefined ? null : <AlbumPage key={album} albumId={album} {...inputs} />;
+  };
+
+  const content = () => {
+    if (isSearching || search.isFailed) {
+      if (search.isFailed)
+        return <DataUnavailableState className="flex-1" availability="failed" onAction={search.again} />;
+      if (search.source?.total === 0)
+        return (
+          <EmptyState className="flex-1" icon={SearchX} title={t("photoAlbum.empty.noHits")} description={query} />
+        );
+    }
+    if (phase === "failed")
+      return <DataUnavailableState className="flex-1" availability="failed" onAction={() => void timeline.refresh()} />;
+    if (phase === "ready" && source.total === 0)
+      return (
+        <EmptyState
+          className="flex-1"
+          icon={Images}
+          title={t("photoAlbum.empty.title")}
+          description={t("photoAlbum.empty.defaultDescription")}
+        />
+      );
+    if (viewMode === "year" && !isSearching)
+      return (
+        <TimelineYearGrid
+          summaries={years}
+          client={client}
+          onOpen={({ latestMonthKey }) => {
+            setStart(firstOf(source.runs, latestMonthKey));
+            onViewModeChange("month");
+          }}
+        />
+      );
+    return null;
+  };
+  const instead = (!isSearching && albumView()) || content();
+
+  return (
+    <section aria-label={t("photoAlbum.title")} className="@container relative flex min-h-0 flex-1 flex-col">
+      <DesktopModuleHeader
+        titlebar={!inputs.belowTitleBar}
+        start={
+          <>
+            {inputs.headerLeading}
+            <div role="tablist" aria-label={t("photoAlbum.views.label")} className="flex gap-7">
+              {VIEWS.map(([mode, label]) => (
+                <DesktopModuleHeaderTab
+                  key={mode}
+                  role="tab"
+                  active={mode === viewMode && !album}
+                  onClick={() => {
+                    if (album) setAlbum(undefined);
+                    else leave();
+                    onViewModeChange(mode);
+                  }}
+                >
+                  {t(label)}
+                </DesktopModuleHeaderTab>
+              ))}
+              <DesktopModuleHeaderTab role="tab" active={album !== undefined} onClick={() => openAlbums("home")}>
+                {t("photoAlbum.albums.title")}
+              </DesktopModuleHeaderTab>
+            </div>
+          </>
+        }
+        center={<PhotoAlbumSearchField query={query} onQueryChange={find} />}
+        end={
+          <>
+            {(album ? album !== "home" && album !== "deleted" : viewMode !== "year") && (
+              <SizeControl zoom={zoom} onChange={setZoom} />
+            )}
+            {!album && (
+              <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.upload.add")} onClick={upload.choose}>
+                <ImageUp className="size-4.5" />
+              </Button>
+            )}
+            {upload.element}
+          </>
+        }
+      />
+      {instead ?? (
+        <div className="flex min-h-0 flex-1">
+          <PhotoGrid
+            key={isSearching ? "search" : "all"}
+            client={client}
+            source={search.source ?? source}
+            moved={isSearching ? undefined : timeline.moved}
+            listKey={isSearching ? query : "all"}
+            mode={viewMode === "month" ? "month" : "day"}
+            tileSize={getPhotoTileSize(zoom)}
+            onHandle={setGrid}
+            start={isSearching ? 0 : start}
+            onChanged={() => void timeline.refresh()}
+          />
+          <PhotoTimelineScrubber runs={(search.source ?? source).runs} grid={grid} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+function SizeControl({ zoom, onChange }: { zoom: number; onChange: (zoom: number) => void }) {
+  const { t } = useTranslation("content");
+  const step = (by: number) => () => onChange(Math.min(Math.max(Math.round(zoom) + by, 1), MOST_ZOOM));
+  return (
+    <div className="hidden items-center gap-0.5 @3xl:flex">
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        aria-label={t("photoAlbum.size.smaller")}
+        disabled={zoom <= 1}
+        onClick={step(-1)}
+      >
+        <Minus className="size-3.5" />
+      </Button>
+      <Slider ariaLabel={t("photoAlbum.size.label")} min={1} max={MOST_ZOOM} value={zoom} onChange={onChange} />
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        aria-label={t("photoAlbum.size.larger")}
+        disabled={zoom >= MOST_ZOOM}
+        onClick={step(1)}
+      >
+        <Plus className="size-3.5" />
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import type { MediaSource } from "#src/stores/photos/media-timeline.ts";
+import type { OrderedIds } from "./drag-selection.ts";
+
+const UNKNOWN = "#";
+
+/** What a place is selected by: its picture's path, or its number while nobody knows the picture. */
+export const idAt = (source: MediaSource, place: number): string => source.item(place)?.path ?? `${UNKNOWN}${place}`;
+
+export function placeOfId(source: MediaSource, id: string): number {
+  if (!id.startsWith(UNKNOWN)) return source.placeOf(id);
+  const place = Number(id.slice(UNKNOWN.length));
+  return place < source.total ? place : -1;
+}
+
+export const timelineIds = (source: MediaSource): OrderedIds => ({
+  length: source.total,
+  at: (place) => (place < source.total ? idAt(source, place) : undefined),
+  indexOf: (id) => placeOfId(source, id),
+});
+
+/**
+ * The same pictures when more of them are known, or when others came or went. Where nobody can tell which picture a number
+ * stood for, it isn't selected any more: better one too few than a wrong one.
+ */
+export function sameSelection(
+  selected: ReadonlySet<string>,
+  source: MediaSource,
+  moved?: (place: number) => { place: number; isExact: boolean },
+): ReadonlySet<string> {
+  let isChanged = false;
+  const next = new Set<string>();
+  for (const id of selected) {
+    if (!id.startsWith(UNKNOWN)) {
+      next.add(id);
+      continue;
+    }
+    const old = Number(id.slice(UNKNOWN.length));
+    const now = moved ? moved(old) : { place: old, isExact: true };
+    const known = now.isExact ? idAt(source, now.place) : undefined;
+    if (known !== undefined) next.add(known);
+    isChanged ||= known !== id;
+  }
+  return isChanged ? next : selected;
+}

@@ -1,0 +1,146 @@
+import { Heart, Maximize2 } from "lucide-react";
+import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useRef, useState } from "react";
+import { cn } from "#src/components/ui/class-names.ts";
+import { useTranslation } from "#src/i18n/content.ts";
+import { PhotoLiveIcon } from "./glyphs.tsx";
+import { setPhotoMediaHover, usePhotoMediaHover } from "./media-hover.ts";
+import { photoMediaDuration, type PhotoMediaKind } from "./photo-media-kind.ts";
+import { PhotoMediaMotion } from "./photo-media-motion.tsx";
+import { PhotoTileSelection } from "./photo-tile-selection.tsx";
+import "./selection.css";
+
+export type PhotoMediaTileProps = {
+  /** The device and the path: only one plays at a time. */
+  mediaKey: string;
+  name: string;
+  kind: PhotoMediaKind;
+  durationMs?: number | undefined;
+  /** Asked only when it plays. */
+  getMotionSource: () => string;
+  selectionId: string;
+  selected: boolean;
+  /** Something is selected, so that a press selects. */
+  selecting?: boolean | undefined;
+  favorite: boolean;
+  onPreview: () => void;
+  onToggleSelect: () => void;
+  onToggleFavorite?: (() => void) | undefined;
+  /** Decides between selecting and looking at it. */
+  onCoverPress: (event: MouseEvent<HTMLElement>) => void;
+  testId?: string | undefined;
+  className?: string | undefined;
+  /** One tile of a grid can be reached by Tab; the arrows lead to the others. */
+  tabIndex?: number | undefined;
+  children: ReactNode;
+};
+
+/** The pointer passes over many on its way. */
+const REST_MS = 150;
+const BUTTON =
+  "grid size-6 cursor-pointer place-items-center rounded-full bg-black/40 text-over-photo hover:bg-shade-photo [&_svg]:size-3.5";
+
+/** One picture or film in a grid, with what can be done to it at once. */
+export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTileProps) {
+  const { mediaKey, name, kind, selectionId, selected, favorite, tabIndex = 0 } = props;
+  const { t } = useTranslation("content");
+  const tile = useRef<HTMLDivElement>(null);
+  const resting = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const [isNear, setNear] = useState(false);
+  const [told, setTold] = useState<number>();
+  const isPlaying = usePhotoMediaHover(mediaKey, tile);
+  const duration = kind === "video" ? photoMediaDuration(props.durationMs ?? told) : undefined;
+
+  const enter = () => {
+    setNear(true);
+    if (kind !== "image") resting.current = setTimeout(() => setPhotoMediaHover(mediaKey, true), REST_MS);
+  };
+  const leave = () => {
+    setNear(false);
+    clearTimeout(resting.current);
+    setPhotoMediaHover(mediaKey, false);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== " ") return;
+    event.preventDefault();
+    props.onToggleSelect();
+  };
+  return (
+    <div
+      ref={tile}
+      data-photo-selectable={selectionId}
+      data-selected={selected || undefined}
+      data-testid={props.testId}
+      className={cn("relative size-full overflow-hidden bg-fill select-none", props.className)}
+      onPointerEnter={enter}
+      onPointerLeave={leave}
+    >
+      <button
+        type="button"
+        data-photo-drag-select=""
+        data-tooltip-disabled="true"
+        data-photo-cover=""
+        aria-label={name}
+        tabIndex={tabIndex}
+        className="block size-full cursor-pointer -outline-offset-3"
+        onClick={props.onCoverPress}
+        onKeyDown={onKeyDown}
+      >
+        {props.children}
+      </button>
+      {isPlaying && kind !== "image" && (
+        <PhotoMediaMotion source={props.getMotionSource()} gif={kind === "animated"} onDuration={setTold} />
+      )}
+      <PhotoTileSelection selected={selected} onToggle={props.onToggleSelect} />
+      {isNear && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={t("photoAlbum.actions.open")}
+          className={cn(BUTTON, "absolute top-1 right-1")}
+          onClick={props.onPreview}
+        >
+          <Maximize2 aria-hidden />
+        </button>
+      )}
+      {(favorite || (isNear && props.onToggleFavorite)) && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={t(favorite ? "photoAlbum.actions.unfavorite" : "photoAlbum.actions.favorite")}
+          aria-pressed={favorite}
+          className={cn(
+            "absolute bottom-1.5 left-1.5 cursor-pointer text-over-photo drop-shadow-[0_0_2px_var(--shade-photo)]",
+            favorite && "[&_svg]:fill-current",
+          )}
+          onClick={props.onToggleFavorite}
+        >
+          <Heart className="size-4" aria-hidden />
+        </button>
+      )}
+      {kind === "live" && (
+        <span className="pointer-events-none absolute right-1.5 bottom-1 text-over-photo drop-shadow-[0_0_2px_var(--shade-photo)]">
+          <PhotoLiveIcon off={!isPlaying} />
+        </span>
+      )}
+      {duration && (
+        <span className="pointer-events-none absolute right-1.5 bottom-1 text-caption font-medium text-over-photo tabular-nums [text-shadow:0_0_3px_var(--shade-photo),0_0_1px_var(--shade-photo)]">
+          {duration}
+        </span>
+      )}
+    </div>
+  );
+});
+
+/** Selecting where something is selected already, else looking at it. The grid's mark is read only now. */
+export function pressOnCover(
+  event: MouseEvent<HTMLElement>,
+  {
+    isSelecting = false,
+    onToggleSelect,
+    onPreview,
+  }: { isSelecting?: boolean } & Record<"onToggleSelect" | "onPreview", () => void>,
+): void {
+  const isMarked = event.currentTarget.closest('[data-selection-active="true"]') !== null;
+  if (isSelecting || isMarked) onToggleSelect();
+  else onPreview();
+}

@@ -1,0 +1,252 @@
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { MediaItem } from "#shared/media-item.ts";
+import { useTranslation } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { MediaSource, TimelineState } from "#src/stores/photos/media-timeline.ts";
+import { isComposing } from "#src/utils/composing.ts";
+import { groupKey, monthKey } from "#src/utils/photos/capture-time.ts";
+import { monthRuns } from "#src/utils/photos/day-runs.ts";
+import { GridPlaces, type Group } from "#src/utils/photos/grid-places.ts";
+import { PhotoSelectionMarquee } from "../selection/photo-selection-marquee.tsx";
+import { idAt, timelineIds } from "../selection/timeline-ids.ts";
+import { usePhotoDragSelection } from "../selection/use-photo-drag-selection.ts";
+import { GroupHeader } from "./group-header.tsx";
+import { neighbourOf } from "./neighbour.ts";
+import { type TileActions, TimelineMediaTile } from "./timeline-media-tile.tsx";
+import { GridWindow, NO_VIEW, PADDING, scrollToPlace } from "./grid-window.ts";
+import { useSize } from "./use-size.ts";
+
+/** What stands beside the grid steers it by this. */
+export type GridHandle = {
+  places: GridPlaces;
+  scroll: HTMLElement;
+  scrollTo: (place: number) => void;
+  toEnd: () => void;
+};
+
+/** Before the first column; behind the last one stands the track. */
+const SIDE = 24;
+
+type MediaTimelineGridProps = {
+  client: LocalServerClient;
+  source: MediaSource;
+  moved?: TimelineState["moved"];
+  /** Another list begins at its top, and ends what was being selected. */
+  listKey: string;
+  mode: "day" | "month";
+  /** The least width of a tile. */
+  tileSize: number;
+  selected: ReadonlySet<string>;
+  onSelect: (ids: ReadonlySet<string>) => void;
+  isFavorite: (item: MediaItem) => boolean;
+  onToggleFavorite: (item: MediaItem) => void;
+  onOpen: (place: number) => void;
+  /** Room below the last row for what floats there. */
+  bottomRoom?: number;
+  onHandle?: (handle: GridHandle | undefined) => void;
+  /** Where the grid begins, when another view leads to it. */
+  start?: number | undefined;
+};
+
+/** Pictures by day or month, of which only those stand in the page that can be seen. */
+export function MediaTimelineGrid(props: MediaTimelineGridProps) {
+  const { client, source, mode, tileSize, selected, onSelect, isFavorite, onOpen, onToggleFavorite } = props;
+  const { t } = useTranslation("content");
+  const scroll = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLDivElement>(null);
+  const size = useSize(scroll);
+  const width = size ? size.width - SIDE : 0;
+  const places = useMemo(
+    () =>
+      width > 0 ? new GridPlaces(mode === "month" ? monthRuns(source.runs) : source.runs, width, tileSize) : undefined,
+    [source.runs, mode, width, tileSize],
+  );
+  const { moved, start = 0, onHandle } = props;
+  const [view, setView] = useState(NO_VIEW);
+  const [gridWindow] = useState(
+    () => new GridWindow((next, isUrgent) => (isUrgent ? flushSync(() => setView(next)) : setView(next))),
+  );
+  useLayoutEffect(() => {
+    if (!places || !scroll.current || !canvas.current) return;
+    gridWindow.sync({ scroll: scroll.current, canvas: canvas.current, places, source, moved, start });
+  }, [gridWindow, places, source, moved, start]);
+  useEffect(() => {
+    // The End key works at once.
+    if (document.activeElement === document.body) scroll.current?.focus({ preventScroll: true });
+    return () => gridWindow.end();
+  }, [gridWindow]);
+  const [focused, setFocused] = useState(start);
+  const [hasFocus, setHasFocus] = useState(false);
+  const takesFocus = useRef(false);
+
+  const ids = useMemo(() => timelineIds(source), [source]);
+  const { containerProps, marqueeRef } = usePhotoDragSelection({
+    visibleIds: ids,
+    selectedIds: selected,
+    onSelectionChange: onSelect,
+    resetKey: props.listKey,
+    scrollRef: scroll,
+    idsIn:
+      places && (({ left, top, ...band }) => placesIn(places, left, top, band).map((place) => idAt(source, place))),
+    // Rows that become known change no order; a library of another length does.
+    isContinued: (before, now) => before.length === now.length,
+  });
+
+  const latest = useRef({ selected, source, onSelect, onOpen, onToggleFavorite });
+  useLayoutEffect(() => {
+    latest.current = { selected, source, onSelect, onOpen, onToggleFavorite };
+  });
+  const [actions] = useState<TileActions>(() => ({
+    open: (place) => latest.current.onOpen(place),
+    toggleFavorite: (item) => latest.current.onToggleFavorite(item),
+    toggle: (place) => {
+      const now = new Set(latest.current.selected);
+      const id = idAt(latest.current.source, place);
+      if (!now.delete(id)) now.add(id);
+      latest.current.onSelect(now);
+    },
+  }));
+
+  useLayoutEffect(() => {
+    const element = scroll.current;
+    if (!places || !element) return;
+    onHandle?.({
+      places,
+      scroll: element,
+      scrollTo: (place) => scrollToPlace(element, places, place),
+      toEnd: () => {
+        element.scrollTop = element.scrollHeight;
+      },
+    });
+  }, [places, onHandle]);
+  useLayoutEffect(() => {
+    if (!takesFocus.current) return;
+    takesFocus.current = false;
+    canvas.current
+      ?.querySelector<HTMLElement>(`[data-timeline-index="${focused}"] [data-photo-cover]`)
+      ?.focus({ preventScroll: true });
+  });
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const cell = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
+    if (!places || !cell || isComposing(event.nativeEvent) || event.altKey || event.metaKey) return;
+    const from = Number(cell.dataset["timelineIndex"]);
+    const to = neighbourOf(places, from, event.key);
+    if (to === undefined) return;
+    event.preventDefault();
+    if (event.shiftKey) onSelect(new Set([...selected, idAt(source, from), idAt(source, to)]));
+    takesFocus.current = true;
+    setFocused(to);
+    if (scroll.current) scrollToPlace(scroll.current, places, to, false);
+  };
+
+  const isSelecting = selected.size > 0;
+  const chosenOf = useMemo(() => counted(places, source, selected), [places, source, selected]);
+  const toggleGroup = ({ first, count }: Group) => {
+    const next = new Set(selected);
+    const all = Array.from({ length: count }, (_, at) => idAt(source, first + at));
+    const isWhole = all.every((id) => next.has(id));
+    for (const id of all)
+      if (isWhole) next.delete(id);
+      else next.add(id);
+    onSelect(next);
+  };
+
+  const seen = places && places.total > 0 ? places.between(Math.max(view.top, 0), view.bottom).groups : [];
+  const tiles = Array.from({ length: Math.max(view.end - view.first, 0) }, (_, at) => view.first + at);
+  // The keyboard isn't lost when its picture leaves the view.
+  const isFocusKept = focused < (places?.total ?? 0) && (focused < view.first || focused >= view.end);
+  if (isFocusKept && hasFocus) tiles.push(focused);
+  const reachable = focused >= view.first && focused < view.end ? focused : view.first;
+  const pixels = (places?.tile ?? 0) * devicePixelRatio;
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its tiles are controls, and lead to one another
+    <div
+      ref={scroll}
+      role="group"
+      aria-label={t("photoAlbum.title")}
+      data-selection-active={isSelecting}
+      data-focus-home=""
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the End key scrolls where the focus is
+      tabIndex={-1}
+      className="relative min-h-0 min-w-0 flex-1 overflow-y-scroll outline-none"
+      {...containerProps}
+      onScroll={() => {
+        containerProps.onScroll();
+        gridWindow.onScroll();
+      }}
+      onKeyDown={onKeyDown}
+      onFocus={() => setHasFocus(true)}
+      onBlur={(event) => setHasFocus(event.currentTarget.contains(event.relatedTarget))}
+    >
+      <div className="relative" style={{ height: (places?.height ?? 0) + 2 * PADDING + (props.bottomRoom ?? 0) }}>
+        <div className="sticky top-0 overflow-clip" style={{ height: size?.height ?? 0 }}>
+          <div ref={canvas} className="absolute top-0 right-0 left-6 will-change-transform">
+            {seen.map((group) => (
+              <GroupHeader
+                key={group.first}
+                day={group.day}
+                top={group.top - view.base}
+                chosen={chosenOf(group)}
+                count={group.count}
+                isSelecting={isSelecting}
+                onToggle={() => toggleGroup(group)}
+              />
+            ))}
+            {places &&
+              tiles.map((place) => {
+                const item = source.item(place);
+                const id = idAt(source, place);
+                const box = places.boxOf(place);
+                const group = places.groupAt(place);
+                return (
+                  <div
+                    key={place}
+                    data-timeline-index={place}
+                    data-group-key={monthKey(group?.day ?? 0) || "other"}
+                    data-selection-group-key={groupKey(group?.day ?? 0)}
+                    data-group-chosen={group && chosenOf(group) > 0 ? "" : undefined}
+                    className="absolute"
+                    style={{ left: box.left, top: box.top - view.base, width: box.width, height: box.height }}
+                    onFocus={() => setFocused(place)}
+                  >
+                    <TimelineMediaTile
+                      client={client}
+                      item={item}
+                      place={place}
+                      id={id}
+                      selected={selected.has(id)}
+                      favorite={item !== undefined && isFavorite(item)}
+                      size={pixels > 300 ? 640 : 250}
+                      waits={view.isThrown}
+                      isReachable={place === reachable}
+                      actions={actions}
+                    />
+                  </div>
+                );
+              })}
+          </div>
+        </div>
+        <PhotoSelectionMarquee elementRef={marqueeRef} />
+      </div>
+    </div>
+  );
+}
+
+/** The band is told in the coordinates of the scrolled content. */
+const placesIn = (places: GridPlaces, left: number, top: number, band: { width: number; height: number }) =>
+  places.placesIn({ left: left - SIDE, top: top - PADDING, ...band });
+
+/** How many pictures of a group are selected. */
+function counted(places: GridPlaces | undefined, source: MediaSource, selected: ReadonlySet<string>) {
+  const chosen = new Map<number, number>();
+  if (places)
+    for (const id of selected) {
+      const place = id.startsWith("#") ? Number(id.slice(1)) : source.placeOf(id);
+      const group = place >= 0 ? places.groupAt(place) : undefined;
+      if (group) chosen.set(group.first, (chosen.get(group.first) ?? 0) + 1);
+    }
+  return ({ first }: Group): number => chosen.get(first) ?? 0;
+}

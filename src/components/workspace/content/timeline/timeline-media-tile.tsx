@@ -1,0 +1,80 @@
+import { memo } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
+import { cn } from "#src/components/ui/class-names.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { photoMediaKind } from "../tiles/photo-media-kind.ts";
+import { PhotoMediaTile, pressOnCover } from "../tiles/photo-media-tile.tsx";
+import { PhotoTileSelection } from "../tiles/photo-tile-selection.tsx";
+import { TilePicture } from "../tiles/tile-picture.tsx";
+
+/** What can be done to the picture at a place. It stays the same while the grid moves. */
+export type TileActions = {
+  open: (place: number) => void;
+  toggle: (place: number) => void;
+  toggleFavorite: (item: MediaItem) => void;
+};
+
+type TimelineMediaTileProps = {
+  client: LocalServerClient;
+  /** None while the device hasn't told what stands here. */
+  item: MediaItem | undefined;
+  place: number;
+  id: string;
+  selected: boolean;
+  favorite: boolean;
+  /** Of the small picture, in pixels of the screen. */
+  size: number;
+  waits: boolean;
+  isReachable: boolean;
+  actions: TileActions;
+};
+
+const LOOK = "rounded-[2px]";
+
+/** One tile of the timeline. */
+export const TimelineMediaTile = memo(function TimelineMediaTile({
+  client,
+  item,
+  place,
+  id,
+  selected,
+  favorite,
+  size,
+  waits,
+  isReachable,
+  actions,
+}: TimelineMediaTileProps) {
+  const toggle = () => actions.toggle(place);
+  if (!item)
+    return (
+      <div
+        data-photo-selectable={id}
+        data-selected={selected || undefined}
+        className={cn("relative size-full bg-fill", LOOK)}
+      >
+        <PhotoTileSelection selected={selected} onToggle={toggle} />
+      </div>
+    );
+  const onPreview = () => actions.open(place);
+  return (
+    <PhotoMediaTile
+      mediaKey={`${client.deviceSn}:${item.path}`}
+      name={item.filename}
+      kind={photoMediaKind(item)}
+      durationMs={item.extensions?.duration}
+      getMotionSource={() => client.getPlayUrl(item.path)}
+      selectionId={id}
+      selected={selected}
+      favorite={favorite}
+      onPreview={onPreview}
+      onToggleSelect={toggle}
+      onToggleFavorite={() => actions.toggleFavorite(item)}
+      onCoverPress={(event) => pressOnCover(event, { onToggleSelect: toggle, onPreview })}
+      testId={`media-tile-${item.uni_key ?? item.path}`}
+      className={LOOK}
+      tabIndex={isReachable ? 0 : -1}
+    >
+      <TilePicture key={item.path} client={client} item={item} size={size} waits={waits} />
+    </PhotoMediaTile>
+  );
+});

@@ -1,0 +1,40 @@
+import { useEffect, useState } from "react";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { listSource, type MediaSource } from "#src/stores/photos/media-timeline.ts";
+import { searchPictures } from "#src/stores/photos/picture-search.ts";
+
+const TYPING_MS = 300;
+
+type Found = { query: string; source?: MediaSource | undefined; isFailed: boolean };
+
+/** What a search finds, while there is one. The last hits stay until the next ones are there. */
+export function usePictureSearch(client: LocalServerClient, query: string) {
+  const [found, setFound] = useState<Found>({ query: "", isFailed: false });
+  const [asked, setAsked] = useState({ again: 0 });
+  const wanted = query.trim();
+  useEffect(() => {
+    if (!wanted || asked.again < 0) return;
+    let isWanted = true;
+    const ask = async () => {
+      const answer = await searchPictures(client, wanted).then(
+        (items) => ({ query: wanted, source: listSource(items), isFailed: false }),
+        (error: unknown) => {
+          console.warn("[photos] a search failed", error);
+          return { query: wanted, isFailed: true };
+        },
+      );
+      if (isWanted) setFound(answer);
+    };
+    const timer = setTimeout(() => void ask(), TYPING_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [client, wanted, asked]);
+  const shown = wanted ? found : undefined;
+  return {
+    source: shown?.query ? shown.source : undefined,
+    isFailed: shown?.isFailed === true,
+    again: () => setAsked({ again: asked.again + 1 }),
+  };
+}

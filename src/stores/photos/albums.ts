@@ -1,0 +1,208 @@
+import { create } from "zustand";
+import { filledText, finite, optional, or, record, text } from "#shared/readers.ts";
+import { t } from "#src/i18n/content.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { AlbumItem, AlbumPick } from "#src/utils/photos/media-converters.ts";
+import { coverOf, type PhotoAlbum, toPhotoAlbum } from "./album-records.ts";
+import { capturePhotoRequest } from "./request-guard.ts";
+
+const PAGE = 200;
+
+const member = record({
+  path: filledText(8192),
+  uni_key: optional(filledText(512)),
+  type: or(text(16), "image"),
+  taken_at: or(finite, 0),
+  added_at: or(finite, 0),
+  thumbnail_url: optional(filledText(8192)),
+});
+
+type Paging = {
+  deviceSn: string;
+  loaded: boolean;
+  loading: boolean;
+  hasMore: boolean;
+  nextOffset: number;
+  total?: number | undefined;
+};
+
+type Albums = {
+  albums: readonly PhotoAlbum[];
+  itemsByAlbum: ReadonlyMap<number, readonly AlbumItem[]>;
+  itemMetaByAlbum: ReadonlyMap<number, Paging>;
+  /** Whose the list is. */
+  itemCacheDeviceSn: string | undefined;
+  phase: "idle" | "loading" | "error";
+  error: string | undefined;
+};
+type Client = LocalServerClient | undefined;
+
+type AlbumActions = {
+  fetch: (client: Client) => Promise<void>;
+  fetchItems: (client: LocalServerClient, albumId: number, options?: { reset?: boolean }) => Promise<void>;
+  /** Pages through an album until all of it is there, or as much as is wanted. */
+  ensureAllAlbumItems: (client: Client, albumId: number, options?: { maxItems?: number }) => Promise<void>;
+  /** Answers the new album's id, or nothing when there is none. */
+  create: (client: Client, title: string) => Promise<number | undefined>;
+  rename: (client: Client, albumId: number, title: string) => Promise<void>;
+  setCover: (client: Client, albumId: number, path: string, type?: "image" | "video") => Promise<void>;
+  remove: (client: Client, albumId: number) => Promise<void>;
+  addItems: (client: Client, albumId: number, picks: readonly AlbumPick[]) => Promise<void>;
+  removeItems: (client: Client, albumId: number, paths: readonly string[]) => Promise<void>;
+};
+
+const EMPTY: Albums = {
+  albums: [],
+  itemsByAlbum: new Map(),
+  itemMetaByAlbum: new Map(),
+  itemCacheDeviceSn: undefined,
+  phase: "idle",
+  error: undefined,
+};
+
+const toItem = (row: unknown): AlbumItem[] => {
+  const read = member(row);
+  if (!read) return [];
+  const { path, uni_key: uniKey, type, taken_at: takenAt, added_at: addedAt, thumbnail_url: thumbnail } = read;
+  return [{ path, uniKey, type: type === "video" ? "video" : "image", takenAt, addedAt, thumbnail }];
+};
+
+/** The user's albums on the connected device. Every window has its own; what belongs to a former session is dropped. */
+export const usePhotoAlbumStore = create<Albums & AlbumActions>((set, get) => {
+  const patch = (albumId: number, change: (album: PhotoAlbum) => Partial<PhotoAlbum>) =>
+    set(({ albums }) => ({
+      albums: albums.map((album) => (album.id === albumId ? { ...album, ...change(album) } : album)),
+    }));
+  const requestOf = (client: LocalServerClient) => capturePhotoRequest(client, () => get().itemCacheDeviceSn);
+  /** Runs a change, and what follows from its answer while that still has a meaning. */
+  const change = async <T>(
+    client: Client,
+    ask: (client: LocalServerClient) => Promise<T>,
+    follow: (answer: T) => unknown,
+  ) => {
+    if (!client) throw new Error(t("content:photoAlbum.errors.notConnected"));
+    const request = requestOf(client);
+    if (!request.canStart()) return;
+    const answer = await ask(client);
+    if (request.isCurrent()) await follow(answer);
+  };
+  const recount = (client: LocalServerClient, albumId: number) => async () => {
+    await get().fetchItems(client, albumId, { reset: true });
+    const total = get().itemMetaByAlbum.get(albumId)?.total;
+    if (total !== undefined) patch(albumId, () => ({ itemCount: total }));
+  };
+  /** The change itself worked; a list that can't be read again is no failure of it. */
+  const unlessUnread = (error: unknown) => console.info("[photos] an album can't be read again", error);
+
+  return {
+    ...EMPTY,
+    fetch: async (client) => {
+      if (!client) return set(EMPTY);
+      const request = requestOf(client);
+      if (!request.canStart()) return undefined;
+      if (get().itemCacheDeviceSn !== client.deviceSn) set({ ...EMPTY, itemCacheDeviceSn: client.deviceSn });
+      set({ phase: "loading", error: undefined });
+      try {
+        await client.ensureAuth();
+        const rows = await client.listAlbums();
+        if (request.isCurrent()) set({ albums: rows.map((row) => toPhotoAlbum(row, client)), phase: "idle" });
+      } catch (error) {
+        if (request.isCurrent()) set({ phase: "error", error: error instanceof Error ? error.message : "" });
+      }
+      return undefined;
+    },
+    fetchItems: async (client, albumId, { reset = false } = {}) => {
+      const request = requestOf(client);
+      const known = reset ? undefined : get().itemMetaByAlbum.get(albumId);
+      const offset = known?.deviceSn === client.deviceSn ? known.nextOffset : 0;
+      const { items, total, has_more, next_offset } = await client.listAlbumItems(albumId, { limit: PAGE, offset });
+      if (!request.isCurrent()) return;
+      const before = offset === 0 ? [] : (get().itemsByAlbum.get(albumId) ?? []);
+      const there = new Set(before.map(({ path }) => path));
+      const page = items.flatMap(toItem).filter(({ path }) => !there.has(path));
+      const nextOffset = next_offset ?? offset + items.length;
+      const meta = { deviceSn: client.deviceSn, loaded: true, loading: false, hasMore: has_more, nextOffset, total };
+      set(({ itemsByAlbum, itemMetaByAlbum }) => ({
+        itemsByAlbum: new Map(itemsByAlbum).set(albumId, [...before, ...page]),
+        itemMetaByAlbum: new Map(itemMetaByAlbum).set(albumId, meta),
+      }));
+    },
+    ensureAllAlbumItems: async (client, albumId, { maxItems = Infinity } = {}) => {
+      if (!client) return;
+      const request = requestOf(client);
+      let previous: number | undefined;
+      while (request.canStart() && request.isCurrent()) {
+        const meta = get().itemMetaByAlbum.get(albumId);
+        const own = meta?.deviceSn === client.deviceSn ? meta : undefined;
+        const count = get().itemsByAlbum.get(albumId)?.length ?? 0;
+        if (own?.loaded && (!own.hasMore || count >= maxItems)) return;
+        const offset = own?.nextOffset ?? 0;
+        if (offset === previous) throw new Error(t("content:photoAlbum.errors.albumItemsLoadFailed"));
+        previous = offset;
+        await get().fetchItems(client, albumId, { reset: !own });
+      }
+    },
+    create: async (client, title) => {
+      if (!title.trim()) return undefined;
+      let id: number | undefined;
+      await change(
+        client,
+        (device) => device.createAlbum(title.trim()),
+        (row) => {
+          set(({ albums }) => ({ albums: [toPhotoAlbum(row, client), ...albums] }));
+          ({ id } = row);
+        },
+      );
+      return id;
+    },
+    rename: async (client, albumId, title) => {
+      const wanted = title.trim();
+      if (!wanted) return;
+      await change(
+        client,
+        (device) => device.updateAlbum(albumId, { title: wanted }),
+        () => patch(albumId, () => ({ title: wanted })),
+      );
+    },
+    setCover: async (client, albumId, path, type) => {
+      if (!path) return;
+      await change(
+        client,
+        (device) => device.updateAlbum(albumId, { cover_path: path }),
+        ({ cover_path }) => {
+          if (cover_path !== path) throw new Error(t("content:photoAlbum.errors.coverUnsupported"));
+          patch(albumId, () => ({ ...coverOf(client, path), ...(type && { coverType: type }) }));
+        },
+      );
+    },
+    remove: async (client, albumId) =>
+      change(
+        client,
+        (device) => device.deleteAlbum(albumId),
+        () => set(({ albums }) => ({ albums: albums.filter(({ id }) => id !== albumId) })),
+      ),
+    addItems: async (client, albumId, picks) => {
+      if (!picks.length) return;
+      await change(
+        client,
+        (device) => device.addAlbumItems(albumId, picks),
+        async () => {
+          patch(albumId, ({ itemCount }) => ({ itemCount: itemCount + picks.length }));
+          if (client) await recount(client, albumId)().catch(unlessUnread);
+        },
+      );
+    },
+    removeItems: async (client, albumId, paths) => {
+      const valid = paths.filter((path) => path.trim() !== "");
+      if (!valid.length) throw new Error(t("content:photoAlbum.errors.removeNoValidPath"));
+      await change(
+        client,
+        (device) => device.removeAlbumItems(albumId, valid),
+        async () => {
+          patch(albumId, ({ itemCount }) => ({ itemCount: Math.max(itemCount - valid.length, 0) }));
+          if (client) await recount(client, albumId)().catch(unlessUnread);
+        },
+      );
+    },
+  };
+});

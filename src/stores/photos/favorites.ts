@@ -1,0 +1,74 @@
+import { create } from "zustand";
+import { FileType } from "#shared/device-files.ts";
+import type { MediaItem } from "#shared/media-item.ts";
+import { type LocalServerClient, makeSessionGuard } from "#src/services/local-server/index.ts";
+
+export type FavoriteRecord = { path: string; uniKey?: string | undefined; type: string };
+type Client = Pick<LocalServerClient, "deviceSn" | "ensureAuth" | "listMediaFavorites" | "setMediaFavorite">;
+
+type Favorites = {
+  items: readonly FavoriteRecord[];
+  paths: ReadonlySet<string>;
+  /** Whose they are. */
+  deviceSn: string | undefined;
+  phase: "idle" | "loading" | "failed";
+  /** What the user has just said, until the device has it. */
+  overrides: ReadonlyMap<string, boolean>;
+  load: (client: Client) => Promise<void>;
+  /** Rejects when the device doesn't take it. */
+  toggle: (client: Client, item: MediaItem, isFavorite: boolean) => Promise<void>;
+};
+
+const typeOf = ({ file_type }: MediaItem) => (file_type === FileType.Video ? "video" : "image");
+
+/** The pictures and films that the user likes best, as the device keeps them. */
+export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
+  items: [],
+  paths: new Set(),
+  deviceSn: undefined,
+  phase: "idle",
+  overrides: new Map(),
+  load: async (client) => {
+    const hasChanged = makeSessionGuard();
+    const { deviceSn } = client;
+    if (get().deviceSn !== deviceSn) set({ items: [], paths: new Set(), overrides: new Map(), deviceSn });
+    set({ phase: "loading" });
+    const isWanted = () => !hasChanged() && get().deviceSn === deviceSn;
+    try {
+      await client.ensureAuth();
+      const { items } = await client.listMediaFavorites();
+      if (isWanted()) set({ items, paths: new Set(items.map(({ path }) => path)), phase: "idle" });
+    } catch (error) {
+      console.info("[photos] the favourites can't be read", error);
+      if (isWanted()) set({ phase: "failed" });
+    }
+  },
+  toggle: async (client, item, isFavorite) => {
+    const { path, uni_key } = item;
+    const { deviceSn } = client;
+    const say = (overrides: (known: Map<string, boolean>) => void) => {
+      const known = new Map(get().overrides);
+      overrides(known);
+      set({ overrides: known });
+    };
+    say((known) => known.set(path, isFavorite));
+    try {
+      await client.setMediaFavorite({ path, type: typeOf(item), favorite: isFavorite });
+      if (get().deviceSn !== deviceSn) return;
+      const others = get().items.filter((known) => known.path !== path);
+      const items = isFavorite ? [{ path, uniKey: uni_key, type: typeOf(item) }, ...others] : others;
+      set({ items, paths: new Set(items.map((known) => known.path)) });
+    } finally {
+      // A later press has said something else meanwhile.
+      if (get().overrides.get(path) === isFavorite) say((known) => known.delete(path));
+    }
+  },
+}));
+
+/** What was just pressed counts first, then the list, and until it is there what the picture's own row says. */
+export function isFavoriteItem({ overrides, paths, deviceSn, phase }: Favorites, sn: string, item: MediaItem): boolean {
+  const said = overrides.get(item.path);
+  if (said !== undefined) return said;
+  const isListed = deviceSn === sn && paths.has(item.path);
+  return isListed || (!(deviceSn === sn && phase === "idle") && item.extensions?.is_favorites === true);
+}

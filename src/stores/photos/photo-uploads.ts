@@ -1,0 +1,114 @@
+import { type AlbumMediaType, photoAlbumMediaType } from "#shared/photo-album-source.ts";
+import { getUserSpacePath, type LocalServerClient } from "#src/services/local-server/index.ts";
+import { prepareFileTransferContext } from "#src/stores/task-center/run-context.ts";
+import { type CenterTask, useTaskCenterStore } from "#src/stores/task-center/index.ts";
+import { joinDevicePath } from "#src/utils/device-files/paths.ts";
+import type { AlbumPick } from "#src/utils/photos/media-converters.ts";
+import { getSessionEpoch } from "#src/utils/session/index.ts";
+
+/** Where the device keeps what comes from elsewhere. */
+const FOLDERS: Record<AlbumMediaType, string> = { image: "Photos", video: "Videos" };
+
+const kindOf = ({ name, type }: File) => photoAlbumMediaType({ name, type });
+const rootOf = async (client: LocalServerClient): Promise<string> =>
+  getUserSpacePath((await client.getNasSpaces()).spaces, { fallback: true }) ?? "/";
+
+/** Makes sure of the folder. Mostly it is there already, and if not, the upload itself tells what is wrong. */
+async function folderFor(client: LocalServerClient, root: string, kind: AlbumMediaType): Promise<string> {
+  await client.createFolder(root, FOLDERS[kind]).catch(() => undefined);
+  return joinDevicePath(root, FOLDERS[kind]);
+}
+
+type HostUpload = {
+  files: readonly File[];
+  pathOf: (file: File) => string | undefined;
+  albumId?: number | undefined;
+  isCurrent: () => boolean;
+};
+
+/** Hands pictures and films to the task center, which moves them and puts them in the album whatever becomes of the page. */
+export async function enqueuePhotos(client: LocalServerClient, upload: HostUpload): Promise<CenterTask[]> {
+  const { files, pathOf, albumId, isCurrent } = upload;
+  const sessionEpoch = Number(getSessionEpoch()) || 0;
+  const sources = files.map((file) => {
+    const { name, size, type: mediaMimeType } = file;
+    return { kind: kindOf(file), source: { path: pathOf(file) ?? "", name, size, mediaMimeType } };
+  });
+  const root = await rootOf(client);
+  const { accessToken, ...device } = await prepareFileTransferContext(client);
+  const queued = (["image", "video"] as const).map(async (kind) => {
+    const own = sources.filter((one) => one.kind === kind).map(({ source }) => source);
+    if (!own.length || !isCurrent()) return [];
+    const targetDir = await folderFor(client, root, kind);
+    if (!isCurrent()) return [];
+    const inAlbum = albumId !== undefined && { albumUpload: { albumId, mediaType: kind, sessionEpoch } };
+    const request = { ...device, targetDir, files: own, validateMedia: true, ...inAlbum };
+    const task = await useTaskCenterStore.getState().enqueueUpload(request, accessToken);
+    return task ? [task] : [];
+  });
+  // What one kind was refused for doesn't take back the other.
+  const outcomes = await Promise.allSettled(queued);
+  const refused = outcomes.find(({ status }) => status === "rejected");
+  if (refused?.status === "rejected") throw refused.reason;
+  return (await Promise.all(queued)).flat();
+}
+
+export type PhotoUploadRow = {
+  phase: "waiting" | "uploading" | "upload-error" | "adding" | "done" | "member-error";
+  /** What it is on the device. */
+  pick?: AlbumPick;
+  error?: unknown;
+};
+
+type PageUpload = {
+  files: readonly File[];
+  signal: AbortSignal;
+  /** Puts it in its album, if it is meant for one. */
+  add?: ((pick: AlbumPick) => Promise<unknown>) | undefined;
+  onRow: (at: number, row: PhotoUploadRow) => void;
+};
+
+/** Uploads one after the other through the page. Each file's trouble stays its own. */
+export async function uploadPhotoFiles(client: LocalServerClient, upload: PageUpload): Promise<void> {
+  const { files, signal, add, onRow } = upload;
+  const root = await rootOf(client);
+  const folders = new Map<AlbumMediaType, string>();
+  for (const [at, file] of files.entries()) {
+    const kind = kindOf(file);
+    if (!kind) continue;
+    if (signal.aborted) return;
+    onRow(at, { phase: "uploading" });
+    let pick: AlbumPick;
+    try {
+      const folder = folders.get(kind) ?? (await folderFor(client, root, kind));
+      folders.set(kind, folder);
+      const { path } = await client.uploadFile(folder, file, { signal });
+      pick = { path, type: kind };
+    } catch (error) {
+      if (signal.aborted) return;
+      onRow(at, { phase: "upload-error", error });
+      continue;
+    }
+    if (signal.aborted) return;
+    await addUploaded(pick, upload, at, add);
+  }
+}
+
+/** The last step, which can be repeated without uploading anew. */
+export async function addUploaded(
+  pick: AlbumPick,
+  { signal, onRow }: Pick<PageUpload, "signal" | "onRow">,
+  at: number,
+  add: PageUpload["add"],
+): Promise<void> {
+  if (add) {
+    onRow(at, { phase: "adding", pick });
+    try {
+      await add(pick);
+    } catch (error) {
+      if (!signal.aborted) onRow(at, { phase: "member-error", pick, error });
+      return;
+    }
+  }
+  if (!signal.aborted) onRow(at, { phase: "done", pick });
+}

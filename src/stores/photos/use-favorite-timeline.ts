@@ -1,0 +1,44 @@
+import { useEffect, useMemo, useState } from "react";
+import { type MediaItem, mediaItem } from "#shared/media-item.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
+import { favoriteItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
+import { usePhotoFavoritesStore } from "./favorites.ts";
+import { listSource } from "./media-timeline.ts";
+
+const PAGE = 200;
+
+/** The favourites by their dates, which the device tells page by page. What isn't dated yet waits. */
+export function useFavoriteTimeline(client: LocalServerClient) {
+  const { items, phase, deviceSn, load } = usePhotoFavoritesStore();
+  const [dated, setDated] = useState<ReadonlyMap<string, MediaItem>>(new Map());
+  useEffect(() => void load(client), [load, client]);
+  const isOwn = deviceSn === client.deviceSn;
+  const missing = isOwn ? items.filter(({ path }) => !dated.has(path)).slice(0, PAGE) : [];
+  const wanted = missing.map(({ path }) => path).join("\n");
+  useEffect(() => {
+    if (!wanted) return;
+    let isWanted = true;
+    const paths = wanted.split("\n");
+    const read = async () => {
+      const answer = await client
+        .getMediaTimeline({ types: [1, 2], paths, size: paths.length, order: "desc" })
+        .catch(() => ({ items: [] }));
+      if (!isWanted) return;
+      const found = new Map(answer.items.flatMap((row) => mediaItem(row) ?? []).map((item) => [item.path, item]));
+      const records = favoriteItemsToMediaItems(paths.map((path) => ({ path, type: "image" })));
+      setDated(
+        (old) => new Map([...old, ...records.map((item) => [item.path, found.get(item.path) ?? item] as const)]),
+      );
+    };
+    void read();
+    return () => {
+      isWanted = false;
+    };
+  }, [client, wanted]);
+  const source = useMemo(
+    () => listSource((isOwn ? items : []).flatMap(({ path }) => dated.get(path) ?? []).toSorted(compareMediaItemDesc)),
+    [isOwn, items, dated],
+  );
+  return { source, isRead: isOwn && phase !== "loading" && missing.length === 0, refresh: () => void load(client) };
+}

@@ -1,0 +1,37 @@
+import { i18n, uiLocale } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/content.ts";
+import { type Day, partsOf } from "./capture-time.ts";
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+function formatted({ y, m, d }: ReturnType<typeof partsOf>, options: Intl.DateTimeFormatOptions): string {
+  const name = `${uiLocale()} ${Object.keys(options).join()} ${Object.values(options).join()}`;
+  const format = formats.get(name) ?? new Intl.DateTimeFormat(uiLocale(), options);
+  formats.set(name, format);
+  return format.format(new Date(y, m - 1, d || 1));
+}
+
+const two = (value: number) => String(value).padStart(2, "0");
+
+/** Simplified Chinese texts take the number of a month, others its name. */
+const hasNumbers = () => i18n.language === "zh-CN";
+const withMonth = (parts: ReturnType<typeof partsOf>, style: "long" | "short") => ({
+  ...parts,
+  month: hasNumbers() ? String(parts.m) : formatted(parts, { month: style }),
+});
+
+export const weekdayOf = (day: Day): string => formatted(partsOf(day), { weekday: "long" });
+/** "August 17" or "August 2025"; what has no date has its own words. */
+export function titleOf(day: Day): string {
+  const parts = withMonth(partsOf(day), "long");
+  if (day === 0) return t("content:photoAlbum.undated");
+  return parts.d ? t("content:date.md", parts) : t("content:date.ym", parts);
+}
+/** "Aug 17, 2025", as it stands beside the track. */
+export function fullDateOf(day: Day): string {
+  const parts = partsOf(day);
+  if (day === 0) return t("content:photoAlbum.undated");
+  if (!parts.d) return t("content:date.ym", withMonth(parts, "long"));
+  const exact = hasNumbers() ? { ...parts, month: two(parts.m), d: two(parts.d) } : withMonth(parts, "short");
+  return t("content:date.ymd", exact);
+}
+export const yearOf = (day: Day): string => t("content:date.year", { y: partsOf(day).y });

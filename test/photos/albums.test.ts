@@ -1,0 +1,82 @@
+import { expect, test } from "vitest";
+import { openPhotos } from "./open-photos.ts";
+
+test("a choice becomes an album; only what was missing is added; names, covers and members can change", async () => {
+  const { page, grid } = await openPhotos(1200);
+  const bar = page.getByRole("toolbar");
+  const tiles = grid.locator("[data-timeline-index]");
+  const choose = async (from: number, to: number) => {
+    const box = async (place: number) =>
+      tiles.locator(`xpath=self::*[@data-timeline-index="${place}"]`).first().boundingBox();
+    const [first, last] = [await box(from), await box(to)];
+    await page.mouse.move((first?.x ?? 0) + 60, (first?.y ?? 0) + 60);
+    await page.mouse.down();
+    await page.mouse.move((last?.x ?? 0) + 60, (last?.y ?? 0) + 60, { steps: 4 });
+    await page.mouse.up();
+    await bar.getByText(`${to - from + 1} selected`).waitFor();
+    await bar.getByRole("button", { name: "Add to album" }).click();
+  };
+
+  await choose(0, 2);
+  await page.getByRole("button", { name: "New album" }).click();
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.fill("For the kitchen");
+  await page.keyboard.press("Enter");
+  await page.getByText("album of this name already").waitFor();
+  await name.fill("Boats");
+  await page.keyboard.press("Enter");
+  await page.getByText("3 added to the album").waitFor();
+  await bar.waitFor({ state: "detached" });
+
+  await choose(1, 3);
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /^Boats/ })
+    .click();
+  await page.getByText("1 added to the album").waitFor();
+
+  await page.getByRole("tab", { name: "Albums" }).click();
+  await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
+  await page.getByRole("button", { name: /^Boats/ }).click();
+  await expect.poll(() => tiles.count()).toBe(4);
+  await tiles.last().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Take out of the album" }).click();
+  await expect.poll(() => tiles.count()).toBe(3);
+
+  await page.getByRole("button", { name: "More about this album" }).click();
+  await page.getByRole("menuitem", { name: "Rename album" }).click();
+  await name.fill("Small boats");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Small boats" }).waitFor();
+  await page.getByRole("button", { name: "More about this album" }).click();
+  await page.getByRole("menuitem", { name: "Delete album" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete album" }).click();
+  await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
+  expect(await page.getByRole("button", { name: /boats/i }).count()).toBe(0);
+});
+
+test("photos of this computer land in the album; what is thrown away comes back from the bin", async () => {
+  const { page, grid } = await openPhotos(300);
+  const tiles = grid.locator("[data-timeline-index]");
+  await page.getByRole("tab", { name: "Albums" }).click();
+  await page.getByRole("button", { name: /^For the kitchen/ }).click();
+  const choosing = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Add photos" }).click();
+  const picture = (name: string, mimeType = "image/png") => ({ name, mimeType, buffer: Buffer.from(name) });
+  await (await choosing).setFiles([picture("soup.png"), picture("list.txt", "text/plain"), picture("bread.png")]);
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Done" }).click();
+  await expect.poll(() => tiles.count()).toBe(2);
+  await page.getByText("2 pictures").waitFor();
+
+  await grid.locator("[data-testid$='soup.png']").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Move to recycle bin" }).click();
+  await page.getByRole("button", { name: "Back to the albums" }).click();
+  await page.getByRole("button", { name: /^Recently deleted/ }).click();
+  await page.getByText("soup.png").waitFor();
+  await page.getByRole("button", { name: "Put all back" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Put back" }).click();
+  await page.getByText("1 item is back").waitFor();
+  await page.getByText("The recycle bin is empty").waitFor();
+});

@@ -1,0 +1,184 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { readPng } from "../support/read-png.ts";
+import { openPhotos } from "./open-photos.ts";
+
+const CAMERA = "data/user/Photos/Camera";
+
+test("100,000 pictures fly by without an empty frame, and the oldest year is one press away", async () => {
+  const { page, grid, asked, topDay, under } = await openPhotos(100_000);
+  expect(asked("/time-buckets")).toBe(1);
+  expect(await grid.evaluate((element) => element.scrollHeight)).toBeGreaterThan(1_500_000);
+
+  const chromium = await page.context().newCDPSession(page);
+  const frames: Buffer[] = [];
+  chromium.on("Page.screencastFrame", ({ data, sessionId }) => {
+    frames.push(Buffer.from(data, "base64"));
+    void chromium.send("Page.screencastFrameAck", { sessionId });
+  });
+  await chromium.send("Page.startScreencast", { format: "png" });
+  await chromium.send("Input.synthesizeScrollGesture", {
+    x: 700,
+    y: 400,
+    yDistance: -40_000,
+    speed: 30_000,
+    gestureSourceType: "mouse",
+  });
+  await chromium.send("Page.stopScreencast");
+  expect(frames.length).toBeGreaterThan(3);
+  expect(frames.filter(isEmpty)).toEqual([]);
+  expect(await page.locator("[data-photo-selectable]").count()).toBeLessThan(300);
+
+  await expect.poll(() => under(400, 300)).toMatch(/^\//);
+  const rows = asked("/dblist");
+  const years = page.getByRole("slider", { name: "Go to a date" });
+  const oldest = years.locator("[data-year]").last();
+  const year = await oldest.textContent();
+  await oldest.click();
+  await expect.poll(topDay).toMatch(/^December \d+/);
+  const date = await page.locator("[data-scroll-date]").textContent();
+  expect(date).toMatch(new RegExp(`^Dec \\d+, ${year}$`));
+  expect((await topDay())?.split(/[A-Z][a-z]+day/)[0]).toBe(`December ${/\d+/.exec(date ?? "")?.[0]}`);
+  await expect.poll(() => under(400, 300)).toMatch(/^\//);
+  expect(asked("/dblist") - rows).toBeLessThanOrEqual(3);
+  const seen = await topDay();
+  await page.setViewportSize({ width: 1024, height: 700 });
+  await expect.poll(topDay).toBe(seen);
+
+  await grid.focus();
+  await page.keyboard.press("End");
+  await page.getByRole("heading", { name: "Without a date" }).waitFor();
+  await expect.poll(() => years.getAttribute("aria-valuenow")).toBe("100");
+});
+
+/** Whether a large part of the sheet shows only paper. */
+function isEmpty(frame: Buffer): boolean {
+  const { width, height, data } = readPng(frame);
+  const scale = width / 1280;
+  const isPaper = (y: number) => {
+    for (let x = Math.round(335 * scale); x < 1100 * scale; x += 3)
+      if (data.subarray((y * width + x) * 4, (y * width + x) * 4 + 3).some((part) => part < 251)) return false;
+    return true;
+  };
+  let rows = 0;
+  for (let y = Math.round(70 * scale); y < height - 12 * scale; y += 1) {
+    rows = isPaper(y) ? rows + 1 : 0;
+    if (rows > 60 * scale) return true;
+  }
+  return false;
+}
+
+test("a picture that comes or goes elsewhere moves nothing that is looked at; view and size keep it, too", async () => {
+  const { page, grid, folder, seen, under } = await openPhotos(3000);
+  await grid.evaluate((element) => (element.scrollTop = 9000));
+  await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
+  const [first, ...others] = await seen();
+  const pointed = others.at(-1)!;
+  await page.mouse.move(pointed.x, pointed.y);
+  await writeFile(join(folder, CAMERA, "new.jpg"), "new");
+  const counted = page.waitForResponse(/time-buckets/);
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await counted;
+  await page.waitForResponse(/dblist/);
+  await expect.poll(() => under(pointed.x, pointed.y)).toBe(pointed.id);
+  expect((await seen())[0]).toEqual(first);
+  const picture = page.locator(`[data-photo-selectable="${first?.id}"]`);
+
+  for (const view of ["Months", "All"]) {
+    await page.getByRole("tab", { name: view }).click();
+    await expect.poll(() => picture.isVisible()).toBe(true);
+  }
+  for (const size of ["Larger pictures", "Larger pictures", "Smaller pictures"]) {
+    await page.getByRole("button", { name: size }).click();
+    await expect.poll(() => picture.isVisible()).toBe(true);
+  }
+});
+
+test("dragging selects along the row and with a band far beyond the window; Escape gives back what was selected", async () => {
+  const { page, grid, under } = await openPhotos(3000);
+  const bar = page.getByRole("toolbar");
+  const tiles = grid.locator("[data-timeline-index]");
+  const middle = async (place: number) => {
+    const box = await tiles.locator(`xpath=self::*[@data-timeline-index="${place}"]`).boundingBox();
+    return { x: (box?.x ?? 0) + 60, y: (box?.y ?? 0) + 60 };
+  };
+  const [from, to] = [await middle(0), await middle(3)];
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 4 });
+  await page.mouse.up();
+  await bar.getByText("4 selected").waitFor();
+
+  // From the blank room beside the last row, down to the edge, where the pictures begin to move.
+  const blank = await page.evaluate(() => {
+    const scroll = document.querySelector("[data-selection-active]")!.getBoundingClientRect();
+    for (let y = scroll.top + 20; y < scroll.bottom - 60; y += 8)
+      if (!document.elementFromPoint(scroll.right - 30, y)?.closest("[data-photo-selectable],button"))
+        return { x: scroll.right - 30, y };
+    return { x: 0, y: 0 };
+  });
+  await page.mouse.move(blank.x, blank.y);
+  await page.mouse.down();
+  await page.mouse.move(350, 780, { steps: 5 });
+  await expect.poll(() => grid.evaluate((element) => element.scrollTop), { timeout: 60_000 }).toBeGreaterThan(4000);
+  const many = Number(/\d+/.exec((await bar.getByRole("status").textContent()) ?? "")?.[0]);
+  expect(many).toBeGreaterThan(60);
+  await page.keyboard.press("Escape");
+  await bar.getByText("4 selected").waitFor();
+  await page.mouse.up();
+  await page.keyboard.press("Escape");
+  await bar.waitFor({ state: "detached" });
+
+  await grid.evaluate((element) => (element.scrollTop = 0));
+  await page.keyboard.press("Control+a");
+  await bar.getByText("3,000 selected").waitFor();
+  expect(await under(400, 300)).toBeTruthy();
+});
+
+test("when the device's token ends while one scrolls, no tile is empty and nothing is loaded twice", async () => {
+  const { page, grid, home, seen } = await openPhotos(2000);
+  const areThere = async (top: number) => {
+    await grid.evaluate((element, top) => (element.scrollTop = top), top);
+    const images = page.locator("[data-timeline-index] img");
+    const isWhole = () => images.evaluateAll((all) => all.every((one) => (one as HTMLImageElement).naturalWidth > 0));
+    await expect.poll(async () => (await images.count()) >= (await seen()).length && (await isWhole())).toBe(true);
+  };
+  for (const top of [0, 600, 1200]) await areThere(top);
+  const loaded = () =>
+    home.world.journal.entries.flatMap(({ path, query = "", status }) =>
+      path.endsWith("/thumbnail") && status === 200 ? (new URLSearchParams(query).get("path") ?? "") : [],
+    );
+  const before = loaded().length;
+  await home.world.putForward(2 * 3_600_000);
+  for (const top of [600, 0]) await areThere(top);
+  expect(loaded()).toHaveLength(before);
+  await areThere(9000);
+  expect(new Set(loaded()).size).toBe(loaded().length);
+});
+
+test("a film plays under the pointer and lets go of its stream; a search finds what pictures show", async () => {
+  const { page, grid, home } = await openPhotos(600);
+  const film = grid.locator("[data-testid$='.mp4']").first();
+  for (let top = 0; !(await film.count()); top += 500)
+    await grid.evaluate((element, top) => (element.scrollTop = top), top);
+  await film.scrollIntoViewIfNeeded();
+  await film.hover();
+  await expect
+    .poll(() => film.locator("video").evaluate((video: HTMLVideoElement) => video.currentTime))
+    .toBeGreaterThan(0);
+  await page.mouse.move(1100, 30);
+  await film.locator("video").waitFor({ state: "detached" });
+
+  const place = await grid.evaluate((element) => element.scrollTop);
+  await page.getByRole("textbox", { name: "Search photos" }).fill("red boat");
+  await expect.poll(() => grid.locator("[data-timeline-index]").count()).toBeGreaterThan(2);
+  await expect.poll(() => grid.evaluate((element) => element.scrollTop)).toBe(0);
+  expect(home.world.journal.entries.some(({ path }) => path.endsWith("/ai-search"))).toBe(true);
+  await page.getByRole("textbox", { name: "Search photos" }).fill("nothing of this kind");
+  await page.getByText("Nothing looks like that").waitFor();
+  await page.getByRole("button", { name: "Clear search" }).click();
+  await expect
+    .poll(async () => Math.abs((await grid.evaluate((element) => element.scrollTop)) - place))
+    .toBeLessThan(130);
+});
