@@ -144,10 +144,8 @@ export const transferTasks: Feature = (host) => {
   /** The pictures of this upload go into an album once they are on the device. Answers how the sidecar names it. */
   async function albumRef(request: UploadRequest, caller: Caller): Promise<string | undefined> {
     const { albumUpload, files, preserveRelativePaths, validateMedia } = request;
-    if (!albumUpload) {
-      if (validateMedia) await assertMediaUploadSources(files);
-      return undefined;
-    }
+    if (validateMedia) await assertMediaUploadSources(files);
+    if (!albumUpload) return undefined;
     const { albumId, mediaType, sessionEpoch } = albumUpload;
     const isWhole = caller.window.role === "main" && !preserveRelativePaths && albumId > 0;
     const kind = mediaType === "image" || mediaType === "video" ? mediaType : undefined;

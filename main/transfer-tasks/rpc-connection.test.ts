@@ -5,7 +5,10 @@ import { RpcConnection } from "./rpc-connection.ts";
 
 test("an answer is heard before the report that came right behind it", async () => {
   const server = createServer((socket) => {
-    socket.on("data", () => socket.end('{"id":1,"result":"old"}\n{"method":"task.updated"}\n'));
+    socket.on("data", (asked) => {
+      const { id } = JSON.parse(String(asked)) as { id: number };
+      socket.end(`{"id":${id},"result":"old"}\n{"method":"task.updated"}\n`);
+    });
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   onTestFinished(() => void server.close());

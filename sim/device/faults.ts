@@ -21,6 +21,8 @@ export type DeviceFault =
   | { silentAfter: number }
   /** The connection closes after that many bytes of the request's own body. */
   | { cutIntakeAfter: number }
+  /** So many milliseconds pass before each write of a streamed body. */
+  | { pace: number }
   /** Waits at this name before it runs. */
   | { hold: string }
   /** Answers this instead of running. */
@@ -49,6 +51,7 @@ function changedWrite(fault: DeviceFault): Changed | undefined {
   if (fault === "split-writes") return splitWrites;
   if (fault === "split-data") return splitData;
   if (typeof fault !== "object") return undefined;
+  if ("pace" in fault) return (_, pass) => (bytes, done) => void setTimeout(() => pass(bytes, done), fault.pace);
   if ("cutAfter" in fault) return stopAfter(fault.cutAfter, (response) => response.destroy());
   return "silentAfter" in fault ? stopAfter(fault.silentAfter, () => {}) : undefined;
 }

@@ -117,7 +117,8 @@ test("files come, get other names, move, go and come back, and none is lost", as
   expect(await disk("A")).toEqual(["Fresh (1).txt", "Fresh.txt", "Note (1).md", "Note.md", "Plan (1).txt", "Plan.txt"]);
   expect(await readFile(join(folder, "A/Note.md"), "utf8")).toBe("old");
 
-  await menu("Fresh.txt", "Rename");
+  await row("Fresh.txt").click();
+  await page.keyboard.press("F2");
   const field = page.getByRole("textbox", { name: "Rename" });
   for (const [refused, why] of [
     ["../x.txt", "Your device can’t use this name."],
@@ -141,12 +142,14 @@ test("files come, get other names, move, go and come back, and none is lost", as
     await until(async () => (await disk("B")).length === times + 1);
   }
 
-  await menu("Note (1).md", "Cut");
+  await row("Note (1).md").click();
+  await page.keyboard.press("Control+x");
   await menu("B", "Paste");
   await until(async () => (await disk("B")).includes("Note (1).md"));
   await row("Note (1).md").waitFor();
 
-  await menu("Renamed.txt", "Delete");
+  await row("Renamed.txt").click();
+  await page.keyboard.press("Delete");
   await page.getByRole("button", { name: "Move to recycle bin" }).click();
   await row("Renamed.txt").waitFor({ state: "detached" });
   await row("Recycle bin").click();
@@ -159,6 +162,50 @@ test("files come, get other names, move, go and come back, and none is lost", as
   await page.getByRole("menuitem", { name: "New folder" }).waitFor();
   for (const never of ["Delete", "Rename", "Cut", "Move to…"])
     expect(await page.getByRole("menuitem", { name: never }).count()).toBe(0);
+});
+
+test("a deletion that is stopped half-way leaves a list that is true", async () => {
+  const { device, page, row, menu, folder } = await libraryPage(many(500));
+  await row("Many").click();
+  await row("0001.txt").click();
+  await page.getByText("text 1", { exact: true }).waitFor();
+  device.fail("DELETE /api/v1/file/delete", { pace: 20 });
+  await menu("Many", "Delete");
+  await page.getByRole("button", { name: "Delete for good" }).click();
+  await page.getByText(/^Deleting \d+ of 500$/).waitFor();
+  await page.getByRole("button", { name: "Stop" }).click();
+  await row("0001.txt").waitFor({ state: "detached" });
+  await page.getByText("This isn’t on your device any more.").waitFor();
+  const left = (await readdir(join(folder, "Many"))).toSorted();
+  expect(left.length).toBeGreaterThan(0);
+  await row(left[0] ?? "").waitFor();
+});
+
+test("what was begun while the device was away goes on when it is back", async () => {
+  const { device, page, row, menu, folder } = await libraryPage(many(300));
+  await row("Many").click();
+  await row("0005.txt").waitFor();
+  const chooser = page.waitForEvent("filechooser");
+  await menu("Many", "Upload files");
+  const dialog = await chooser;
+  device.lan = false;
+  await device.settled();
+  await page.getByRole("tree").evaluate((list) => (list.scrollTop += 9000));
+  await page.getByRole("tree").getByText("Try again").waitFor();
+  await page.locator("[data-context-connection-status]").waitFor();
+  await dialog.setFiles([{ name: "Chosen.txt", mimeType: "text/plain", buffer: Buffer.from("meanwhile") }]);
+  await page.getByText("Goes on as soon as your device answers").waitFor();
+
+  device.lan = true;
+  await device.settled();
+  await page.getByRole("button", { name: "Try again" }).first().click();
+  await until(() =>
+    readFile(join(folder, "Many/Chosen.txt"), "utf8").then(
+      (text) => text === "meanwhile",
+      () => false,
+    ),
+  );
+  await row("0200.txt").waitFor();
 });
 
 test("a disk is read once it was opened, and a swapped one gives away nothing", async () => {

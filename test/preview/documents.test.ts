@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { pdfOf } from "#sim/documents/pdf.ts";
+import { wordOf } from "#sim/documents/word.ts";
 import { documentPage } from "#test/support/document-page.ts";
 
 /** What the search has marked, the match in view last. */
@@ -73,6 +74,42 @@ test("Markdown is searched as it looks, also where nobody has read yet, and two 
   await field.dispatchEvent("keydown", { key: "Enter", keyCode: 229, isComposing: true, bubbles: true });
   expect(await result(preview).textContent()).toBe("1 of 2,000");
   await page.keyboard.press("Escape");
+});
+
+test("whoever has just opened a file searches it; its links open by Enter alone; an empty file says so", async () => {
+  const link = { link: "the pump", to: "https://example.com/pump" };
+  const { page, show, beside } = await documentPage({
+    "letter.docx": wordOf(["Dear pump", link]),
+    "a.pdf": "",
+    "a.docx": "",
+  });
+  for (const name of ["a.pdf", "a.docx"]) await (await show(name)).getByText("This file is empty.").waitFor();
+
+  const letter = await show("letter.docx");
+  await letter.locator("iframe").waitFor();
+  const search = async () => {
+    await page.keyboard.press("Control+f");
+    await page.keyboard.type("pump");
+    await expect.poll(() => result(letter).textContent()).toBe("1 of 2");
+    await page.keyboard.press("Escape");
+    await letter.locator("search").waitFor({ state: "detached" });
+  };
+  await search();
+  await beside.getByRole("tab", { name: "letter.docx" }).click();
+  await search();
+  // What is being written belongs to the browser's own search.
+  await page.locator("[data-chat-composer]").press("Control+f");
+  expect(await letter.locator("search").count()).toBe(0);
+
+  await page.evaluate(() => {
+    globalThis.open = (address) => ((document.title = String(address)), null);
+  });
+  const title = await page.title();
+  const pump = letter.frameLocator("iframe").getByRole("link", { name: "the pump" });
+  await pump.press("ArrowDown");
+  expect(await page.title()).toBe(title);
+  await pump.press("Enter");
+  expect(await page.title()).toBe(link.to);
 });
 
 test("over the page, Escape closes the search first, then the file; who was without the device for a while reads on in place", async () => {

@@ -25,9 +25,14 @@ export async function recycleEntry(files: DeviceFiles, path: string): Promise<bo
   return renameEntry(files, path, `${binOf(id)}/${ITEM}`);
 }
 
+/** What lies in a bin doesn't change, so each page of thousands needs no look at all of them. */
+const known = new WeakMap<DeviceFiles, Map<string, Recycled>>();
+
 export async function recycledEntries(files: DeviceFiles): Promise<Recycled[]> {
   const ids = files.root === undefined ? [] : await readdir(placeIn(files)).catch(() => []);
-  const entries = await Promise.all(ids.map((id) => recycled(files, id)));
+  const before = known.get(files);
+  const entries = await Promise.all(ids.map(async (id) => before?.get(id) ?? (await recycled(files, id))));
+  known.set(files, new Map(entries.flatMap((entry) => (entry ? [[entry.id, entry]] : []))));
   return entries.filter((entry) => entry !== undefined).toSorted((a, b) => b.deleted_at - a.deleted_at);
 }
 

@@ -1,5 +1,13 @@
 import { Search } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent as ReactKeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from "react";
 import { cn } from "#src/components/ui/class-names.ts";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { FileTypeIcon } from "#src/components/workspace/content/file-type-icon.tsx";
@@ -65,15 +73,26 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
     find.setOpen(false);
     section.current?.focus({ preventScroll: true });
   };
-  const onKeyDownCapture = (event: KeyboardEvent) => {
+  const onKeyDownCapture = (event: ReactKeyboardEvent) => {
     if (!isOwn(event, section) || isComposing(event.nativeEvent)) return;
-    const asksForFind = event.key.toLowerCase() === "f" && (event.ctrlKey || event.metaKey) && !event.altKey;
-    const act = asksForFind && canSearch ? openFind : event.key === "Escape" && find.open ? closeFind : undefined;
+    const asks = asksForFind(event) && canSearch;
+    const act = asks ? openFind : event.key === "Escape" && find.open ? closeFind : undefined;
     if (!act) return;
     event.preventDefault();
     event.stopPropagation();
     act();
   };
+  const findFromOutside = useEffectEvent((event: KeyboardEvent) => {
+    if (!canSearch || event.defaultPrevented || !asksForFind(event) || isComposing(event)) return;
+    if (!section.current?.checkVisibility() || !isFromItsOpener(event, section.current)) return;
+    event.preventDefault();
+    openFind();
+  });
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => findFromOutside(event);
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
   useEffect(() => {
     if (takesFocus && !section.current?.contains(document.activeElement))
       section.current?.focus({ preventScroll: true });
@@ -171,8 +190,21 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
 const ICON =
   "grid size-8 shrink-0 cursor-pointer place-items-center rounded-control text-secondary hover:bg-fill hover:text-primary";
 
+const asksForFind = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent | ReactKeyboardEvent): boolean =>
+  key.toLowerCase() === "f" && (ctrlKey || metaKey) && !altKey;
+
+/**
+ * Who has just pressed a file's card, tab or row still has the keyboard there, and means the file. Anywhere else the
+ * browser's own search is meant.
+ */
+function isFromItsOpener({ target }: KeyboardEvent, section: HTMLElement): boolean {
+  if (!(target instanceof Element) || !target.closest("button, a, [role=tree]")) return false;
+  const around = target.closest("[data-file-preview-root], [role=dialog], [role=alertdialog]");
+  return !around || around.contains(section);
+}
+
 /** A preview within another has its own keys. */
-function isOwn({ target }: KeyboardEvent, section: RefObject<HTMLElement | null>): boolean {
+function isOwn({ target }: ReactKeyboardEvent, section: RefObject<HTMLElement | null>): boolean {
   return target instanceof Element && target.closest("[data-file-preview-root]") === section.current;
 }
 

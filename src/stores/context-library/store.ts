@@ -64,8 +64,9 @@ export const useContextTreeStore = create<ContextTree>((set, get) => {
       if (isOtherClient && before.client) loading.endGeneration();
       set({ client, roots, deviceSn: sn });
       if (!isOtherClient || !client) return;
+      // What was cut off, or has failed meanwhile, is asked for again.
       for (const [path, page] of get().nodes)
-        if (page.loading) {
+        if (page.loading || page.error !== null) {
           if (canRead(get(), path)) void loading.fetchPage(path, page.nextIndex);
           else close(path);
         }

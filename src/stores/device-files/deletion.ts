@@ -3,6 +3,7 @@ import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { refuseKeptFolders } from "#src/services/device-files/kept-folders.ts";
 import { type LocalServerClient, LocalServerError, makeSessionGuard } from "#src/services/local-server/index.ts";
+import { Listeners } from "#src/utils/listeners.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { useDeleteChooserStore } from "./delete-chooser.ts";
@@ -25,6 +26,9 @@ export type DeleteOutcome =
 /** A delete that ends sooner has no progress to look at. */
 const SHOW_MODAL_DELAY_MS = 800;
 const CLOSE_AFTER_SUCCESS_MS = 600;
+
+/** Hears of the device after each deletion, however it has ended: some may have gone all the same. */
+export const deletionEnded = new Listeners<[deviceSn: string]>();
 
 type Deleted = (deviceSn: string, paths: readonly string[], ownerSub: string) => void;
 const afterwards = new Set<Deleted>();
@@ -105,6 +109,7 @@ export async function runStreamDelete(
     return { status: "error", error };
   } finally {
     clearTimeout(timer);
+    deletionEnded.tell(client.deviceSn);
   }
 }
 

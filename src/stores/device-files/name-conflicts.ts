@@ -45,6 +45,8 @@ export const useFileConflictChooserStore = create<FileConflictChooser>((set, get
   },
 }));
 
+const LOOKS_AT_ONCE = 6;
+
 export type Incoming = { name: string; isDirectory?: boolean | undefined };
 
 /**
@@ -60,17 +62,22 @@ export async function resolveFileConflictPolicy(
   const there = new Map<string, "file" | "folder" | "free">();
   const repeated = new Set<number>();
   const taken = new Set<string>();
-  for (const [at, { name }] of entries.entries()) {
-    if (there.has(name)) {
-      repeated.add(at);
-      taken.add(name);
-      continue;
+  const waiting = [...new Set(entries.map(({ name }) => name))];
+  const look = async () => {
+    for (let name = waiting.shift(); name !== undefined; name = waiting.shift()) {
+      const found = await client.getFileDetail(joinDevicePath(targetDir, name)).catch((error: unknown) => {
+        if (!isNotFound(error)) throw error;
+      });
+      there.set(name, found ? (found.is_dir ? "folder" : "file") : "free");
     }
-    const found = await client.getFileDetail(joinDevicePath(targetDir, name)).catch((error: unknown) => {
-      if (!isNotFound(error)) throw error;
-    });
-    there.set(name, found ? (found.is_dir ? "folder" : "file") : "free");
-    if (found) taken.add(name);
+  };
+  // Hundreds of files would keep the user waiting for their question.
+  await Promise.all(Array.from({ length: LOOKS_AT_ONCE }, look));
+  const seen = new Set<string>();
+  for (const [at, { name }] of entries.entries()) {
+    if (seen.has(name)) repeated.add(at);
+    if (seen.has(name) || there.get(name) !== "free") taken.add(name);
+    seen.add(name);
   }
   if (taken.size === 0) return entries.map(() => "keep_both");
   const answer = await useFileConflictChooserStore.getState().ask([...taken]);

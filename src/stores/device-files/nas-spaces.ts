@@ -47,6 +47,12 @@ export function refreshNasSpaces(client: LocalServerClient): Promise<void> {
   return read(client);
 }
 
+/** Reads the spaces of a device ahead. Answers what is known then. */
+export async function primeNasSpaces(client: LocalServerClient): Promise<readonly NasSpace[]> {
+  await read(client);
+  return useSpaces.getState()[snKey(client.deviceSn)]?.spaces ?? [];
+}
+
 /** The spaces of the connected device. `watchDisks` is for views that show disks: these come and go. */
 export function useNasSpaces({
   watchDisks = false,

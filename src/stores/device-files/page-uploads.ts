@@ -3,7 +3,7 @@ import { snMatches } from "#shared/device-serial.ts";
 import { t, uiLocale } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import { type LocalServerClient, LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
-import { getCurrentLocalServerClient } from "#src/stores/connection/index.ts";
+import { type ConnectionState, getCurrentLocalServerClient, useConnectionStore } from "#src/stores/connection/index.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import { fileTypeToCategory, inferFileType } from "#src/utils/device-files/kinds.ts";
 import { joinDevicePath } from "#src/utils/device-files/paths.ts";
@@ -30,6 +30,30 @@ async function hasArrived(client: LocalServerClient, dir: string, file: File, wa
   return found?.is_dir === false && found.size === file.size;
 }
 
+type UploadOptions = Parameters<LocalServerClient["uploadFile"]>[2];
+
+/** Sends one file. What was cut off is sent again once the device answers, unless it might then lie there twice. */
+async function bring(
+  client: LocalServerClient,
+  dir: string,
+  file: File,
+  options: UploadOptions,
+  wasFree: boolean,
+): Promise<void> {
+  for (;;) {
+    try {
+      await currentClientOf(client).uploadFile(dir, file, options);
+      return;
+    } catch (error) {
+      if (!(error instanceof LocalTransportError)) throw error;
+      const isBack = await outageEnds(client);
+      const mayBeThere = error.requestMayHaveReachedServer;
+      if (mayBeThere && (await hasArrived(currentClientOf(client), dir, file, wasFree))) return;
+      if (!isBack || (mayBeThere && !wasFree)) throw error;
+    }
+  }
+}
+
 /**
  * Uploads files one after the other through the page. The user is asked about names that are taken, and hears of each
  * file that didn't get there. True when at least one did.
@@ -42,7 +66,7 @@ export async function uploadBrowserFiles(
   if (files.length === 0) return false;
   let policies: Awaited<ReturnType<typeof resolveFileConflictPolicy>>;
   try {
-    policies = await resolveFileConflictPolicy(client, dir, files);
+    policies = await throughOutage(client, (way) => resolveFileConflictPolicy(way, dir, files));
   } catch (error) {
     notifyFileOpError(error, t("content:uploadSheet.uploadFailed"));
     return false;
@@ -67,24 +91,21 @@ export async function uploadBrowserFiles(
       size: formatBytes(file.size),
       createdAt: new Date().toLocaleString(uiLocale(), time),
     });
-    const way = currentClientOf(client);
     const isFree = () =>
-      isTaken(way, joinDevicePath(dir, file.name))
+      throughOutage(client, (way) => isTaken(way, joinDevicePath(dir, file.name)))
         .then((taken) => !taken)
         .catch(() => false);
     const wasFree = !seen.has(file.name) && (await isFree());
     seen.add(file.name);
     try {
       const onUploadProgress = (part: number) => updateTransferItem(id, { progress: Math.round(part * 100) });
-      await way.uploadFile(dir, file, { mod: uploadModOfSameNamePolicy(policy), onUploadProgress });
+      const options = { mod: uploadModOfSameNamePolicy(policy), onUploadProgress };
+      await bring(client, dir, file, options, wasFree);
     } catch (error) {
-      const isLost = error instanceof LocalTransportError && error.requestMayHaveReachedServer;
-      if (!isLost || !(await hasArrived(currentClientOf(client), dir, file, wasFree))) {
-        const told = describeUploadError(error);
-        updateTransferItem(id, { status: "failed", ...told });
-        tellUser("error", `${file.name}: ${told.errorMsg}`, { cause: error });
-        continue;
-      }
+      const told = describeUploadError(error);
+      updateTransferItem(id, { status: "failed", ...told });
+      tellUser("error", `${file.name}: ${told.errorMsg}`, { cause: error });
+      continue;
     }
     updateTransferItem(id, { status: "completed", progress: 100 });
     count++;
@@ -96,4 +117,33 @@ export async function uploadBrowserFiles(
 function currentClientOf(client: LocalServerClient): LocalServerClient {
   const now = getCurrentLocalServerClient();
   return now && snMatches(now.deviceSn, client.deviceSn) ? now : client;
+}
+
+/** Asks again once the device answers: files that were chosen while it didn't aren't forgotten. */
+async function throughOutage<T>(client: LocalServerClient, ask: (way: LocalServerClient) => Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await ask(currentClientOf(client));
+    } catch (error) {
+      if (!(error instanceof LocalTransportError) || !(await outageEnds(client))) throw error;
+    }
+  }
+}
+
+/** Waits until the lost connection to the device stands again. False when it wasn't lost, or the user has left the device. */
+async function outageEnds({ deviceSn }: LocalServerClient): Promise<boolean> {
+  const stateOf = ({ phase, result, targetSn }: ConnectionState) => {
+    if (!snMatches(result?.deviceSn ?? targetSn, deviceSn)) return "left";
+    return phase === "connected" ? "connected" : "lost";
+  };
+  if (stateOf(useConnectionStore.getState()) !== "lost") return false;
+  tellUser("info", t("content:uploadSheet.waiting"));
+  return new Promise((resolve) => {
+    const end = useConnectionStore.subscribe((state) => {
+      const now = stateOf(state);
+      if (now === "lost") return;
+      end();
+      resolve(now === "connected");
+    });
+  });
 }

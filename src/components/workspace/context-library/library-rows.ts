@@ -13,11 +13,14 @@ export function useTreeRows({ sections, pinnedNewFolder = null, revealed = null 
   const expanded = useContextTreeStore((state) => state.expanded);
   const consented = useContextTreeStore((state) => state.consented);
   const agents = useWorkspaceStore((state) => state.agents);
-  return useMemo(() => {
+  const nameOf = useMemo(() => {
     const names = new Map(agents.map(({ id, name }) => [id, name]));
     // An agent's home has the agent's name, whatever the device calls it.
-    const nameOf = ({ path, filename }: NasFileItem, root: TreeRoot) =>
+    return ({ path, filename }: NasFileItem, root: TreeRoot) =>
       root.kind === "agent-space" && path === `${root.path}/${filename}` ? names.get(filename) : undefined;
-    return buildTreeRows({ sections, nodes, expanded, consented, pinnedNewFolder, revealed, nameOf });
-  }, [sections, nodes, expanded, consented, pinnedNewFolder, revealed, agents]);
+  }, [agents]);
+  return useMemo(
+    () => buildTreeRows({ sections, nodes, expanded, consented, pinnedNewFolder, revealed, nameOf }),
+    [sections, nodes, expanded, consented, pinnedNewFolder, revealed, nameOf],
+  );
 }

@@ -80,6 +80,9 @@ export async function getFileBytes(
   requireWindow(range);
   try {
     const response = await view(core, path, options);
+    // An empty file has no part that could be sent.
+    if (range?.offset === 0 && response.status === 416)
+      return { bytes: new Uint8Array(), total: 0, version: versionOf(response) };
     if (!response.ok) throw await viewFailure(response);
     const bytes = new Uint8Array(await response.arrayBuffer());
     if (response.status !== 206) requireFile(response, bytes);

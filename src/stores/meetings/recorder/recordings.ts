@@ -22,16 +22,19 @@ const refusals: [part: string, text: () => string][] = [
   ["invalid audio file", () => t("meeting:importEmpty")],
 ];
 
-/** The user chooses a sound file, which then waits like a recording. */
-export async function importRecording(): Promise<void> {
-  const { syncContext, selectAudio } = desktop()?.recordings ?? {};
+/** The user chooses a sound file, which then waits like a recording: for a new meeting, or for one that lacks its sound. */
+export async function importRecording(meetingId?: string): Promise<void> {
+  const { syncContext, selectAudio, bindMeeting } = desktop()?.recordings ?? {};
   if (!syncContext || !selectAudio) return;
   try {
     if (!(await syncRecordingContext({ syncContext }))) {
       tellUser("warning", t("meeting:noDevice"));
       return;
     }
-    if (await selectAudio()) await refreshRecordings();
+    const chosen = await selectAudio();
+    if (!chosen) return;
+    if (meetingId !== undefined) await bindMeeting?.(chosen.sessionId, meetingId);
+    await refreshRecordings();
   } catch (error) {
     const { message } = error as Error;
     const text = refusals.find(([part]) => message.includes(part))?.[1] ?? (() => t("meeting:importFailed"));

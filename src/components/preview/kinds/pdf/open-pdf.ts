@@ -9,7 +9,7 @@ import {
 import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { FileChangedError } from "../reading/windowed-reader.ts";
-import { readWholeFile } from "../whole-file/read-whole-file.ts";
+import { EmptyFileError, readWholeFile } from "../whole-file/read-whole-file.ts";
 
 const PIECE_BYTES = 256 * 1024;
 /** Where a device gives files only as a whole. */
@@ -83,6 +83,7 @@ export async function openPdf(
     range: { offset: 0, length: PIECE_BYTES },
     signal,
   });
+  if (total === 0) throw new EmptyFileError(path);
   const isWhole = total !== undefined && bytes.length >= total;
   const lost = Promise.withResolvers<never>();
   const fail = (error: unknown) => {

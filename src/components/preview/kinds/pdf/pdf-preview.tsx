@@ -4,11 +4,9 @@ import { Virtualizer, type VirtualizerHandle } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useTranslation } from "#src/i18n/index.ts";
-import { LocalServerError } from "#src/services/local-server/index.ts";
 import { FindHighlightStyle } from "../../find/paint.tsx";
 import type { KindInputs } from "../kind-inputs.ts";
-import { FileChangedError } from "../reading/windowed-reader.ts";
-import { WholeFileState, type WholeFileFailure } from "../whole-file/whole-file.tsx";
+import { failureOf, WholeFileState, type WholeFileFailure } from "../whole-file/whole-file.tsx";
 import { openPdf } from "./open-pdf.ts";
 import { FALLBACK_PAGE_ASPECT, PAGE_RENDER_WIDTH, PAGE_ROW_PADDING, pageHeight, PdfPageRow } from "./pdf-page-row.tsx";
 import { usePdfFind } from "./use-pdf-find.ts";
@@ -20,11 +18,8 @@ const SIDES = 48;
 
 type Opened = { pdf: PDFDocumentProxy; height: number };
 
-function failureOf(error: unknown): WholeFileFailure {
-  if (error instanceof FileChangedError) return "changed";
-  if (error instanceof LocalServerError) return error.httpStatus === 404 ? "missing" : "failed";
-  return error instanceof Error && /^(?:InvalidPDF|Password|Format)/.test(error.name) ? "unreadable" : "failed";
-}
+const isNoPdf = (error: unknown): boolean =>
+  error instanceof Error && /^(?:InvalidPDF|Password|Format)/.test(error.name);
 
 type Opening = { attempt: object; opened?: Opened; failure?: WholeFileFailure };
 
@@ -37,7 +32,7 @@ function usePdf({ client, path }: KindInputs) {
     const fail = (error: unknown) => {
       if (signal.aborted) return;
       console.warn("[preview] a document can't be read", error);
-      setOpening({ attempt, failure: failureOf(error) });
+      setOpening({ attempt, failure: isNoPdf(error) ? "unreadable" : failureOf(error) });
     };
     const open = async () => {
       const { pdf } = await openPdf(client, path, signal, fail);

@@ -63,6 +63,8 @@ const KNOWN_ROLES = { user: "user", assistant: "assistant", system: "system", de
 const isKnownRole = (role: string): role is keyof typeof KNOWN_ROLES => Object.hasOwn(KNOWN_ROLES, role);
 
 const CHARS_IN_LINE = 84;
+/** What the browser may leave out is cut at its edges, and code hangs out by its own padding. */
+const OUTDENT = "-mx-(--column-inset) px-(--column-inset)";
 const GROUP = 40;
 
 const inGroups = (messages: readonly SessionMessage[]): SessionMessage[][] =>
@@ -73,7 +75,7 @@ const MessageGroup = memo(
   ({ messages }: { messages: readonly SessionMessage[] }) => {
     const lines = messages.reduce((sum, { text }) => sum + 2 + Math.ceil(text.length / CHARS_IN_LINE), 0);
     return (
-      <div style={{ contentVisibility: "auto", containIntrinsicSize: `40rem auto ${lines}lh` }}>
+      <div className={OUTDENT} style={{ contentVisibility: "auto", containIntrinsicSize: `40rem auto ${lines}lh` }}>
         {messages.map((message, at) => (
           <Message key={at} {...message} />
         ))}
@@ -91,7 +93,7 @@ const Message = memo(({ role, timestamp, text }: SessionMessage) => {
         <h3 className="font-medium">{isKnownRole(role) ? t(`preview.session.role.${role}`) : role}</h3>
         {timestamp && <time className="text-tertiary tabular-nums">{timeText(timestamp)}</time>}
       </header>
-      <NearView text={text} height={`${Math.ceil(text.length / CHARS_IN_LINE)}lh`}>
+      <NearView className={OUTDENT} text={text} height={`${Math.ceil(text.length / CHARS_IN_LINE)}lh`}>
         {() => <MarkdownContent content={text} typography="chat" untrustedExternalContent />}
       </NearView>
     </article>

@@ -8,6 +8,11 @@ export class FileTooLargeError extends Error {
   override name = "FileTooLargeError";
 }
 
+/** There is nothing in it that could be shown. */
+export class EmptyFileError extends Error {
+  override name = "EmptyFileError";
+}
+
 type Reading = { most: number; signal: AbortSignal; onProgress?: (share: number) => void };
 
 /** All bytes of one version of a file. */
@@ -19,6 +24,7 @@ export async function readWholeFile(
   const read = (offset: number) =>
     client.getFileBytes(path, { range: { offset, length: PIECE_BYTES }, signal, timeoutMs: 60_000 });
   const first = await read(0);
+  if (first.total === 0) throw new EmptyFileError(path);
   if (first.total === undefined) return (await client.getFileBytes(path, { maxBytes: most, signal })).bytes;
   if (first.total > most) throw new FileTooLargeError(path);
   if (first.bytes.length >= first.total) return first.bytes;

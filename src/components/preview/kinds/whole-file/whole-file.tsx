@@ -7,12 +7,13 @@ import { LocalServerError } from "#src/services/local-server/index.ts";
 import { UnsupportedPreview } from "../../unsupported-preview.tsx";
 import type { KindInputs } from "../kind-inputs.ts";
 import { FileChangedError } from "../reading/windowed-reader.ts";
-import { FileTooLargeError, readWholeFile } from "./read-whole-file.ts";
+import { EmptyFileError, FileTooLargeError, readWholeFile } from "./read-whole-file.ts";
 
-export type WholeFileFailure = "missing" | "changed" | "failed" | "unreadable";
+export type WholeFileFailure = "missing" | "changed" | "failed" | "empty" | "unreadable";
 
 export function failureOf(error: unknown): WholeFileFailure {
   if (error instanceof FileChangedError) return "changed";
+  if (error instanceof EmptyFileError) return "empty";
   if (error instanceof LocalServerError)
     return error.httpStatus === 404 ? "missing" : error.httpStatus === 413 ? "unreadable" : "failed";
   return error instanceof FileTooLargeError ? "unreadable" : "failed";
@@ -68,6 +69,7 @@ type WholeFileStateProps = {
 export function WholeFileState({ file, failure, progress, onRetry }: WholeFileStateProps): ReactNode {
   const { t } = useTranslation();
   if (failure === "unreadable") return <UnsupportedPreview {...file} />;
+  if (failure === "empty") return <p className="px-6 py-5 text-secondary">{t("preview.empty")}</p>;
   if (failure) {
     const message =
       failure === "missing" ? t("preview.missing") : failure === "changed" ? t("preview.changed") : undefined;

@@ -46,7 +46,8 @@ export function holdLinks(paper: HTMLElement): void {
     if (link.dataset["address"]) link.title = address;
   }
   const follow = (event: Event) => {
-    if (event instanceof KeyboardEvent && event.key !== "Enter") return;
+    // The frame's events aren't of this page's classes.
+    if (event.type === "keydown" && (event as KeyboardEvent).key !== "Enter") return;
     const link = (event.target as Element | null)?.closest?.<HTMLElement>("a");
     const { address, place } = link?.dataset ?? {};
     if (address) window.open(address, "_blank", "noopener,noreferrer");

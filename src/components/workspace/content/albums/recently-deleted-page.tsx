@@ -8,8 +8,10 @@ import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { useNasSpaces } from "#src/stores/device-files/nas-spaces.ts";
 import { collectPhotoRecycleIds, mediaOf, runPhotoRecycleAction, StaleBinError } from "#src/stores/photos/photo-bin.ts";
 import { capturePhotoRequest } from "#src/stores/photos/request-guard.ts";
+import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { FileTypeIcon } from "../file-type-icon.tsx";
@@ -30,6 +32,7 @@ async function readBin(client: LocalServerClient, from = ""): Promise<Pick<Liste
 export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerClient; onBack: () => void }) {
   const { t } = useTranslation("content");
   const confirm = useConfirm();
+  const { spaces } = useNasSpaces();
   const [listed, setListed] = useState<Listed>({ items: [], cursor: "", state: "loading" });
   const [chosen, setChosen] = useState<ReadonlySet<Id>>(new Set());
   const [isBusy, setBusy] = useState(false);
@@ -115,6 +118,11 @@ export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerCli
     }
   };
 
+  const placeOf = (entry: RecycleEntry) =>
+    formatNasFileDisplayPath(restoredParentDir(entry), spaces, {
+      myFilesLabel: t("contextLibrary.root.userFallback"),
+      agentsLabel: t("contextLibrary.root.agentSpace"),
+    });
   const ids = items.filter(({ id }) => chosen.has(id)).map(({ id }) => id);
   const toggle = (id: Id) => {
     const next = new Set(chosen);
@@ -180,7 +188,7 @@ export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerCli
                 <span dir="auto" className="truncate">
                   {entry.filename}
                 </span>
-                <span className="truncate text-secondary">{restoredParentDir(entry)}</span>
+                <span className="truncate text-secondary">{placeOf(entry)}</span>
                 <span className="text-secondary tabular-nums">{formatRecycleDate(entry.deleted_at)}</span>
               </label>
             )}

@@ -29,7 +29,8 @@ export function usePhotoUpload({ client, albumId, onUploaded }: PhotoUploadInput
   const begin = async (files: readonly File[]) => {
     const pathOf = desktop()?.files?.getPathForFile;
     const canQueue = albumId === undefined || desktop()?.tasks?.albumUploadSupported;
-    if (!pathOf || !desktopTasksAvailable() || !canQueue) return byPage.start(files);
+    // The host moves only what it can find by itself.
+    if (!pathOf || !desktopTasksAvailable() || !canQueue || !files.every(pathOf)) return byPage.start(files);
     const { isCurrent } = capturePhotoRequest(client, () => client.deviceSn);
     try {
       const tasks = await enqueuePhotos(client, { files, pathOf, albumId, isCurrent });

@@ -1,8 +1,10 @@
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { snMatches } from "#shared/device-serial.ts";
 import { notify } from "#src/components/ui/notify.tsx";
 import { t } from "#src/i18n/content.ts";
 import { humanizeFileError } from "#src/services/device-files/file-errors.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { deletionEnded } from "#src/stores/device-files/deletion.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { type RecycleEntry, recycleEntries, restoredParentDir, summarizeRestore } from "./recycle-entries.ts";
 
@@ -39,22 +41,34 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
   const [busy, setBusy] = useState(false);
   const latest = useRef<symbol>(undefined);
 
-  const load = async (cursor: string): Promise<void> => {
+  /** Reads on from there, until at least so many are listed. */
+  const load = async (cursor: string, atLeast = 0): Promise<void> => {
     if (!client) return;
     const own = Symbol(cursor);
     latest.current = own;
     setListed({ ...listed, state: "loading" });
-    const before = cursor ? listed.items : [];
+    let items = cursor ? listed.items : [];
+    let next = cursor;
     try {
-      const page = await client.listRecycle({ limit: PAGE, sort: field, order, ...(cursor && { cursor }) });
-      if (latest.current !== own) return;
-      const items = mergePage(before, recycleEntries(page), ({ id }) => String(id));
-      setListed({ of, items, cursor: page.next_cursor || undefined, state: "idle", hasLoaded: true });
+      do {
+        const page = await client.listRecycle({ limit: PAGE, sort: field, order, ...(next && { cursor: next }) });
+        if (latest.current !== own) return;
+        items = mergePage(items, recycleEntries(page), ({ id }) => String(id));
+        next = page.next_cursor || "";
+      } while (next && items.length < atLeast);
+      setListed({ of, items, cursor: next || undefined, state: "idle", hasLoaded: true });
     } catch (error) {
       console.warn("[recycle-bin] the list can't be read:", error);
       if (latest.current === own) setListed({ ...listed, state: "failed" });
     }
   };
+
+  // All that was listed is read again, or the list would jump back to its beginning.
+  const reloadAll = () => load("", listed.items.length);
+  const onDeleted = useEffectEvent((deviceSn: string) => {
+    if (listed.hasLoaded && snMatches(deviceSn, client?.deviceSn)) void reloadAll();
+  });
+  useEffect(() => deletionEnded.add((deviceSn) => onDeleted(deviceSn)), []);
 
   const change = async (work: (to: LocalServerClient) => Promise<void>, failure: string) => {
     if (!client || busy) return;
@@ -64,7 +78,7 @@ export function useRecycleBin({ client, sort: { field, order }, onRestored }: Bi
     } catch (cause) {
       notify.error(humanizeFileError(cause, failure), { cause });
     }
-    await load("");
+    await reloadAll();
     setBusy(false);
   };
 

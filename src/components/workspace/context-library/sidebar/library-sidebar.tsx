@@ -6,7 +6,7 @@ import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.t
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
-import { dirnameTaskPath, pathName } from "#src/utils/device-files/paths.ts";
+import { dirnameTaskPath, isWithin, pathName } from "#src/utils/device-files/paths.ts";
 import { deviceNameOf } from "../../layout/gate/outage-screen.tsx";
 import { ContextConnectionBanner, useContextConnectionStatus } from "../connection-state.tsx";
 import { useTreeRows } from "../library-rows.ts";
@@ -22,6 +22,7 @@ import { ejectDisk } from "./eject.ts";
 import { rowMenuItems } from "./row-menu.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { useContextMultiSelect } from "./use-multi-select.ts";
+import { useUploadCompletionRefresh } from "./use-upload-completion-refresh.ts";
 import { useTreeDrag } from "./use-tree-drag.ts";
 import { useUploads } from "./use-uploads.ts";
 
@@ -45,7 +46,12 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
   const [moving, setMoving] = useState<readonly NasFileItem[]>([]);
   const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned });
   const state = useContextTreeStore();
-  const onMutated = (dirs: readonly string[]) => new Set(dirs).forEach(tree().invalidate);
+  const onMutated = (dirs: readonly string[]) => {
+    new Set(dirs).forEach(tree().invalidate);
+    const shown = tree().selected?.path;
+    // The file that is shown may be another now, or gone.
+    if (shown !== undefined && dirs.some((dir) => isWithin(shown, dir))) library.file.retry();
+  };
   const actions = useContextItemActions({
     client,
     ensureFresh: disks.ensureFresh,
@@ -55,6 +61,7 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
       setPinned((now) => (now?.item.path === path ? { ...now, item: folderItem(next, pathName(next)) } : now)),
   });
   const uploads = useUploads({ client, readOnlyFor: actions.readOnlyFor, onMutated });
+  useUploadCompletionRefresh(onMutated, deviceSn);
   const drag = useTreeDrag({ deviceSn, actions, uploads });
   const choice = useContextMultiSelect(rows);
 

@@ -100,6 +100,7 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
     key: "rename",
     label: t("content:actions.rename"),
     icon: <Pencil />,
+    extra: "F2",
     onClick: () => actions.rename.start(row.path, row.isDir),
   };
   const about = [
@@ -109,7 +110,7 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
   ];
   const away = [
     ...(isPlain && !deleteLocked
-      ? [item("delete", <Trash2 />, () => actions.requestDelete(group()), { danger: true })]
+      ? [item("delete", <Trash2 />, () => actions.requestDelete(group()), { danger: true, extra: "Del" })]
       : []),
     ...(row.isRoot && row.root.kind === "external" ? [item("eject", <LogOut />, () => on.onEject(row))] : []),
   ];

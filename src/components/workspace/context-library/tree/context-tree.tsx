@@ -57,6 +57,15 @@ export type ContextTreeProps = {
 
 type OpenMenu = { key: string; at: HTMLElement | DOMRect; byKey: boolean };
 
+const MENU_KEYS: Partial<Record<string, string>> = { Delete: "delete", F2: "rename" };
+const MENU_COMMANDS: Partial<Record<string, string>> = { c: "copy", x: "cut", v: "paste" };
+
+/** The entry of a row's menu for which the key stands. */
+function menuKeyOf({ key, ctrlKey, metaKey, altKey, shiftKey, repeat }: KeyboardEvent): string | undefined {
+  if (altKey || shiftKey || repeat) return undefined;
+  return ctrlKey || metaKey ? MENU_COMMANDS[key.toLowerCase()] : MENU_KEYS[key];
+}
+
 const partOf = (event: SyntheticEvent): string | undefined =>
   (event.target as Element).closest<HTMLElement>("[data-part]")?.dataset["part"];
 
@@ -71,6 +80,7 @@ export function ContextTree(props: ContextTreeProps) {
   const [keyFocus, setKeyFocus] = useState<string>();
   const [menu, setMenu] = useState<OpenMenu>();
   const [isMenuOpen, setMenuOpen] = useState(false);
+  const [hovered, setHovered] = useState<string>();
   const [dropFolder, setDropFolder] = useState<string>();
 
   const selectedKey = selected && `node:${selected.rootKey}:${selected.path}`;
@@ -129,12 +139,23 @@ export function ContextTree(props: ContextTreeProps) {
     openMenu(rowAt(event) ?? rows[current()], place, byKey);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (rename || rows.length === 0 || isComposing(event.nativeEvent) || event.ctrlKey || event.metaKey) return;
+    if (rename || rows.length === 0 || isComposing(event.nativeEvent)) return;
     const at = current();
     const row = rows[at];
-    if (!row || !handleKey(event, row, at)) return;
+    const hasCommand = event.ctrlKey || event.metaKey;
+    if (!row || !(runMenuKey(event, row) || (!hasCommand && handleKey(event, row, at)))) return;
     event.preventDefault();
     event.stopPropagation();
+  };
+  /** The keys that stand in the row's menu do what it offers, and nothing else. */
+  const runMenuKey = (event: KeyboardEvent, row: TreeRow): boolean => {
+    const key = menuKeyOf(event);
+    // With boxes it is their bar that acts; the row with the focus may be none of the marked ones.
+    if (key === undefined || row.kind !== "node" || selectionMode) return false;
+    const item = props.menuOf(row).find((one) => one.key === key);
+    if (!item || item.type === "divider" || item.disabled) return false;
+    item.onClick?.();
+    return true;
   };
   const isFile = (one: TreeRow) => one.kind === "node" && !one.isDir;
   const handleKey = ({ key, altKey }: KeyboardEvent, row: TreeRow, at: number): boolean => {
@@ -179,6 +200,8 @@ export function ContextTree(props: ContextTreeProps) {
       const { onEnsureLoaded, onLoadMore } = props;
       return <ContextTreeStatusRow key={row.key} row={row} {...common} {...{ onEnsureLoaded, onLoadMore }} />;
     }
+    // Drawn in each row, it would be a third of what opening a folder costs.
+    const hasMenu = !selectionMode && (row.key === hovered || row.key === menu?.key || index === focusIndex);
     const isMember = selection.has(selectionKey(row.root.key, row.path));
     return (
       <ContextTreeNodeRow
@@ -189,11 +212,10 @@ export function ContextTree(props: ContextTreeProps) {
         isFocus={row.key === selectedKey && props.systemView === null}
         isChosen={props.isChoosing && isMember}
         hasCheckbox={selectionMode && !row.isRoot && !row.fixed}
-        hasMenu={!selectionMode}
         isMenuOpen={isMenuOpen && menu?.key === row.key}
         isDropTarget={dropFolder === row.path && row.isDir}
         canDrag={drag !== undefined}
-        moreLabel={t("contextLibrary.tree.actionsOf", { name: row.label })}
+        menuLabel={hasMenu ? t("contextLibrary.tree.actionsOf", { name: row.label }) : undefined}
         badge={props.badgeOf?.(row)}
         rename={index === renameIndex && rename ? <ContextTreeRenameInput {...rename} /> : undefined}
       />
@@ -227,6 +249,8 @@ export function ContextTree(props: ContextTreeProps) {
         aria-activedescendant={focusIndex >= 0 ? `${prefix}-${focusIndex}` : undefined}
         data-context-tree=""
         className="group/tree wall-scroll -mt-1 min-h-0 flex-1 mask-b-from-[calc(100%-24px)] pt-1 pb-6 outline-none"
+        onPointerOver={(event) => setHovered(rowAt(event)?.key)}
+        onPointerLeave={() => setHovered(undefined)}
         onClick={onClick}
         onContextMenu={onContextMenu}
         onKeyDown={onKeyDown}

@@ -20,11 +20,11 @@ type NodeRowProps = {
   isChosen: boolean;
   hasKeyFocus: boolean;
   hasCheckbox: boolean;
-  hasMenu: boolean;
   isMenuOpen: boolean;
   isDropTarget: boolean;
   canDrag: boolean;
-  moreLabel: string;
+  /** Of the button for the row's menu. Rows without it have none. */
+  menuLabel: string | undefined;
   badge?: ReactNode;
   /** Stands in place of the name while it is changed. */
   rename?: ReactNode;
@@ -83,12 +83,12 @@ export const ContextTreeNodeRow = memo(function ContextTreeNodeRow(props: NodeRo
         </span>
       )}
       {badge}
-      {props.hasMenu && !rename && (
+      {props.menuLabel !== undefined && !rename && (
         <button
           type="button"
           data-part="menu"
           tabIndex={-1}
-          aria-label={props.moreLabel}
+          aria-label={props.menuLabel}
           aria-haspopup="menu"
           aria-expanded={isMenuOpen}
           className={cn(

@@ -70,13 +70,23 @@ export const folderItem = (path: string, filename: string): NasFileItem => ({
 /** Rows of entries that are as they were stay the same, so that only what has changed is drawn. */
 const drawn = new WeakMap<NasFileItem, NodeRow>();
 
+type Folded = { root: TreeRoot; depth: number; nameOf: RowsInput["nameOf"]; rows: readonly NodeRow[] };
+/** The rows of a folder's content with all of its own folders closed: thousands are there again at once. */
+const foldedRows = new WeakMap<readonly NasFileItem[], Folded>();
+
 /** The whole tree as one flat list. */
 export function buildTreeRows(input: RowsInput): TreeRow[] {
   const { nodes, expanded, consented, pinnedNewFolder, nameOf } = input;
   const rows: TreeRow[] = [];
 
-  const rowOf = (item: NasFileItem, root: TreeRoot, depth: number, isRoot: boolean): NodeRow => {
-    const isExpanded = item.is_dir && expanded[item.path] === true;
+  const isOpen = ({ is_dir, path }: NasFileItem) => is_dir && expanded[path] === true;
+  const rowOf = (
+    item: NasFileItem,
+    root: TreeRoot,
+    depth: number,
+    isRoot: boolean,
+    isExpanded = isOpen(item),
+  ): NodeRow => {
     const label = isRoot ? root.label : (nameOf?.(item, root) ?? item.filename);
     const before = drawn.get(item);
     if (before?.root === root && before.depth === depth && before.expanded === isExpanded && before.label === label)
@@ -105,6 +115,18 @@ export function buildTreeRows(input: RowsInput): TreeRow[] {
     if (row.expanded) pushChildren(item.path, root, depth + 1);
   };
 
+  const pushItems = (items: readonly NasFileItem[], root: TreeRoot, depth: number): void => {
+    let known = foldedRows.get(items);
+    if (known?.root !== root || known.depth !== depth || known.nameOf !== nameOf) {
+      known = { root, depth, nameOf, rows: items.map((item) => rowOf(item, root, depth, false, false)) };
+      foldedRows.set(items, known);
+    }
+    for (const row of known.rows) {
+      if (row.isDir && expanded[row.path] === true) pushItem(row.item, root, depth);
+      else rows.push(row);
+    }
+  };
+
   const pushChildren = (path: string, root: TreeRoot, depth: number): void => {
     const page = nodes.get(path);
     const place = (kind: string): Place => ({ key: `${kind}:${root.key}:${path}`, depth, path });
@@ -130,7 +152,7 @@ export function buildTreeRows(input: RowsInput): TreeRow[] {
     const revealed = isPartial ? revealedBelow(input.revealed, path, root) : undefined;
     if (revealed && revealed.path !== pinned?.path && !page.items.some((item) => item.path === revealed.path))
       pushItem(revealed, root, depth);
-    for (const item of page.items) if (item.path !== pinned?.path) pushItem(item, root, depth);
+    pushItems(pinned ? page.items.filter(({ path: one }) => one !== pinned.path) : page.items, root, depth);
     if (page.error !== null) rows.push(failed());
     else if (page.capped)
       rows.push({ kind: "capped", ...place("capped"), count: page.items.length, total: page.total });

@@ -62,6 +62,7 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
           </>
         )}
         {expanded && <Transfers />}
+        <LibraryPrefetch />
         <RailUser expanded={expanded} />
         {expanded && <WorkspaceSidebarResizeHandle resize={resize} />}
       </aside>
@@ -73,6 +74,11 @@ export function LeftRail({ resize }: { resize: SidebarResize }) {
 function Transfers() {
   const rest = useRest();
   return rest && <rest.RailTransfers />;
+}
+
+function LibraryPrefetch() {
+  const rest = useRest();
+  return rest && <rest.ContextLibraryPrefetch />;
 }
 
 /** Where it covers the page, the rail goes as soon as the user has chosen where to go. */
