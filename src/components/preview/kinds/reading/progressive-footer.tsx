@@ -25,10 +25,13 @@ export function ProgressiveFooter(props: ProgressiveFooterProps) {
   const isWatching = !pending && !failure;
   useEffect(() => {
     if (!isWatching || !end.current) return undefined;
-    const observer = new IntersectionObserver(([seen]) => seen?.isIntersecting && onLoadMore(), {
-      root: scroller,
-      rootMargin: `0px 0px ${PREFETCH_MARGIN_PX}px`,
-    });
+    const observer = new IntersectionObserver(
+      (seen) => seen.some(({ isIntersecting }) => isIntersecting) && onLoadMore(),
+      {
+        root: scroller,
+        rootMargin: `0px 0px ${PREFETCH_MARGIN_PX}px`,
+      },
+    );
     observer.observe(end.current);
     return () => observer.disconnect();
   }, [isWatching, scroller, onLoadMore]);

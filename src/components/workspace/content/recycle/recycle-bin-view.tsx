@@ -145,7 +145,7 @@ function RecycleBin({ client, spaces, onRestored }: Omit<RecycleBinViewProps, "r
           </div>
         )}
         {hasMore && state !== "failed" && (
-          <More key={`${sort.field} ${sort.order} ${items.length}`} onNear={bin.loadMore} />
+          <More key={`${sort.field} ${sort.order} ${items.length} ${state}`} onNear={bin.loadMore} />
         )}
       </div>
       <RecycleContextDialogs
@@ -208,7 +208,10 @@ function More({ onNear }: { onNear: () => void }) {
   const near = useEffectEvent(onNear);
   useEffect(() => {
     if (!element.current) return;
-    const observer = new IntersectionObserver(([seen]) => seen?.isIntersecting && near(), { rootMargin: "600px" });
+    // Who scrolls quickly may have passed it several times since the last call.
+    const observer = new IntersectionObserver((seen) => seen.some(({ isIntersecting }) => isIntersecting) && near(), {
+      rootMargin: "600px",
+    });
     observer.observe(element.current);
     return () => observer.disconnect();
   }, []);
