@@ -28,7 +28,11 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
   const store = usePhotoAlbumStore();
   const { ensureAllAlbumItems, fetchItems } = store;
   const album = store.albums.find(({ id }) => id === albumId);
-  const members = store.itemsByAlbum.get(albumId);
+  // They come as they were added, not by their day: one by one they would push away what is looked at.
+  const listed = store.itemsByAlbum.get(albumId);
+  const isWhole = store.itemMetaByAlbum.get(albumId)?.hasMore === false;
+  const [members, setMembers] = useState(isWhole ? listed : undefined);
+  if (isWhole && listed !== members) setMembers(listed);
   const [isRenaming, setRenaming] = useState(false);
   const [isPicking, setPicking] = useState(false);
   const [failure, setFailure] = useState<{ attempt: number; isOver: boolean }>({ attempt: 0, isOver: true });
@@ -135,7 +139,7 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
           description={t("photoAlbum.albums.emptyDescription")}
         />
       ) : (
-        <div className="flex min-h-0 flex-1">
+        <div className="flex min-h-0 flex-1 pe-6">
           <PhotoGrid
             client={client}
             source={source}
