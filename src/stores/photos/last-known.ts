@@ -12,14 +12,12 @@ export function lastKnown<Value>(read: (client: LocalServerClient) => Promise<Va
     const [known, setKnown] = useState<Known | undefined>(last);
     useEffect(() => {
       let isWanted = true;
-      read(client).then(
-        (value) => {
-          if (!isWanted) return;
-          last = { deviceSn: client.deviceSn, value };
-          setKnown(last);
-        },
-        (error: unknown) => console.info("[photos] a summary can't be read", error),
-      );
+      const keep = (value: Value) => {
+        if (!isWanted) return;
+        last = { deviceSn: client.deviceSn, value };
+        setKnown(last);
+      };
+      read(client).then(keep, (error: unknown) => console.info("[photos] a summary can't be read", error));
       return () => {
         isWanted = false;
       };
