@@ -39,9 +39,18 @@ test("a choice becomes an album; only what was missing is added; names, covers a
   await page.getByRole("button", { name: /^Everything of 2022/ }).waitFor();
   await page.getByRole("button", { name: /^Boats/ }).click();
   await expect.poll(() => tiles.count()).toBe(4);
+  await page.getByRole("button", { name: "Add photos" }).click();
+  await page.getByRole("menuitem", { name: "From your library" }).click();
+  const picker = page.getByRole("dialog", { name: "Add photos to" });
+  await expect.poll(() => picker.getByText("Added", { exact: true }).count()).toBe(4);
+  await picker.locator("[data-timeline-index='4']").click();
+  await picker.locator("[data-timeline-index='5']").click();
+  await picker.getByRole("button", { name: "Add to album" }).click();
+  await page.getByText("2 added to the album").waitFor();
+  await expect.poll(() => tiles.count()).toBe(6);
   await tiles.last().click({ button: "right" });
   await page.getByRole("menuitem", { name: "Take out of the album" }).click();
-  await expect.poll(() => tiles.count()).toBe(3);
+  await expect.poll(() => tiles.count()).toBe(5);
 
   await page.getByRole("button", { name: "More about this album" }).click();
   await page.getByRole("menuitem", { name: "Rename album" }).click();
@@ -62,6 +71,7 @@ test("photos of this computer land in the album; what is thrown away comes back 
   await page.getByRole("button", { name: /^For the kitchen/ }).click();
   const choosing = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Add photos" }).click();
+  await page.getByRole("menuitem", { name: "From this computer" }).click();
   const picture = (name: string, mimeType = "image/png") => ({ name, mimeType, buffer: Buffer.from(name) });
   await (await choosing).setFiles([picture("soup.png"), picture("list.txt", "text/plain"), picture("bread.png")]);
   const dialog = page.getByRole("dialog");

@@ -17,6 +17,8 @@ export async function openPhotos(pictures: number, options: BrowserContextOption
   });
   const page = await profile.newPage();
   await openSignedIn(page, home.clouds.Global.signIn("demo@example.com"));
+  // As after a press in the rail the pointer rests where the pictures come.
+  await page.mouse.move(600, 400);
   await page.evaluate(() => (location.hash = "#/workspace/photos"));
   await page.locator("[data-timeline-index] img").first().waitFor();
   const [device] = home.devices;

@@ -8,6 +8,7 @@ const CAMERA = "data/user/Photos/Camera";
 
 test("100,000 pictures fly by without an empty frame, and the oldest year is one press away", async () => {
   const { page, grid, asked, topDay, under } = await openPhotos(100_000);
+  expect(await grid.evaluate((element) => element.scrollTop)).toBe(0);
   expect(asked("/time-buckets")).toBe(1);
   expect(await grid.evaluate((element) => element.scrollHeight)).toBeGreaterThan(1_500_000);
 
@@ -96,7 +97,7 @@ test("a picture that comes or goes elsewhere moves nothing that is looked at; vi
 });
 
 test("dragging selects along the row and with a band far beyond the window; Escape gives back what was selected", async () => {
-  const { page, grid, under } = await openPhotos(3000);
+  const { page, grid, asked, seen, under } = await openPhotos(3000);
   const bar = page.getByRole("toolbar");
   const tiles = grid.locator("[data-timeline-index]");
   const middle = async (place: number) => {
@@ -109,6 +110,18 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await page.mouse.move(to.x, to.y, { steps: 4 });
   await page.mouse.up();
   await bar.getByText("4 selected").waitFor();
+
+  // Far away, where the list is counted anew, they are still known.
+  await grid.evaluate((element) => (element.scrollTop = 30_000));
+  await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
+  const counted = page.waitForResponse(/time-buckets/);
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await counted;
+  await page.waitForResponse(/dblist/);
+  await bar.getByRole("button", { name: "Favourite" }).click();
+  await expect.poll(() => asked("/media/favorites")).toBeGreaterThanOrEqual(5);
+  await grid.evaluate((element) => (element.scrollTop = 0));
+  await expect.poll(() => grid.getByRole("button", { name: "No longer a favourite" }).count()).toBe(4);
 
   // From the blank room beside the last row, down to the edge, where the pictures begin to move.
   const blank = await page.evaluate(() => {

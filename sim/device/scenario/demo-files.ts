@@ -25,7 +25,7 @@ const readings = YEARS.map((year) => [
 ]);
 const floors = ROOMS.map((room, at) => [
   `Cabin/Floor plans/${room}.svg`,
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 400 300"><rect x="20" y="20" width="${200 + at * 30}" height="240" fill="none" stroke="#14586c" stroke-width="6"/><text x="40" y="150" font-size="24">${room}</text></svg>`,
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 400 300"><rect x="${120 - at * 12}" y="40" width="${160 + at * 24}" height="220" fill="none" stroke="#14586c" stroke-width="6"/><text x="200" y="158" font-size="24" text-anchor="middle">${room}</text></svg>`,
 ]);
 const school = SUBJECTS.flatMap((subject) =>
   Array.from({ length: 8 }, (_, at) => [

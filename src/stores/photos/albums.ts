@@ -6,7 +6,7 @@ import type { AlbumItem, AlbumPick } from "#src/utils/photos/media-converters.ts
 import { coverOf, type PhotoAlbum, toPhotoAlbum } from "./album-records.ts";
 import { capturePhotoRequest } from "./request-guard.ts";
 
-const PAGE = 200;
+const PAGE = 500;
 
 const member = record({
   path: filledText(8192),

@@ -1,5 +1,5 @@
 import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
-import { type ComponentProps, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import { type ComponentProps, type MouseEvent, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -20,7 +20,7 @@ import {
   useMediaPreviewWindowSync,
 } from "./media-preview/media-preview-events.ts";
 import { FloatingSelectionBar } from "./selection/floating-selection-bar.tsx";
-import { placeOfId, sameSelection } from "./selection/timeline-ids.ts";
+import { useTimelineSelection } from "./selection/use-timeline-selection.ts";
 import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
 import { useFavoriteMarks } from "./use-favorite-marks.ts";
 
@@ -46,20 +46,13 @@ const BAR_ROOM = 72;
 export function PhotoGrid(props: PhotoGridProps) {
   const { client, source, moved, onChanged, onRemoveFromAlbum, onSetCover, ...grid } = props;
   const { t } = useTranslation("content");
-  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const { selected, setSelected, load: chosenItems } = useTimelineSelection(source, moved);
   const [isBusy, setBusy] = useState(false);
   const [opened, setOpened] = useState<number>();
   const [pointed, setPointed] = useState<MediaItem>();
   const [toAlbum, setToAlbum] = useState<readonly MediaItem[]>();
   const favorites = useFavoriteMarks(client);
   const { isFavorite } = favorites;
-
-  const known = useRef(source);
-  useLayoutEffect(() => {
-    if (known.current === source) return;
-    known.current = source;
-    setSelected((old) => sameSelection(old, source, moved));
-  }, [source, moved]);
 
   const toggleFavorite = async (item: MediaItem, wanted = !isFavorite(item)) => {
     try {
@@ -69,10 +62,6 @@ export function PhotoGrid(props: PhotoGridProps) {
     }
   };
 
-  const chosenItems = async (): Promise<MediaItem[]> => {
-    const places = [...selected].map((id) => placeOfId(source, id)).filter((place) => place >= 0);
-    return source.load(places.toSorted((a, b) => a - b));
-  };
   /** Does something with all that is selected, also with what nobody has seen yet. */
   const withChosen = async (work: (items: MediaItem[]) => Promise<unknown>) => {
     setBusy(true);

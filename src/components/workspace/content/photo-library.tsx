@@ -175,7 +175,7 @@ function SizeControl({ zoom, onChange }: { zoom: number; onChange: (zoom: number
   const { t } = useTranslation("content");
   const step = (by: number) => () => onChange(Math.min(Math.max(Math.round(zoom) + by, 1), MOST_ZOOM));
   return (
-    <div className="hidden items-center gap-0.5 @3xl:flex">
+    <div className="hidden items-center gap-0.5 @xl:flex">
       <Button
         variant="ghost"
         size="icon-sm"
@@ -185,7 +185,9 @@ function SizeControl({ zoom, onChange }: { zoom: number; onChange: (zoom: number
       >
         <Minus className="size-3.5" />
       </Button>
-      <Slider ariaLabel={t("photoAlbum.size.label")} min={1} max={MOST_ZOOM} value={zoom} onChange={onChange} />
+      <div className="hidden @3xl:flex">
+        <Slider ariaLabel={t("photoAlbum.size.label")} min={1} max={MOST_ZOOM} value={zoom} onChange={onChange} />
+      </div>
       <Button
         variant="ghost"
         size="icon-sm"

@@ -1,4 +1,4 @@
-import { ChevronLeft, Ellipsis, Images, Plus } from "lucide-react";
+import { ChevronLeft, Ellipsis, Images, ImageUp, Plus } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
@@ -15,6 +15,7 @@ import { counted } from "#src/utils/photos/counted.ts";
 import { albumItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
 import { PhotoGrid } from "../photo-grid.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
+import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
 import { usePhotoUpload } from "./use-photo-upload.tsx";
 
@@ -27,8 +28,13 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
   const store = usePhotoAlbumStore();
   const { ensureAllAlbumItems, fetchItems } = store;
   const album = store.albums.find(({ id }) => id === albumId);
-  const members = store.itemsByAlbum.get(albumId);
+  // They come as they were added, not by their day: one by one they would push away what is looked at.
+  const listed = store.itemsByAlbum.get(albumId);
+  const isWhole = store.itemMetaByAlbum.get(albumId)?.hasMore === false;
+  const [members, setMembers] = useState(isWhole ? listed : undefined);
+  if (isWhole && listed !== members) setMembers(listed);
   const [isRenaming, setRenaming] = useState(false);
+  const [isPicking, setPicking] = useState(false);
   const [failure, setFailure] = useState<{ attempt: number; isOver: boolean }>({ attempt: 0, isOver: true });
   const source = useMemo(
     () => listSource(albumItemsToMediaItems(members ?? []).toSorted(compareMediaItemDesc)),
@@ -92,10 +98,19 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
             {t("photoAlbum.itemCount", counted(album?.itemCount ?? 0))}
           </p>
         </div>
-        <Button variant="outline" size="sm" onClick={upload.choose}>
-          <Plus />
-          {t("photoAlbum.upload.title")}
-        </Button>
+        <Dropdown
+          placement="bottomRight"
+          items={[
+            { key: "library", label: t("photoAlbum.albums.fromLibrary"), icon: <Images /> },
+            { key: "computer", label: t("photoAlbum.albums.fromComputer"), icon: <ImageUp /> },
+          ]}
+          onSelect={(key) => (key === "library" ? setPicking(true) : upload.choose())}
+        >
+          <Button variant="outline" size="sm">
+            <Plus />
+            {t("photoAlbum.upload.title")}
+          </Button>
+        </Dropdown>
         {upload.element}
         <Dropdown
           placement="bottomRight"
@@ -124,7 +139,7 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
           description={t("photoAlbum.albums.emptyDescription")}
         />
       ) : (
-        <div className="flex min-h-0 flex-1">
+        <div className="flex min-h-0 flex-1 pe-6">
           <PhotoGrid
             client={client}
             source={source}
@@ -150,6 +165,16 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
             }
           />
         </div>
+      )}
+      {isPicking && album && (
+        <AlbumPhotoPickerModal
+          client={client}
+          album={album}
+          onClose={() => {
+            setPicking(false);
+            reload();
+          }}
+        />
       )}
       {isRenaming && (
         <AlbumNameDialog

@@ -5,6 +5,7 @@ import { DataUnavailableState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
+import { useFilmSummary } from "#src/stores/photos/use-films.ts";
 import { useRecentlyDeletedSummary } from "#src/stores/photos/use-recently-deleted.ts";
 import { usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
 import { counted } from "#src/utils/photos/counted.ts";
@@ -21,6 +22,7 @@ export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
   const favorites = usePhotoFavoritesStore();
   const [isNaming, setNaming] = useState(false);
   const deleted = useRecentlyDeletedSummary(client);
+  const films = useFilmSummary(client);
   const { load } = favorites;
   useEffect(() => {
     void fetch(client);
@@ -60,10 +62,10 @@ export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
         />
         <AlbumCard
           client={client}
-          src={undefined}
+          src={films?.newest && client.getThumbnailUrl(films.newest.path, 400)}
           icon={Clapperboard}
           title={t("photoAlbum.albums.videos")}
-          subtitle=""
+          subtitle={films ? t("photoAlbum.albums.films", counted(films.total)) : ""}
           onClick={() => onOpen("videos")}
         />
         {deleted !== undefined && (

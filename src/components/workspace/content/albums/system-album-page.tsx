@@ -29,7 +29,7 @@ function SystemAlbum({ title, onBack, children }: { title: string; onBack: () =>
         </Button>
         <h2 className="truncate text-page font-semibold">{title}</h2>
       </header>
-      <div className="flex min-h-0 flex-1">{children}</div>
+      <div className="flex min-h-0 flex-1 pe-6">{children}</div>
     </>
   );
 }

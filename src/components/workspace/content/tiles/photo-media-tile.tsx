@@ -22,7 +22,7 @@ export type PhotoMediaTileProps = {
   /** Something is selected, so that a press selects. */
   selecting?: boolean | undefined;
   favorite: boolean;
-  onPreview: () => void;
+  onPreview?: (() => void) | undefined;
   onToggleSelect: () => void;
   onToggleFavorite?: (() => void) | undefined;
   /** Decides between selecting and looking at it. */
@@ -91,7 +91,7 @@ export const PhotoMediaTile = memo(function PhotoMediaTile(props: PhotoMediaTile
         <PhotoMediaMotion source={props.getMotionSource()} gif={kind === "animated"} onDuration={setTold} />
       )}
       <PhotoTileSelection selected={selected} onToggle={props.onToggleSelect} />
-      {isNear && (
+      {isNear && props.onPreview && (
         <button
           type="button"
           tabIndex={-1}

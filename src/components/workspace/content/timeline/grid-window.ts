@@ -60,10 +60,11 @@ export class GridWindow {
       return;
     }
     const { scroll, places, start } = next;
+    const hasBegun = before !== undefined && before.places.total > 0;
     // At the very top one wants to see what is new, unless the pointer is on something.
-    if (before && (scroll.scrollTop > 0 || scroll.matches(":hover"))) this.#keepAnchor(next);
+    if (hasBegun && (scroll.scrollTop > 0 || scroll.matches(":hover"))) this.#keepAnchor(next);
     else {
-      if (!before && start > 0) this.#scrollTo(scrollTopFor(scroll, places, start));
+      if (!hasBegun && start > 0) this.#scrollTo(scrollTopFor(scroll, places, start));
       this.#remember();
     }
     this.#look(false, false);

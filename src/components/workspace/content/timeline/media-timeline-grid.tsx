@@ -39,9 +39,11 @@ type MediaTimelineGridProps = {
   tileSize: number;
   selected: ReadonlySet<string>;
   onSelect: (ids: ReadonlySet<string>) => void;
-  isFavorite: (item: MediaItem) => boolean;
-  onToggleFavorite: (item: MediaItem) => void;
-  onOpen: (place: number) => void;
+  /** The pictures can only be selected, and these are for good. */
+  fixed?: ReadonlySet<string>;
+  isFavorite?: (item: MediaItem) => boolean;
+  onToggleFavorite?: (item: MediaItem) => void;
+  onOpen?: (place: number) => void;
   /** Room below the last row for what floats there. */
   bottomRoom?: number;
   onHandle?: (handle: GridHandle | undefined) => void;
@@ -98,8 +100,8 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
     latest.current = { selected, source, onSelect, onOpen, onToggleFavorite };
   });
   const [actions] = useState<TileActions>(() => ({
-    open: (place) => latest.current.onOpen(place),
-    toggleFavorite: (item) => latest.current.onToggleFavorite(item),
+    open: (place) => latest.current.onOpen?.(place),
+    toggleFavorite: (item) => latest.current.onToggleFavorite?.(item),
     toggle: (place) => {
       const now = new Set(latest.current.selected);
       const id = idAt(latest.current.source, place);
@@ -168,7 +170,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
       role="group"
       aria-label={t("photoAlbum.title")}
       data-selection-active={isSelecting}
-      data-focus-home=""
+      data-focus-home="[data-photo-cover][tabindex='0']"
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the End key scrolls where the focus is
       tabIndex={-1}
       className="relative min-h-0 min-w-0 flex-1 overflow-y-scroll outline-none"
@@ -201,6 +203,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
                 const id = idAt(source, place);
                 const box = places.boxOf(place);
                 const group = places.groupAt(place);
+                const isFixed = props.fixed?.has(id);
                 return (
                   <div
                     key={place}
@@ -208,7 +211,7 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
                     data-group-key={monthKey(group?.day ?? 0) || "other"}
                     data-selection-group-key={groupKey(group?.day ?? 0)}
                     data-group-chosen={group && chosenOf(group) > 0 ? "" : undefined}
-                    className="absolute"
+                    className={isFixed ? "pointer-events-none absolute opacity-55" : "absolute"}
                     style={{ left: box.left, top: box.top - view.base, width: box.width, height: box.height }}
                     onFocus={() => setFocused(place)}
                   >
@@ -218,12 +221,18 @@ export function MediaTimelineGrid(props: MediaTimelineGridProps) {
                       place={place}
                       id={id}
                       selected={selected.has(id)}
-                      favorite={item !== undefined && isFavorite(item)}
+                      favorite={item !== undefined && isFavorite?.(item) === true}
+                      isChoice={props.fixed !== undefined}
                       size={pixels > 300 ? 640 : 250}
                       waits={view.isThrown}
                       isReachable={place === reachable}
                       actions={actions}
                     />
+                    {isFixed && (
+                      <span className="absolute inset-x-1 bottom-1 truncate rounded-control bg-elevated px-1.5 text-center text-caption font-medium text-primary">
+                        {t("photoAlbum.upload.done")}
+                      </span>
+                    )}
                   </div>
                 );
               })}

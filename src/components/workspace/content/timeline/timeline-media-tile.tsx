@@ -22,6 +22,8 @@ type TimelineMediaTileProps = {
   id: string;
   selected: boolean;
   favorite: boolean;
+  /** It can only be selected. */
+  isChoice: boolean;
   /** Of the small picture, in pixels of the screen. */
   size: number;
   waits: boolean;
@@ -39,6 +41,7 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
   id,
   selected,
   favorite,
+  isChoice,
   size,
   waits,
   isReachable,
@@ -55,7 +58,7 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
         <PhotoTileSelection selected={selected} onToggle={toggle} />
       </div>
     );
-  const onPreview = () => actions.open(place);
+  const onPreview = isChoice ? undefined : () => actions.open(place);
   return (
     <PhotoMediaTile
       mediaKey={`${client.deviceSn}:${item.path}`}
@@ -68,8 +71,8 @@ export const TimelineMediaTile = memo(function TimelineMediaTile({
       favorite={favorite}
       onPreview={onPreview}
       onToggleSelect={toggle}
-      onToggleFavorite={() => actions.toggleFavorite(item)}
-      onCoverPress={(event) => pressOnCover(event, { onToggleSelect: toggle, onPreview })}
+      onToggleFavorite={isChoice ? undefined : () => actions.toggleFavorite(item)}
+      onCoverPress={(event) => pressOnCover(event, { onToggleSelect: toggle, onPreview: onPreview ?? toggle })}
       testId={`media-tile-${item.uni_key ?? item.path}`}
       className={LOOK}
       tabIndex={isReachable ? 0 : -1}

@@ -1,0 +1,34 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { MediaItem } from "#shared/media-item.ts";
+import type { MediaSource, TimelineState } from "#src/stores/photos/media-timeline.ts";
+import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
+import { placeOfId, sameSelection } from "./timeline-ids.ts";
+
+/** What is selected in a grid of pictures. It outlives every change of the list below it. */
+export function useTimelineSelection(source: MediaSource, moved?: TimelineState["moved"]) {
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  // A list that is counted anew knows only what can be seen.
+  const [items] = useState(() => new Map<string, MediaItem>());
+  const known = useRef(source);
+  useLayoutEffect(() => {
+    if (known.current === source) return;
+    known.current = source;
+    setSelected((old) => sameSelection(old, source, moved));
+  }, [source, moved]);
+  useEffect(() => {
+    for (const id of items.keys()) if (!selected.has(id)) items.delete(id);
+    for (const id of selected) {
+      const item = items.has(id) ? undefined : source.item(placeOfId(source, id));
+      if (item) items.set(id, item);
+    }
+  }, [items, selected, source]);
+
+  /** All that is selected, also what nobody has seen yet. */
+  const load = async (): Promise<MediaItem[]> => {
+    const ids = [...selected];
+    const places = ids.flatMap((id) => (items.has(id) ? [] : placeOfId(source, id))).filter((place) => place >= 0);
+    const loaded = await source.load(places.toSorted((a, b) => a - b));
+    return [...ids.flatMap((id) => items.get(id) ?? []), ...loaded].toSorted(compareMediaItemDesc);
+  };
+  return { selected, setSelected, load };
+}
