@@ -49,6 +49,18 @@ test("a failed upload says why in the task center, and goes on from there once t
   await center.waitFor({ state: "detached" });
 });
 
+test("of several files the center names the one that can't be sent, and the others arrive", async () => {
+  const { here, page, device, upload, openCenter } = await transferring();
+  await mkdir(join(here, "Papers"));
+  await writeFile(join(here, "Papers", "Letter.txt"), "a letter");
+  await writeFile(join(here, "Papers", "what\\now.txt"), "a question");
+  await upload("Papers", "/");
+  const center = await openCenter();
+  await center.getByRole("option", { name: /^Papers .*what\\now\.txt.*: Its name can’t be used there/ }).waitFor();
+  expect(await readFile(join(device.files!, "Papers/Letter.txt"), "utf8")).toBe("a letter");
+  await page.keyboard.press("Escape");
+});
+
 test("an upload goes on by itself when its page was loaded anew and the local network is gone", async () => {
   const { here, page, home, device, upload } = await transferring();
   await writeFile(join(here, "Fire.mov"), "");

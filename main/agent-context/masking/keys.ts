@@ -40,7 +40,7 @@ export function foldEnd(text: string, at: number): number {
   return next > letter + 1 && text[next] === "n" ? next + 1 : at;
 }
 
-const isHex = (text: string, from: number, to: number) => /^[\da-fA-F]+$/.test(text.slice(from, to));
+export const isHex = (text: string, from: number, to: number) => /^[\da-fA-F]+$/.test(text.slice(from, to));
 
 const COLOUR_BEGINS = new RegExp(`(?:${String.fromCharCode(27)}|\\\\u001b|\\\\x1b|\\\\033|\\\\e)$`, "i");
 

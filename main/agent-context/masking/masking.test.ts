@@ -63,6 +63,8 @@ test.each([
   'password = "***" and "max_tokens": 4096, secret: undefined',
   'if (!valid) return { password: "Your password must have at least 8 letters and a sign" };',
   "PASS: renders2pages, tests_passed: all4of4 and --password-stdin --token ./file-4-tokens",
+  'const [password, setPassword] = useState(""); const CACHE_KEY = "linux-node-modules-v2";',
+  '<a href="/login">login</a> {"author": "robin2024vale", "auth": "required"} docker run -u 1000:1000',
   `task-${key(long).slice(1)} and https://example.com:8080/a@b`,
   `eyJ${long.slice(0, 7)}.eyJ${long}.${long}`,
   "-----BEGIN PRIVATE KEY-----\nno end",
@@ -83,11 +85,33 @@ test.each([
   [`https://hooks.slack.com/services/T1/B2/${long}`, "an address before it"],
   [Buffer.from(`密码：${long}`).toString(), "a Chinese word before it"],
   [`{\\"client_secret\\":\\"${long}\\"}`, "an escaped object around it"],
+  [`{"auth": "${long}=="}`, "the login of a registry around it"],
+  [`Authorization: token ${long}`, "another scheme before it"],
+  [`curl -u admin:${long} https://example.com`, "a user's name before it"],
+  [`machine example.com login robin\\n  password ${long}`, "a login on the line before it"],
+  [`OPENAI_KEY=${long}`, "a name in capitals before it"],
+  [`<password>${long}</password>`, "an element around it"],
+  [["SG", long, long].join("."), "the name of the key before it"],
+  [`https://example.com/api/webhooks/123456/${long}`, "the address of a hook before it"],
 ])("%j is masked with %s", (text) => {
   const result = masked(text);
   expect(result).toContain("****");
   expect(result).not.toContain(long.slice(4));
 });
+
+test.each(["     2→", "2\t", "> ", "# ", "key.pem:2:"])(
+  "a private key is masked in lines that begin with %j",
+  (begin) => {
+    const armour = (word: string) => `-----${word} PRIVATE KEY-----`;
+    const text = [armour("BEGIN"), long, long, armour("END")].map((line) => begin + line).join("\n");
+    const stored = JSON.stringify({ text });
+    // Some agents write every sign beyond ASCII as an escape.
+    for (const line of [stored, JSON.stringify({ stored }), stored.replaceAll("→", "\\u2192")]) {
+      expect(masked(line)).not.toContain(long.slice(4));
+      expect(() => JSON.parse(masked(line)) as unknown).not.toThrow();
+    }
+  },
+);
 
 test.each([
   ["base64", (size: number) => Buffer.alloc(size, "QUJDREVGR0hJSktMTU5PUFFSU1RVVldYWVo")],

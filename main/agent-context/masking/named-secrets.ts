@@ -25,7 +25,7 @@ function looksSecret(value: string, lead: string): boolean {
 }
 
 const ASSIGNED =
-  /(?:api[_ -]?key|access[_-]?key|account[_-]?key|secret[_-]?key|private[_-]?key|signing[_-]?key|encryption[_-]?key|auth[_-]?key|key[_-]?data|secret|token|password|passwd|passphrase|(?<=_)pass|pwd|credential)([\w-]{0,32})(?:\\{0,8}["'`])?\]?[ \t]{0,8}(?::=|=>|[:=])[ \t]{0,8}((?:\\{0,8}["'`])?)(?:bearer[ ]{1,4}|basic[ ]{1,4})?([^\s"'`\\,;<>(){}[\]]{1,4096})/gi;
+  /(?:api[_ -]?key|access[_-]?key|account[_-]?key|secret[_-]?key|private[_-]?key|signing[_-]?key|encryption[_-]?key|auth[_-]?key|key[_-]?data|secret|token|password|passwd|passphrase|(?<=_)pass|pwd|credential|authorization|(?<=[_"])auth(?=\W))([\w-]{0,32})(?:\\{0,8}["'`])?\]?[ \t]{0,8}(?::=|=>|[:=])[ \t]{0,8}((?:\\{0,8}["'`])?)(?:(?:bearer|basic|token|apikey)[ ]{1,4})?([^\s"'`\\,;<>(){}[\]]{1,4096})/gi;
 const MOST_QUOTED = 256;
 /** With more words it is a sentence about passwords. */
 const MOST_WORDS = 6;
@@ -69,7 +69,21 @@ export const assignment: Rule = {
         return looksSecret(quoted, lead) ? { spans: [[start, closing]] } : nothing;
       if (IS_PASSWORD.test(lead)) return nothing;
     }
+    // "setPassword = useState()" is a call.
+    if (!opening && /^[A-Za-z_.]+$/.test(value) && /[(<]/.test(text[end] ?? "")) return nothing;
     return looksSecret(value, lead) ? { spans: [[start, end]] } : nothing;
+  },
+};
+
+/** "OPENAI_KEY=…". Other things are called keys, too, so it has to look like one. */
+export const environmentKey: Rule = {
+  pattern: /[A-Z]_KEY(?:\\{0,8}["'`])?\]?[ ]{0,4}[:=][ ]{0,4}(?:\\{0,8}["'`])?([\w+/=-]{20,512})/g,
+  hint: "_KEY",
+  find: (match) => {
+    const [whole, value = ""] = match;
+    const end = match.index + whole.length;
+    const isMixed = /\d/.test(value) && /[a-z]/.test(value) && /[A-Z]/.test(value);
+    return isMixed || /^[\da-f]{32,}$/.test(value) ? { spans: [[end - value.length, end]] } : nothing;
   },
 };
 
@@ -83,6 +97,28 @@ export const option: Rule = {
     const end = match.index + whole.length;
     const isSecret = /\d/.test(value) && /[A-Za-z]/.test(value) && !/^[./~$]/.test(value);
     return isSecret ? { spans: [[end - value.length, end]] } : nothing;
+  },
+};
+
+/** "curl -u name:password", "sshpass -p password", and the lines of a file with logins. */
+export const login: Rule = {
+  pattern:
+    /(?:curl[^\n]{0,400}?[ ](?:-u|--user)[ =]{0,4}(?:\\{0,8}["'`])?[^\s:"'`\\]{1,128}:|sshpass[ ]{1,4}-p[ ]{0,4}(?:\\{0,8}["'`])?|login[ \t]{1,4}[^\s\\]{1,128}(?:\s|\\{1,8}[nrt]){1,8}password[ \t]{1,4})([^\s"'`\\]{4,256})/g,
+  find: (match) => {
+    const [whole, value = ""] = match;
+    const end = match.index + whole.length;
+    return looksSecret(value, "password") ? { spans: [[end - value.length, end]] } : nothing;
+  },
+};
+
+/** "<password>hunter2</password>" */
+export const element: Rule = {
+  pattern: /<(password|passphrase|secret|token|apiKey|privateKey)>([^\s<>"\\]{4,4096})<\//gi,
+  hint: "</",
+  find: (match) => {
+    const [whole, name = "", value = ""] = match;
+    const end = match.index + whole.length - 2;
+    return looksSecret(value, name) ? { spans: [[end - value.length, end]] } : nothing;
   },
 };
 

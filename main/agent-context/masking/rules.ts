@@ -1,4 +1,13 @@
-import { assignment, chinesePassword, cookie, FROM_ELSEWHERE, option } from "./named-secrets.ts";
+import {
+  assignment,
+  chinesePassword,
+  cookie,
+  element,
+  environmentKey,
+  FROM_ELSEWHERE,
+  login,
+  option,
+} from "./named-secrets.ts";
 import { nothing, type Rule } from "./rule.ts";
 import { jwt, pemPrivateKey, providerKeys } from "./shaped-keys.ts";
 
@@ -23,9 +32,10 @@ const bearer: Rule = {
   },
 };
 
-/** Addresses that let everybody write who knows them, and the keys of bots: the last part is the secret. */
+/** Addresses that let everybody in who knows them, and keys of several parts: the last part is the secret. */
 const lastPart: Rule = {
-  pattern: /(?:hooks\.slack\.com\/services\/\w{1,32}\/\w{1,32}\/|(?<=\d{8}):AA)([\w-]{20,64})/g,
+  pattern:
+    /(?:hooks\.slack\.com\/services\/\w{1,32}\/\w{1,32}\/|\/api\/webhooks\/\d{1,32}\/|(?<=\d{8}):AA|SG\.[\w-]{16,64}\.|(?<=[?&]|u0026)sig=)([\w%-]{20,128})/g,
   find: (match) => {
     const end = match.index + match[0].length;
     return { spans: [[end - (match[1] ?? "").length, end]] };
@@ -67,6 +77,7 @@ export const RULES: readonly Rule[] = [
       "ya29.",
       "r8_",
       "GOCSPX-",
+      "hvs.",
     ),
     ...ofLength(36, "ghp_", "gho_", "ghu_", "ghs_", "ghr_", "npm_"),
     ...ofLength(10, "xoxa-", "xoxb-", "xoxe-", "xoxo-", "xoxp-", "xoxr-", "xoxs-", "xapp-"),
@@ -81,6 +92,9 @@ export const RULES: readonly Rule[] = [
   lastPart,
   cookie,
   option,
+  login,
+  element,
+  environmentKey,
   chinesePassword,
   assignment,
 ];

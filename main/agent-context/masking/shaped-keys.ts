@@ -1,4 +1,4 @@
-import { atKeyStart, foldEnd, isKeyAt, keyRun, KeyRuns, MOST_MATCH } from "./keys.ts";
+import { atKeyStart, foldEnd, isHex, isKeyAt, keyRun, KeyRuns, MOST_MATCH } from "./keys.ts";
 import { nothing, type Range, type Rule } from "./rule.ts";
 
 /** The parts of a range that aren't line breaks: those stay, or a session's lines couldn't be read any more. */
@@ -102,8 +102,11 @@ export function jwt(): Rule {
 const END_ARMOUR = /-----END [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----/y;
 const LONGEST_BODY = 24 * 1024;
 const BASE64 = /[A-Za-z0-9+/=]/;
-/** Letters of the key, its header lines, line breaks, and what a session puts around them. */
-const BODY = /^[A-Za-z0-9+/=\s:,.\-\\"']+$/;
+/**
+ * Letters of the key, its header lines, line breaks, and what a session puts around them: quotes, the signs of a quoted
+ * or commented line, and the arrow that agents set between a line's number and its text.
+ */
+const BODY = /^(?:[A-Za-z0-9+/=\s:,.\-\\"'>|#]|\xe2\x86\x92)+$/;
 
 /** Only the key's own letters are masked, so that every line can still be read, however deeply it is nested. */
 function bodySpans(text: string, start: number, end: number): Range[] {
@@ -120,6 +123,7 @@ function bodySpans(text: string, start: number, end: number): Range[] {
       // The escape with its letter stays whole.
       while (text[at + 1] === "\\") at++;
       at++;
+      if (text[at] === "u" && isHex(text, at + 1, at + 5)) at += 4;
     }
   }
   return spans;

@@ -12,7 +12,7 @@ import { StagingThread } from "./staging-thread.ts";
 export type Snapshot = { path: string; size: number; mtime: number };
 
 /** Rises whenever other things are masked, so that no copy of an earlier build is ever sent. */
-const RULES_VERSION = "4";
+const RULES_VERSION = "5";
 const RULES_FILE = "rules-version";
 const SIZES_FILE = "unpacked-sizes.json";
 const PROOFS = "proofs";

@@ -35,6 +35,11 @@ const REASONS: Record<string, string> = {
 /** These mean something else on the way here than on the way there. */
 const TWO_SIDED = new Set(["SOURCE_LOST", "NO_ROOM", "NOT_ALLOWED"]);
 
+/** With these one file is to blame, and not the device or the way there. */
+const OF_ONE_FILE = /^(?:SOURCE_|NAME$|TOO_LARGE$)/;
+/** On Windows a path has other signs between its names; elsewhere those may be part of one. */
+const nameAt = (path: string) => path.split(/^(?:[A-Za-z]:|\\\\)/.test(path) ? "\\" : "/").at(-1);
+
 /** Why it failed, in the user's words: never a code, nor a text in a language that isn't the interface's. */
 export function failureReason(code: string | undefined, type: CenterTask["type"], t: T): string {
   if (code === TASK_CENTER_RESTART_REQUIRED_CODE) return t("restartRequired");
@@ -67,7 +72,7 @@ const isDone = ({ status }: TaskCenterSubtask) => status === "completed";
 
 /** The line below a task's name. */
 export function taskLine(task: CenterTask, t: T, now?: number): string {
-  const { status, totalBytes, childrenTotal, progress, errorCode, type } = task;
+  const { status, totalBytes, childrenTotal, progress, errorCode, errorPath, type } = task;
   if (task.albumAttaching) return t("status.adding");
   const waiting = taskAutoRetryText(task, t, now);
   if (waiting) return waiting;
@@ -78,7 +83,9 @@ export function taskLine(task: CenterTask, t: T, now?: number): string {
     const reason = failureReason(errorCode, type, t);
     const failed = task.children.filter((child) => child.status === "failed").length;
     const isPartly = failed > 0 && childrenTotal > 1 && failed < childrenTotal && task.children.some(isDone);
-    return isPartly ? t("missingFiles", { reason, count: failed, total: childrenTotal }) : reason;
+    if (isPartly) return t("missingFiles", { reason, count: failed, total: childrenTotal });
+    const isOfOne = errorPath && childrenTotal > 1 && OF_ONE_FILE.test(REASONS[errorCode ?? ""] ?? "");
+    return isOfOne ? t("failedFile", { name: nameAt(errorPath), reason }) : reason;
   }
   if (status !== "completed") return t(`status.${status}`);
   const size = formatBytes(totalBytes);

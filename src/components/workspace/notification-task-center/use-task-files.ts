@@ -6,7 +6,7 @@ import { desktop } from "#src/utils/desktop.ts";
 const PAGE = 200;
 
 /** The files of a transfer, of which there can be a hundred thousand: pages come when one of their rows is drawn. */
-export function useTaskFiles({ id, updatedAt, type, children }: CenterTask) {
+export function useTaskFiles({ id, updatedAt, status, type, children }: CenterTask) {
   const [pages, setPages] = useState<Readonly<Record<number, TaskCenterSubtask[]>>>({});
   /** How many rows of each page are drawn now. */
   const drawn = useRef(new Map<number, number>());
@@ -35,12 +35,12 @@ export function useTaskFiles({ id, updatedAt, type, children }: CenterTask) {
     },
     [load],
   );
-  /** At most once a second, however fast the task moves. */
-  const onMoved = useEffectEvent((_second: number) => {
+  /** At most once a second, however fast the task moves; its end is the last that is heard of it. */
+  const onMoved = useEffectEvent((_second: number, _status: CenterTask["status"]) => {
     for (const page of drawn.current.keys()) load(page).catch(() => {});
   });
   const second = Math.floor(updatedAt / 1000);
-  useEffect(() => onMoved(second), [second]);
+  useEffect(() => onMoved(second, status), [second, status]);
   useEffect(() => {
     isAlive.current = true;
     return () => {
