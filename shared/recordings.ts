@@ -30,6 +30,15 @@ export const recordingType = oneOf(
   "audio/webm;codecs=opus",
   "audio/ogg;codecs=opus",
 );
+/** The kinds of files that can be imported. */
+export const IMPORTED: Readonly<Record<string, ReturnType<typeof recordingType>>> = {
+  ".m4a": "audio/mp4",
+  ".mp3": "audio/mpeg",
+  ".wav": "audio/wav",
+  ".webm": "audio/webm",
+  ".ogg": "audio/ogg",
+  ".flac": "audio/flac",
+};
 export const LONGEST_RECORDING_TITLE = 120;
 /** The most that a page hands over at once. */
 export const LONGEST_PIECE = 16 * 1024 * 1024;

@@ -7,6 +7,9 @@ const wayOn =
   "Install Chromium, Chrome or Edge, or name one: MORVANE_BROWSER=/path/to/browser. " +
   "Without one, `npm run web` serves the application to any browser.";
 
+/** For Chinese, Japanese and Korean, and for the small pictures that stand for apps and in many texts. */
+const FONTS = ["fonts-noto-cjk", "fonts-noto-color-emoji"];
+
 async function installBrowser(): Promise<string> {
   const named = process.env.MORVANE_BROWSER;
   if (named) return `MORVANE_BROWSER names ${named}, and no program runs there.`;
@@ -14,7 +17,7 @@ async function installBrowser(): Promise<string> {
   if (!apt) return "No browser for the application was found.";
   process.stderr.write("Installing Chromium and its fonts\n");
   await run([...apt, "update"]);
-  const { output } = await run([...apt, "install", "--no-install-recommends", "chromium", "fonts-noto-cjk"]);
+  const { output } = await run([...apt, "install", "--no-install-recommends", "chromium", ...FONTS]);
   const reason = output.split("\n").findLast((line) => line.startsWith("E: "));
   return `Chromium couldn't be installed${reason ? ` (${reason.slice(3)})` : ""}.`;
 }

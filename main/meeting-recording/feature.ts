@@ -51,7 +51,7 @@ export const meetingRecording: Feature = ({
     reportPresence: (report, caller) => presence.report(report, caller),
     reportLevels: (levels, { window }) => presence.hear(levels, window),
   });
-  const presence = new RecordingPresence({ shell, serve, main, windows, tray, log }, events);
+  const presence = new RecordingPresence({ shell, serve, main, windows, tray, log, folder }, events);
   quit.addStep("recording widget", () => presence.end());
 
   const isRecording = (window: ShellWindow) => captured().some(({ capturedBy }) => capturedBy === window.page);

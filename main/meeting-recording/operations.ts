@@ -3,12 +3,18 @@ import { extname, basename } from "node:path";
 import type { Caller, Log, Shell } from "#platform/shell.ts";
 import { readPiece, recordingCalls } from "#shared/bridge/recording-calls.ts";
 import { normalizeMeetingId } from "#shared/meeting-id.ts";
-import { LONGEST_RECORDING_TITLE, RECORDING_TYPE, type RecordingManifest, recordingType } from "#shared/recordings.ts";
+import {
+  IMPORTED,
+  LONGEST_RECORDING_TITLE,
+  RECORDING_TYPE,
+  type RecordingManifest,
+  recordingType,
+} from "#shared/recordings.ts";
 import type { Handlers } from "../bridge/serve.ts";
 import { isSameScope, type RecordingContexts } from "./contexts.ts";
 import { probeAudioDurationMs } from "./duration/probe.ts";
 import { type Capture, isCapturing } from "./sessions/capture.ts";
-import { IMPORTED, recordingFilename } from "./sessions/file-names.ts";
+import { recordingFilename } from "./sessions/file-names.ts";
 import type { RecordingSession, RecordingSessions } from "./sessions/sessions.ts";
 
 type Around = {

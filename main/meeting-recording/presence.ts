@@ -1,7 +1,9 @@
+import { join } from "node:path";
 import type { Log, Page, ShellWindow, WindowState } from "#platform/shell.ts";
-import { displayOf } from "#platform/displays.ts";
+import { broughtInto, displayOf } from "#platform/displays.ts";
+import { jsonStateFile } from "#platform/state-file.ts";
 import { recordingCalls } from "#shared/bridge/recording-calls.ts";
-import { recordingWidgetCalls } from "#shared/bridge/recording-widget-calls.ts";
+import { recordingWidgetCalls, widgetPlace } from "#shared/bridge/recording-widget-calls.ts";
 import { isMeetingRecordingPresenceActive, type MeetingRecordingPresence } from "#shared/meeting-recording.ts";
 import type { Events, Handlers } from "../bridge/serve.ts";
 import type { Host } from "../host.ts";
@@ -14,7 +16,7 @@ const MARGIN = 24;
 const WIDGET_SHOW_DELAY_MS = 400;
 
 type RecordingEvents = Events<(typeof recordingCalls)["members"]>;
-type Around = Pick<Host, "main" | "windows" | "tray" | "shell" | "serve" | "log">;
+type Around = Pick<Host, "main" | "windows" | "tray" | "shell" | "serve" | "log" | "folder">;
 type PresenceEvents = Pick<RecordingEvents, "onPresenceCommand" | "onWidgetVisibilityChange">;
 type Shown = { window: ShellWindow; page: Page; presence: MeetingRecordingPresence };
 
@@ -26,6 +28,7 @@ export class RecordingPresence {
   readonly #events: PresenceEvents;
   readonly #toWidget: Events<(typeof recordingWidgetCalls)["members"]>;
   readonly #log: Log;
+  readonly #place;
   #shown: Shown | undefined;
   #levels: number[] | undefined;
   #widget: ShellWindow | undefined;
@@ -38,9 +41,11 @@ export class RecordingPresence {
     this.#around = around;
     this.#events = events;
     this.#log = around.log;
+    this.#place = jsonStateFile(join(around.folder, "recording-widget.json"), widgetPlace, around.log);
     this.#toWidget = around.serve(recordingWidgetCalls, {
       ready: () => this.#tellWidget(),
       command: (command) => this.#command(command),
+      moved: (place) => this.#place.write(place),
     } satisfies Handlers<(typeof recordingWidgetCalls)["members"]>);
     around.main.onState(({ now, before }) => {
       if (isSeen(before) && !isSeen(now)) this.#dismissed = false;
@@ -129,8 +134,12 @@ export class RecordingPresence {
       .finally(() => (this.#opening = false));
     if (!widget) return;
     this.#widget = widget;
-    const { x, y, width, height } = displayOf(shell.displays, above.state.normalBounds).workArea;
-    widget.setBounds({ x: x + width - WIDGET_SIZE.width - MARGIN, y: y + height - WIDGET_SIZE.height - 2 * MARGIN });
+    const kept = this.#place.read();
+    const { workArea } = displayOf(shell.displays, kept ? { ...kept, ...WIDGET_SIZE } : above.state.normalBounds);
+    const corner = { x: workArea.x + workArea.width - MARGIN, y: workArea.y + workArea.height - 2 * MARGIN };
+    const usual = { x: corner.x - WIDGET_SIZE.width, y: corner.y - WIDGET_SIZE.height };
+    const { x, y } = broughtInto(workArea, { ...(kept ?? usual), ...WIDGET_SIZE });
+    widget.setBounds({ x, y });
     this.#tellVisibility(true);
     widget.on("closed", () => {
       if (this.#widget !== widget) return;

@@ -61,6 +61,9 @@ export const NEEDLESS_FEATURES = [
   "NetworkTimeServiceQuerying",
   "OptimizationHints",
   "OptimizationGuideModelDownloading",
+  // Each new page of a frame would begin in a surface of its own. Clicks at that moment go to the page around it or get
+  // lost, and the browser may wait for their end for ever.
+  "RenderDocument",
 ];
 const LONGEST_COMPLAINT = 1000;
 

@@ -4,6 +4,7 @@ import { RecordingCapsule } from "../components/workspace/meeting/recording/reco
 import { desktop } from "../utils/desktop.ts";
 
 const TICK_MS = 250;
+const LOOK_MS = 1000;
 const heard = { levels: [0, 0, 0, 0, 0] as readonly number[] };
 const levels = () => heard.levels;
 
@@ -21,6 +22,23 @@ function useElapsed(state: State | undefined): number {
   return state ? state.elapsedMs + (runs ? Math.max(0, now - state.at) : 0) : 0;
 }
 
+/** No browser tells when the user moves its window. What happens within the first look was the host. */
+function useToldPlace(): void {
+  useEffect(() => {
+    const tell = desktop()?.meetingRecordingWidget?.moved;
+    if (!tell) return undefined;
+    let known: string | undefined;
+    const look = () => {
+      const place = { x: window.screenX, y: window.screenY };
+      const now = JSON.stringify(place);
+      if (known !== undefined && known !== now) tell(place);
+      known = now;
+    };
+    const timer = setInterval(look, LOOK_MS);
+    return () => clearInterval(timer);
+  }, []);
+}
+
 export function WidgetPage() {
   const [state, setState] = useState<State>();
   const bridge = desktop()?.meetingRecordingWidget;
@@ -34,6 +52,7 @@ export function WidgetPage() {
     };
   }, [bridge]);
   const elapsedMs = useElapsed(state);
+  useToldPlace();
   const { phase = "idle" } = state ?? {};
   if (!isMeetingRecordingPresenceActive(phase) || phase === "idle" || phase === "error") return null;
   return (

@@ -1,7 +1,7 @@
+import { readFileSync } from "node:fs";
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickUntil } from "./click-until.ts";
 
 const frameOf = (page: Page, title: string) => page.frameLocator(`iframe[title="${title}"]`);
 const apps = async (page: Page) => {
@@ -29,7 +29,8 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   expect(scrolled).toBeGreaterThan(300);
 
   const radio = await openApp(page, "Kitchen radio");
-  await clickUntil(radio.getByRole("button", { name: "Play" }), radio.getByText("On air"));
+  await radio.getByRole("button", { name: "Play" }).click();
+  await radio.getByText("On air").waitFor();
   await openApp(page, "Household budget");
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });
@@ -38,7 +39,8 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
 
   await openApp(page, "Kitchen radio");
   await radio.getByText("On air").waitFor();
-  await clickUntil(radio.getByRole("button", { name: "Pause" }), radio.getByText("Off"));
+  await radio.getByRole("button", { name: "Pause" }).click();
+  await radio.getByText("Off").waitFor();
   await openApp(page, "Notes");
   expect([await place(), await valueOf(notes, "#visits")]).toEqual([scrolled, "visit 1"]);
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
@@ -46,20 +48,29 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await radio.getByRole("button", { name: "Play" }).waitFor();
 
   await openApp(page, "Notes");
-  await clickUntil(notes.getByRole("button", { name: "Send as a form" }), notes.getByText("title: Shopping"));
+  await notes.getByRole("button", { name: "Send as a form" }).click();
+  await notes.getByText("title: Shopping").waitFor();
   await notes.locator("html").evaluate(() => history.back());
-  await clickUntil(notes.getByRole("link", { name: "Moved" }), notes.getByText("The second page"));
+  await notes.getByRole("link", { name: "Moved" }).click();
+  await notes.getByText("The second page").waitFor();
   const howLoaded = () => (performance.getEntriesByType("navigation")[0] as PerformanceNavigationTiming).type;
-  await clickUntil(notes.getByRole("button", { name: "Again" }), () =>
-    expect.poll(() => notes.locator("html").evaluate(howLoaded), { timeout: 3000 }).toBe("reload"),
-  );
-  await clickUntil(notes.getByRole("button", { name: "Back" }), notes.getByText("Connected"));
+  await notes.getByRole("button", { name: "Again" }).click();
+  await expect.poll(() => notes.locator("html").evaluate(howLoaded)).toBe("reload");
+  await notes.getByRole("button", { name: "Back" }).click();
+  await notes.getByText("Connected").waitFor();
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
   expect(await valueOf(notes, "#visits")).toMatch(/^visit [23]$/);
 
   const budget = await openApp(page, "Household budget");
-  await clickUntil(budget.getByRole("link", { name: "Compare power tariffs" }), () =>
-    expect.poll(openedOutside, { timeout: 3000 }).toContain("https://example.com/tariffs"),
-  );
+  await budget.getByRole("link", { name: "Compare power tariffs" }).click();
+  await expect.poll(openedOutside).toEqual(["https://example.com/tariffs"]);
   expect(page.url()).toContain("household-budget");
+  const [saved] = await Promise.all([
+    page.waitForEvent("download"),
+    budget.getByRole("link", { name: "Export" }).click(),
+  ]);
+  expect([saved.suggestedFilename(), readFileSync(await saved.path(), "utf8")]).toEqual([
+    "export.csv",
+    "what,how much\nrent,1180\n",
+  ]);
 });

@@ -4,7 +4,6 @@ import type { AddressInfo } from "node:net";
 import type { FrameLocator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
-import { clickUntil } from "./click-until.ts";
 
 /** What worked of all that the app has tried. */
 async function harmOf(app: FrameLocator): Promise<string[]> {
@@ -37,10 +36,7 @@ test("an app of bad intent gets nothing that isn't its own, in the workspace and
   const app = page.frameLocator("iframe[title=Intruder]");
   expect(await harmOf(app)).toEqual([]);
   await app.locator("#sum").evaluate((element) => (element.textContent = ""));
-  await clickUntil(
-    app.getByRole("button", { name: "Try again after a click" }),
-    app.getByText(/^(Trying|\d+ of \d+ worked)$/),
-  );
+  await app.getByRole("button", { name: "Try again after a click" }).click();
   expect(await harmOf(app)).toEqual([]);
   expect(page.url()).toContain("#/workspace/apps/intruder");
 

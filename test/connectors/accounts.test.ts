@@ -21,7 +21,7 @@ test.each([
     await family.getByText("Couldn’t disconnect this account.").waitFor();
     await press("Disconnect");
   }
-  await family.getByText(/Family., disconnected/).waitFor();
+  await family.getByText("Disconnected", { exact: true }).waitFor();
   cloud.fail(`DELETE ${BASE}/me/${id}`, fault);
   await press("Delete");
   if (fault !== "lost-answer") {
@@ -30,6 +30,8 @@ test.each([
   }
   await family.waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Connect", exact: true }).waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await page.getByRole("button", { name: /^Connect .Google Calendar/ }).waitFor();
 });
 
 test("a switch that somebody else has moved goes back, and says so", async () => {
@@ -66,7 +68,7 @@ test("without the device accounts are disconnected all the same, and it is told 
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Disconnect" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "Disconnect" }).press("Enter");
-  await page.getByText(/Family., disconnected/).waitFor();
+  await page.getByText("Disconnected", { exact: true }).waitFor();
   await page.getByRole("button", { name: "Back", exact: true }).press("Enter");
   await focused("Google Calendar");
   expect(cleared()).toEqual([]);

@@ -16,6 +16,19 @@ test("an account is connected once the catalogue shows it, whatever a browser sa
   await row("Trello").getByRole("switch", { checked: true }).waitFor();
 });
 
+test("an account that this page knows nothing of is there once the user is back", async () => {
+  const { page, row } = await connectionsPage();
+  await page.getByRole("textbox", { name: "Search services" }).fill("trello");
+  const popup = await pressed(page, /^Connect .Trello/);
+  await row("Trello").getByText("Waiting for your browser…").waitFor();
+  await page.reload();
+  await row("Notion").waitFor();
+  await popup.getByRole("button", { name: "Allow as Robin at work" }).click();
+  await popup.getByText("You can close this page.").waitFor();
+  await page.evaluate(() => void dispatchEvent(new Event("focus")));
+  await row("Trello").getByText("Robin at work").waitFor();
+});
+
 test("an expired account is renewed as the same one, and only as that", async () => {
   const { page, cloud, row } = await connectionsPage();
   await row("Notion")

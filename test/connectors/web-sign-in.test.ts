@@ -159,6 +159,15 @@ test.each<[how: string, end: (all: SignIns) => unknown, result: object[], atClou
   expect([all.windows[0]?.closed, all.cloud.connecting?.status]).toEqual([true, atCloud]);
 });
 
+test("an application that ends while the window opens leaves no attempt behind", async () => {
+  const { cloud, manager, start } = await signIns();
+  const started = start("nas-web-connect");
+  await expect.poll(() => cloud.connecting?.completion, { interval: 1 }).toBeDefined();
+  await manager.shutdown();
+  expect(cloud.connecting?.status).toBe("cancelled");
+  await started;
+});
+
 test("a sign-in ends at its deadline, which the cloud's clock tells", async () => {
   const { cloud, start, results } = await signIns();
   cloud.clockOffset = -86_400;

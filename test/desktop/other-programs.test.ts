@@ -3,11 +3,10 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDesktop } from "#platform/desktop/open-desktop.ts";
-import { displayForTest, hasDisplayPrograms } from "#test/support/display.ts";
+import { displayForTest, missing } from "#test/support/virtual-desktop.ts";
 import { temporaryFolder } from "#test/support/temporary-folder.ts";
-import { missing } from "#test/support/virtual-desktop.ts";
 
-const isReady = hasDisplayPrograms && !missing("xterm");
+const isReady = !missing("Xvfb", "openbox", "xterm");
 
 /** A terminal that writes what is typed into a file. */
 function openTerminal(title: string, file: string): void {

@@ -70,7 +70,7 @@ test("frames of different origins are apart, and a given script runs in them bef
         const inner = document.createElement("iframe"); inner.src = "http://${host}/nested"; document.body.append(inner);`),
   );
   // Nobody has begun with this one.
-  await show("alpha");
+  await show("gamma");
   const ends = ["alpha", "beta"].map((name) => window.frames.begin(origin(name), `globalThis.guard = "${name}"`));
   await show("alpha", "beta");
   const told = (name: string) => [
@@ -80,6 +80,7 @@ test("frames of different origins are apart, and a given script runs in them bef
   ];
   await expect.poll(() => heard.length).toBeGreaterThanOrEqual(8);
   expect(heard).toEqual(expect.arrayContaining([...told("alpha"), ...told("beta")]));
+  expect(heard.flat()).not.toContain("gamma--app.localhost");
   const picture = await window.frames.picture(`${origin("beta")}/any`, 100);
   expect(
     Buffer.from(picture ?? [])
@@ -94,6 +95,28 @@ test("frames of different origins are apart, and a given script runs in them bef
   await show("alpha");
   await show();
   expect(heard).toEqual([]);
+});
+
+test("clicks on a frame that changes its page go neither to the page around it nor nowhere", async () => {
+  const served = { pages: 0 };
+  const { window, inPage, show, shell } = await framesIn(() =>
+    page(`setTimeout(() => (location.href = "/${++served.pages}"), 100)`),
+  );
+  window.frames.begin(origin("moves"), "");
+  await show("moves");
+  await expect.poll(() => served.pages).toBeGreaterThan(3);
+  const browser = await chromium.connectOverCDP(shell.browser.debugging ?? "");
+  onTestFinished(() => browser.close());
+  const around = browser
+    .contexts()
+    .flatMap((context) => context.pages())
+    .find((one) => one.url().startsWith(shell.origin));
+  await inPage(window, () => {
+    document.title = "";
+    addEventListener("pointerdown", () => (document.title += "missed "), true);
+  });
+  for (const enough = served.pages + 40; served.pages < enough;) await around?.mouse.click(100, 100);
+  expect(await inPage(window, () => document.title)).toBe("");
 });
 
 test("a frame that hangs or crashes is told, and the page around it works on", async () => {

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test } from "vitest";
-import { displayForTest, hasDisplayPrograms } from "../support/display.ts";
+import { displayForTest, missing } from "../support/virtual-desktop.ts";
 import { startDesk } from "./desk.ts";
 
 const type = (of: string) => ({ headers: { "content-type": of } });
 const smallPage = `<!doctype html><html lang="fr"><body class="narrow"><p>Recording</p>
   <script type="module" src="/small/script.js"></script>`;
 
-test.skipIf(!hasDisplayPrograms)(
+test.skipIf(missing("Xvfb", "openbox"))(
   "a small window stays while the main one is minimised, and goes with its page",
   async () => {
     await displayForTest();

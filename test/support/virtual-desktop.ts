@@ -9,6 +9,13 @@ import { temporaryFolder } from "./temporary-folder.ts";
 /** The programs of which one is missing here; then its tests are left out. */
 export const missing = (...programs: string[]): string | undefined => programs.find((name) => !hasProgram(name));
 
+/** A screen that nobody sees, with a window manager. What starts during the test appears on it. */
+export async function displayForTest(): Promise<void> {
+  const screen = ["-screen", "0", "1280x800x24", "-nolisten", "tcp"];
+  surround({ DISPLAY: `:${await startProgram("Xvfb", ["-displayfd", "3", ...screen], true)}` });
+  await startProgram("openbox", []);
+}
+
 /** Ends with the test. What it says on its third output is the answer. */
 async function startProgram(program: string, given: string[], says = false): Promise<string> {
   const child: ChildProcess = spawn(program, given, { stdio: ["ignore", "ignore", "ignore", "pipe"] });

@@ -35,7 +35,7 @@ type Options = {
   publishResult: (sender: Caller, result: ConnectorWebSessionResult) => void;
 };
 
-type Starting = { sender: Caller; attemptID: string; abort: AbortController };
+type Starting = { sender: Caller; attemptID: string; abort: AbortController; begun?: Promise<unknown> };
 
 type Attempt = {
   sender: Caller;
@@ -95,11 +95,13 @@ export class ConnectorWebSessionManager {
       this.#active?.window.show();
       return { error: "busy" };
     }
-    const starting = { sender, attemptID: request.attempt_id, abort: new AbortController() };
+    const starting: Starting = { sender, attemptID: request.attempt_id, abort: new AbortController() };
     this.#starting = starting;
     sender.page.life.add(() => this.#left(sender));
     try {
-      return await this.#begin(starting, request, gateway, adapter);
+      const begun = this.#begin(starting, request, gateway, adapter);
+      starting.begun = begun;
+      return await begun;
     } finally {
       this.#starting = undefined;
     }
@@ -123,6 +125,8 @@ export class ConnectorWebSessionManager {
   /** The application ends. Nobody is left to hear of a result. */
   async shutdown(): Promise<void> {
     this.#starting?.abort.abort();
+    // It tells the cloud that nobody will complete the attempt.
+    await this.#starting?.begun;
     const attempt = this.#active;
     if (!attempt || attempt.terminalizing) return;
     attempt.terminalizing = true;

@@ -1,16 +1,4 @@
-import type { RecordingManifest } from "#shared/recordings.ts";
-
-type SoundType = RecordingManifest["mimeType"];
-
-/** The kinds of files that can be imported. */
-export const IMPORTED: Readonly<Record<string, SoundType>> = {
-  ".m4a": "audio/mp4",
-  ".mp3": "audio/mpeg",
-  ".wav": "audio/wav",
-  ".webm": "audio/webm",
-  ".ogg": "audio/ogg",
-  ".flac": "audio/flac",
-};
+import { IMPORTED } from "#shared/recordings.ts";
 
 const MOST_LETTERS = 100;
 /** With its ending the name has to fit into what file systems allow. */

@@ -32,12 +32,19 @@ export async function loadConnectorCatalogue(): Promise<CatalogueSnapshot | unde
   return read();
 }
 
-/** The catalogue as far as it is known; whoever looks makes it fresh. */
+/**
+ * The catalogue as far as it is known; whoever looks makes it fresh. Accounts also come and go elsewhere: on another
+ * computer, or in a browser that was still open when this page was loaded.
+ */
 export function useConnectorCatalogue(): CatalogueSnapshot | undefined {
   const version = useSyncExternalStore(connectorFreshnessStore.subscribe, connectorFreshnessStore.getVersion);
   const identityKey = currentConnectorIdentityKey();
   useEffect(() => {
-    if (identityKey && read()?.status !== "fresh") void loadConnectorCatalogue();
+    if (!identityKey) return undefined;
+    const refresh = () => void loadConnectorCatalogue();
+    if (read()?.status !== "fresh") refresh();
+    window.addEventListener("focus", refresh);
+    return () => window.removeEventListener("focus", refresh);
   }, [identityKey]);
   return version >= 0 ? read() : undefined;
 }

@@ -21,6 +21,7 @@ type Waiting = {
   target: ConnectorConfirmationTarget;
   readings: number;
   settle: (account: ConnectorAccount | undefined) => void;
+  onLate: () => void;
 };
 
 /**
@@ -29,6 +30,8 @@ type Waiting = {
  */
 export class ConnectorConfirmationManager {
   readonly #waiting = new Map<string, Waiting>();
+  /** Nobody reads the catalogue for these any more, but a screen may still come upon the account. */
+  readonly #late = new Map<string, Waiting>();
   readonly #intervalMs: number;
   #reading = false;
   #serial = 0;
@@ -39,13 +42,17 @@ export class ConnectorConfirmationManager {
   }
 
   /**
-   * Answers the account, or undefined when it didn't show up in time, or when the question no longer matters. A later
-   * one with the same key takes the place of the earlier.
+   * Answers the account as soon as it shows up, also after `onLate` was told, or undefined when the question no longer
+   * matters. A later one with the same key takes the place of the earlier.
    */
-  confirm(operationKey: string, target: ConnectorConfirmationTarget): Promise<ConnectorAccount | undefined> {
+  confirm(
+    operationKey: string,
+    target: ConnectorConfirmationTarget,
+    onLate: () => void,
+  ): Promise<ConnectorAccount | undefined> {
     this.cancel(operationKey);
     const { promise, resolve } = Promise.withResolvers<ConnectorAccount | undefined>();
-    this.#waiting.set(operationKey, { target, readings: 0, settle: resolve });
+    this.#waiting.set(operationKey, { target, readings: 0, settle: resolve, onLate });
     if (!this.#reading) void this.#readUntilAllHaveEnded();
     return promise;
   }
@@ -55,21 +62,28 @@ export class ConnectorConfirmationManager {
   }
 
   reset(): void {
-    for (const key of this.#waiting.keys()) this.cancel(key);
+    for (const key of [...this.#waiting.keys(), ...this.#late.keys()]) this.cancel(key);
   }
 
   /** A screen has read the catalogue by itself. */
   observeCatalog(providers: readonly ConnectorProvider[]): void {
-    for (const [key, { target }] of this.#waiting) {
+    for (const [key, { target }] of [...this.#waiting, ...this.#late]) {
       const account = connectorCatalogConfirmationConnection(target, providers);
       if (account) this.#end(key, account);
     }
   }
 
   #end(operationKey: string, account: ConnectorAccount | undefined): void {
-    const waiting = this.#waiting.get(operationKey);
+    const waiting = this.#waiting.get(operationKey) ?? this.#late.get(operationKey);
     this.#waiting.delete(operationKey);
+    this.#late.delete(operationKey);
     waiting?.settle(account);
+  }
+
+  #stopAskingFor(operationKey: string, waiting: Waiting): void {
+    this.#waiting.delete(operationKey);
+    this.#late.set(operationKey, waiting);
+    waiting.onLate();
   }
 
   async #readUntilAllHaveEnded(): Promise<void> {
@@ -92,7 +106,9 @@ export class ConnectorConfirmationManager {
         } catch (error) {
           connectorFreshnessStore.resolveFailure(request, error);
         }
-        for (const [key, { readings }] of this.#waiting) if (readings >= MOST_READINGS) this.#end(key, undefined);
+        for (const [key, waiting] of this.#waiting) {
+          if (waiting.readings >= MOST_READINGS) this.#stopAskingFor(key, waiting);
+        }
         if (this.#waiting.size) await pause(this.#intervalMs);
       }
     } finally {

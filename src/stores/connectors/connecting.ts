@@ -56,6 +56,14 @@ function show(providerId: string, connecting: Connecting | undefined): void {
   }));
 }
 
+/** The user has seen what went wrong. An account that hasn't shown up yet may still do so. */
+export function forgetFailures(): void {
+  const isOver = (one: Connecting) => one.step === "failed" && one.reason !== "unconfirmed";
+  useConnecting.setState(({ services }) => ({
+    services: Object.fromEntries(Object.entries(services).filter(([, one]) => !isOver(one))),
+  }));
+}
+
 const REASONS: Record<string, FailureReason> = {
   connector_authorization_popup_blocked: "blocked",
   connector_authorization_web_session_unavailable: "unavailable",
@@ -78,13 +86,18 @@ export function connectAccount(provider: ConnectorProvider, intent: ConnectorAut
   if (!target) return void failed("failed");
 
   const confirm = async (account: ConnectedAccount | undefined) => {
-    show(id, { step: "confirming", intent });
+    let shown: Connecting = { step: "confirming", intent };
+    const isShown = () => isStill() && useConnecting.getState().services[id] === shown;
+    show(id, shown);
     const key = operationKeyOf(id);
     const wanted = connectorCatalogConfirmationTargetFromAuthorizationStatus(target, account);
-    const found = await connectorConfirmationManager.confirm(key, wanted);
-    if (!isStill() || useConnecting.getState().services[id]?.step !== "confirming") return;
-    if (!found) return void failed("unconfirmed");
+    const found = await connectorConfirmationManager.confirm(key, wanted, () => {
+      if (isShown()) show(id, (shown = { step: "failed", reason: "unconfirmed", intent }));
+    });
+    // Another try has begun meanwhile.
+    if (!isShown()) return;
     show(id, undefined);
+    if (!found) return;
     tellUser("success", t("connections:connected", { service: provider.name }));
     forgetAccountsOnDevice();
   };

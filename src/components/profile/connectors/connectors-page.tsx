@@ -10,6 +10,7 @@ import "#src/i18n/profile.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { useConnectionStore } from "#src/stores/connection/index.ts";
 import { loadConnectorCatalogue, useConnectorCatalogue } from "#src/stores/connectors/catalogue.ts";
+import { forgetFailures } from "#src/stores/connectors/connecting.ts";
 import { AccountRows } from "./account-rows.tsx";
 import { MoreServices } from "./more-services.tsx";
 import { ServiceDetail } from "./service-detail.tsx";
@@ -28,6 +29,7 @@ export function ConnectorsPage() {
   // They stay while a service is open, so that the user comes back to the same place.
   const pages = useServicePages(query);
   const [from, setFrom] = useState<string>();
+  useEffect(() => forgetFailures, []);
   if (target) {
     const goBack = () => {
       setFrom(account ?? target.id);
@@ -84,13 +86,13 @@ function ServiceList({ catalogue, pages, usage, query, from, onQuery, onOpen }: 
   useSettingsPageHeader(t("profile:nav.connectors"), undefined, search);
   const deviceName = deviceNameOf(useConnectionStore(({ targetSn }) => targetSn));
   const services = catalogue?.data;
-  const withAccounts = services?.filter(({ connections }) => connections.length > 0) ?? [];
+  const withAccounts = services?.filter(({ connections }) => connections.length > 0);
   const open = ({ id }: ConnectorProvider, connection?: string) => onOpen({ provider: id, connection });
   return (
     <SubViewLayout>
       <div ref={list}>
         {!query &&
-          (withAccounts.length > 0 ? (
+          (withAccounts?.length ? (
             <AccountRows services={withAccounts} deviceName={deviceName} usage={usage} onOpen={open} />
           ) : (
             !services &&

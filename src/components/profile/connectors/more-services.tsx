@@ -16,8 +16,8 @@ import type { useServicePages } from "./use-service-pages.ts";
 
 type Props = {
   pages: ReturnType<typeof useServicePages>;
-  /** Those with accounts, as the catalogue has them now. They stand above, but for a search. */
-  withAccounts: readonly ConnectorProvider[];
+  /** Those with accounts, as the catalogue has them now, if it is known. They stand above, but for a search. */
+  withAccounts: readonly ConnectorProvider[] | undefined;
   isSearch: boolean;
   onOpen: (provider: ConnectorProvider) => void;
 };
@@ -32,13 +32,16 @@ const filterOf = (provider: ConnectorProvider) => {
 export function MoreServices({ pages, withAccounts, isSearch, onOpen }: Props) {
   const { t } = useTranslation("connections");
   const [category, setCategory] = useState<(typeof FILTERS)[number]>("all");
-  const connected = new Map(withAccounts.map((provider) => [provider.id, provider]));
+  const connected = new Map(withAccounts?.map((provider) => [provider.id, provider]));
+  // A page may have been read before an account went.
+  const asItIsNow = (provider: ConnectorProvider) =>
+    connected.get(provider.id) ?? (withAccounts ? { ...provider, connections: [] } : provider);
   const shown = pages.services
     ?.filter(({ id }) => isSearch || !connected.has(id))
     .filter((provider) => category === "all" || filterOf(provider) === category)
-    .map((provider) => connected.get(provider.id) ?? provider);
+    .map(asItIsNow);
   return (
-    <section className="mt-7">
+    <section className="not-first:mt-7">
       <div className="flex items-center justify-between">
         <h3 className="text-footnote font-medium text-tertiary">{t(isSearch ? "services.found" : "services.more")}</h3>
         <Dropdown

@@ -128,8 +128,8 @@ function AccountRow({ provider, row, usage, isFocused }: AccountRowProps) {
             <ConnectingStatus provider={provider} connecting={renewal} />
           ) : failure ? (
             <span className="text-error">{t(failure === "revoke" ? "leave.revokeFailed" : "leave.deleteFailed")}</span>
-          ) : effectiveState === "active" ? (
-            t("account.connected")
+          ) : effectiveState === "active" || effectiveState === "revoked" ? (
+            t(effectiveState === "active" ? "account.connected" : "account.disconnected")
           ) : (
             <AccountStateLine account={connection} hasFailed={false} />
           )}

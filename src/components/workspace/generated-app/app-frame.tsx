@@ -10,7 +10,9 @@ import { desktop } from "#src/utils/desktop.ts";
 import { pause } from "#src/utils/pause.ts";
 import { useAppFrameActive, useAppFrameMediaSuspension } from "./frame-active.ts";
 
-const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-popups allow-downloads";
+const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-downloads";
+/** The host hears which page an app wants to open outside. Where there is none, the browser has to open it. */
+const sandbox = () => (desktop() ? SANDBOX : `${SANDBOX} allow-popups`);
 const PREPARATIONS = 3;
 const BETWEEN_PREPARATIONS_MS = 2000;
 /** A device that was away is asked again by itself. */
@@ -121,7 +123,7 @@ function FrameAttempt({ title, prepareSrc, preview, language, onShown, onExpired
           name={name}
           title={title}
           src={src}
-          sandbox={SANDBOX}
+          sandbox={sandbox()}
           allow="autoplay"
           className="size-full border-0 bg-surface"
           onLoad={() => {

@@ -19,6 +19,8 @@ type MeetingListState = {
   hasFailed: boolean;
   hasMore: boolean;
   query: string;
+  /** The one that an address has led to. It needn't be among the others yet. */
+  opened: Meeting | undefined;
 };
 
 const nothing: MeetingListState = {
@@ -30,6 +32,7 @@ const nothing: MeetingListState = {
   hasFailed: false,
   hasMore: false,
   query: "",
+  opened: undefined,
 };
 
 export const useMeetingList = create<MeetingListState>(() => nothing);
@@ -39,6 +42,7 @@ const { getState: get, setState: set } = useMeetingList;
 let offset = 0;
 /** An answer counts only while nothing newer was asked. */
 let asked = 0;
+let revealed = 0;
 let followers = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -133,11 +137,28 @@ export const meetingList = {
     await meetingList.refresh();
   },
 
+  /** Opens one meeting, however old it is. Answers false when the device doesn't have it. */
+  async reveal(client: LocalServerClient | undefined, id: string | undefined): Promise<boolean> {
+    const mine = ++revealed;
+    set({ opened: get().meetings.find((meeting) => meeting.id === id) });
+    if (id === undefined || !client) return true;
+    const isOver = makeConnectionGuard(client.deviceSn);
+    try {
+      const opened = await client.getMeeting(id);
+      if (mine === revealed && !isOver()) set({ opened });
+      return true;
+    } catch (error) {
+      console.warn("[meeting] a meeting couldn't be opened:", error);
+      return mine !== revealed || isOver();
+    }
+  },
+
   /** A meeting as the device has just told it. */
   put(meeting: Meeting): void {
-    const { meetings, query } = get();
+    const { meetings, query, opened } = get();
     const isKnown = meetings.some(({ id }) => id === meeting.id);
-    if (query && !isKnown) return;
+    if (opened?.id === meeting.id) set({ opened: meeting });
+    if (!isKnown && (query || opened?.id === meeting.id)) return;
     if (!isKnown) offset++;
     set({ meetings: mergeMeetingSnapshot(meetings, meeting) });
     remember();
@@ -145,7 +166,8 @@ export const meetingList = {
   },
 
   remove(id: string): void {
-    const { meetings } = get();
+    const { meetings, opened } = get();
+    if (opened?.id === id) set({ opened: undefined });
     const rest = meetings.filter((meeting) => meeting.id !== id);
     offset = Math.max(0, offset - (meetings.length - rest.length));
     set({ meetings: rest });

@@ -3,7 +3,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { syncRecordingContext } from "./context.ts";
 import { useMeetingRecorder as store } from "./state.ts";
-import { forgetUnwritten } from "./unwritten.ts";
+import { forgetUnwritten, WRITE_NOTICE } from "./unwritten.ts";
 
 /** Asks the host anew which recordings wait on this computer. */
 export async function refreshRecordings(): Promise<void> {
@@ -22,16 +22,19 @@ const refusals: [part: string, text: () => string][] = [
   ["invalid audio file", () => t("meeting:importEmpty")],
 ];
 
-/** The user chooses a sound file, which then waits like a recording. */
-export async function importRecording(): Promise<void> {
-  const { syncContext, selectAudio } = desktop()?.recordings ?? {};
+/** The user chooses a sound file, which then waits like a recording: for a new meeting, or for one that lacks its sound. */
+export async function importRecording(meetingId?: string): Promise<void> {
+  const { syncContext, selectAudio, bindMeeting } = desktop()?.recordings ?? {};
   if (!syncContext || !selectAudio) return;
   try {
     if (!(await syncRecordingContext({ syncContext }))) {
       tellUser("warning", t("meeting:noDevice"));
       return;
     }
-    if (await selectAudio()) await refreshRecordings();
+    const chosen = await selectAudio();
+    if (!chosen) return;
+    if (meetingId !== undefined) await bindMeeting?.(chosen.sessionId, meetingId);
+    await refreshRecordings();
   } catch (error) {
     const { message } = error as Error;
     const text = refusals.find(([part]) => message.includes(part))?.[1] ?? (() => t("meeting:importFailed"));
@@ -43,7 +46,7 @@ export async function importRecording(): Promise<void> {
 export async function discardLocalRecording(sessionId: string): Promise<void> {
   try {
     await desktop()?.recordings?.discard?.(sessionId);
-    forgetUnwritten(sessionId);
+    if (forgetUnwritten(sessionId)) tellUser("info", t("meeting:recordingDeleted"), { id: WRITE_NOTICE });
   } catch (error) {
     console.warn("[meeting] a recording couldn't be deleted:", error);
     tellUser("error", t("meeting:discardRecordingFailed"));

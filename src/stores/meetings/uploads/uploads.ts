@@ -75,7 +75,8 @@ async function assertShortEnough(client: LocalServerClient, { durationMs, source
 async function send(recording: RecordingManifest, isWish: boolean): Promise<Meeting> {
   const client = getCurrentLocalServerClient();
   const recordings = desktop()?.recordings;
-  if (!client || !recordings?.upload) throw new Passing("offline");
+  const sendFile = recordings?.upload;
+  if (!client || !sendFile) throw new Passing("offline");
   const isOver = makeConnectionGuard(client.deviceSn);
   await assertShortEnough(client, recording).catch((error: unknown) => {
     // Older devices don't tell, and refuse it themselves.
@@ -87,10 +88,18 @@ async function send(recording: RecordingManifest, isWish: boolean): Promise<Meet
     return has;
   }
   meetingList.put(wants);
-  await client.ensureAuth();
-  const token = client.getAuthToken();
-  if (isOver() || !token) throw new Passing(token ? "offline" : "auth");
-  const result = await recordings.upload({ sessionId: recording.sessionId, meetingId: wants.id, token });
+  const sendSound = async () => {
+    await client.ensureAuth();
+    const token = client.getAuthToken();
+    if (isOver() || !token) throw new Passing(token ? "offline" : "auth");
+    return sendFile({ sessionId: recording.sessionId, meetingId: wants.id, token });
+  };
+  let result = await sendSound();
+  if (!result.ok && result.code === "auth") {
+    // The token has ended on the way. Whatever is read next brings another one, unless the user has to sign in.
+    await client.getDeviceInfo();
+    result = await sendSound();
+  }
   if (result.ok) return { ...wants, status: "transcribing", ...(result.meeting as Partial<Meeting>) };
   const kind = classOfUploadCode(result.code);
   if (kind === "rejected") throw new Refusal(result.code);

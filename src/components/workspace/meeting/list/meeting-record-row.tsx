@@ -9,20 +9,27 @@ import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { deleteMeeting, processAgain, processAsNew } from "#src/stores/meetings/list/changes.ts";
+import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
 import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
 import { MeetingRow } from "./meeting-row.tsx";
 import { clockTime, lengthOf } from "./meeting-times.ts";
 import { RenameMeeting } from "./rename-meeting.tsx";
-import { LocalUploadStatus } from "./upload-status.tsx";
+import { LocalUploadStatus, Uploading } from "./upload-status.tsx";
 
-type MeetingRecordRowProps = { meeting: Meeting; local: RecordingManifest | undefined };
+type MeetingRecordRowProps = {
+  meeting: Meeting;
+  local: RecordingManifest | undefined;
+  /** In seconds. With it the row is open at first. */
+  heardFrom?: number | undefined;
+};
 
 /** A meeting that the device knows. Its sound can be heard in its place. */
-export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
+export function MeetingRecordRow({ meeting, local, heardFrom }: MeetingRecordRowProps) {
   const { t } = useTranslation("meeting");
   const confirm = useConfirm();
   const client = useLocalServerClient();
-  const [isOpen, setOpen] = useState(false);
+  const [isOpen, setOpen] = useState(heardFrom !== undefined);
   const [isRenaming, setRenaming] = useState(false);
   const { id, title, status, audio_path, created_at, duration_sec } = meeting;
   const name = title || t("untitled");
@@ -39,10 +46,15 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
     if (isSure) await deleteMeeting(id);
   };
   const canDo = client !== undefined;
+  const lacksSound = !audio_path && status !== "done";
+  const isSending = useMeetingUploads((uploads) => id in uploads.running);
   const items: MenuItem[] = [
     { key: "rename", label: t("rename"), disabled: !canDo, onClick: () => setRenaming(true) },
     ...(local
       ? [{ key: "upload", label: t("uploadNow"), disabled: !canDo, onClick: () => uploadNow(local.sessionId) }]
+      : []),
+    ...(lacksSound && !local && !isSending
+      ? [{ key: "sound", label: t("chooseSound"), disabled: !canDo, onClick: () => importSound(meeting) }]
       : []),
     ...(status === "done"
       ? [{ key: "again", label: t("processAgain"), disabled: !canDo, onClick: () => void processAsNew(id) }]
@@ -68,7 +80,7 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
           </Dropdown>
         }
       />
-      {isOpen && <MeetingInShort meeting={meeting} hasSound={audio_path !== ""} />}
+      {isOpen && <MeetingInShort meeting={meeting} hasSound={audio_path !== ""} heardFrom={heardFrom} />}
       {isRenaming && <RenameMeeting meeting={meeting} onClose={() => setRenaming(false)} />}
     </>
   );
@@ -77,7 +89,9 @@ export function MeetingRecordRow({ meeting, local }: MeetingRecordRowProps) {
 function MeetingStatus({ meeting, local }: MeetingRecordRowProps): ReactNode {
   const { t } = useTranslation("meeting");
   const { id, status, audio_path, error_code } = meeting;
+  const sent = useMeetingUploads((uploads) => uploads.running[id]);
   if (local) return <LocalUploadStatus recording={local} />;
+  if (sent !== undefined) return <Uploading fraction={sent} />;
   if (status === "done" || status === "unknown") return null;
   if (status === "failed") {
     const isSilent = error_code === "no_speech";
@@ -108,7 +122,15 @@ function MeetingStatus({ meeting, local }: MeetingRecordRowProps): ReactNode {
 }
 
 /** What came of it, and its sound. */
-function MeetingInShort({ meeting, hasSound }: { meeting: Meeting; hasSound: boolean }) {
+function MeetingInShort({
+  meeting,
+  hasSound,
+  heardFrom = 0,
+}: {
+  meeting: Meeting;
+  hasSound: boolean;
+  heardFrom?: number | undefined;
+}) {
   const { t } = useTranslation("meeting");
   const client = useLocalServerClient();
   const [isUnplayable, setUnplayable] = useState(false);
@@ -120,7 +142,15 @@ function MeetingInShort({ meeting, hasSound }: { meeting: Meeting; hasSound: boo
       {hasSound && !isUnplayable && src ? (
         // Its words are in the transcript.
         // oxlint-disable-next-line jsx-a11y/media-has-caption
-        <audio controls preload="none" src={src} onError={onError} aria-label={meeting.title} className="h-10 w-full" />
+        <audio
+          controls
+          preload={heardFrom ? "metadata" : "none"}
+          // A browser begins at the place that an address names.
+          src={heardFrom ? `${src}#t=${heardFrom}` : src}
+          onError={onError}
+          aria-label={meeting.title}
+          className="h-10 w-full"
+        />
       ) : (
         <p className="text-footnote text-tertiary">{t(hasSound ? "soundAway" : "noSoundYet")}</p>
       )}

@@ -1,3 +1,4 @@
+import { useSearch } from "@tanstack/react-router";
 import { Mic, Upload } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
@@ -8,11 +9,13 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
-import { useConnectionStore } from "#src/stores/connection/index.ts";
+import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
-import { importRecording, refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
+import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
 import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
+import { tellUser } from "#src/utils/notices.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
 import { LocalRecordingRow } from "./local-recording-row.tsx";
 import { MeetingRecordRow } from "./meeting-record-row.tsx";
@@ -31,7 +34,8 @@ export function MeetingsPage() {
   const isActive = useMeetingRecorder(isRecordingActive);
   const isDismissed = useMeetingRecorder((recorder) => recorder.recordingPageDismissed);
   const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
-  const showsRecording = isActive && !isDismissed;
+  const { meetingId } = useSearch({ from: "/workspace/meetings" });
+  const showsRecording = isActive && !isDismissed && meetingId === undefined;
   useEffect(() => {
     setPillSuppressed(showsRecording);
     return () => setPillSuppressed(false);
@@ -54,6 +58,8 @@ export function MeetingsPage() {
 function MeetingHeader() {
   const { t } = useTranslation("meeting");
   const [words, setWords] = useState(() => useMeetingList.getState().query);
+  // The application keeps the file until the device is there.
+  const canImport = useLocalServerClient() !== undefined || desktop()?.recordings?.selectAudio !== undefined;
   useEffect(() => {
     const timer = setTimeout(() => void meetingList.search(words.trim()), SEARCH_AFTER_MS);
     return () => clearTimeout(timer);
@@ -71,12 +77,10 @@ function MeetingHeader() {
             className="h-8 w-50 min-w-0 shrink max-md:hidden"
           />
           <span className="mx-1 h-4 w-px shrink-0 bg-line-strong max-md:hidden" aria-hidden />
-          {desktop()?.recordings?.selectAudio && (
-            <Button variant="outline" size="toolbar" onClick={() => void importRecording()}>
-              <Upload />
-              {t("import")}
-            </Button>
-          )}
+          <Button variant="outline" size="toolbar" disabled={!canImport} onClick={() => importSound()}>
+            <Upload />
+            {t("import")}
+          </Button>
           <MeetingRecordButton />
         </>
       }
@@ -87,16 +91,24 @@ function MeetingHeader() {
 function MeetingList() {
   const { t } = useTranslation("meeting");
   const scroller = useRef<HTMLDivElement>(null);
-  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query } = useMeetingList();
+  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query, opened } = useMeetingList();
   const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
   const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
+  const { meetingId, sourceStart } = useSearch({ from: "/workspace/meetings" });
+  const client = useLocalServerClient();
   useEffect(() => meetingList.watch(), []);
+  useEffect(() => {
+    void meetingList.reveal(client, meetingId).then((isThere) => isThere || tellUser("warning", t("notOpened")));
+    scroller.current?.scrollTo(0, 0);
+  }, [meetingId, client, t]);
   useEffect(() => {
     void refreshRecordings();
     void meetingList.open(deviceSn);
   }, [deviceSn]);
-  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
+  const rows = useDeferredValue(
+    rowsOf({ active, recordings: recordings ?? [], meetings, query, opened: query ? undefined : opened }),
+  );
   // What was found stands at the top.
   const listed = useRef(query);
   useEffect(() => {
@@ -117,7 +129,7 @@ function MeetingList() {
       ) : (
         <div className="mx-auto w-full max-w-[752px] px-4 pt-2 pb-8">
           <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
-            {(row) => <Row key={row.key} row={row} />}
+            {(row) => <Row key={row.key} row={row} from={sourceStart} />}
           </Virtualizer>
           {isWaiting && <MeetingListSkeleton />}
           {hasFailed && (
@@ -135,7 +147,7 @@ function MeetingList() {
   );
 }
 
-function Row({ row }: { row: ListRow }) {
+function Row({ row, from }: { row: ListRow; /** Where the opened one is heard from. */ from: number | undefined }) {
   switch (row.kind) {
     case "day":
       return (
@@ -148,7 +160,14 @@ function Row({ row }: { row: ListRow }) {
     case "local":
       return <LocalRecordingRow recording={row.recording} />;
     case "meeting":
-      return <MeetingRecordRow meeting={row.meeting} local={row.local} />;
+      return (
+        <MeetingRecordRow
+          key={row.isOpened ? from : undefined}
+          meeting={row.meeting}
+          local={row.local}
+          heardFrom={row.isOpened ? (from ?? 0) : undefined}
+        />
+      );
   }
 }
 
@@ -169,7 +188,12 @@ function NoRows({ isWaiting, hasFailed, query }: { isWaiting: boolean; hasFailed
   return query ? (
     <EmptyState icon={Mic} title={t("nothingFound")} description={t("nothingFoundHint")} className="h-full" />
   ) : (
-    <EmptyState icon={Mic} title={t("empty.title")} description={t("empty.description")} className="h-full" />
+    <EmptyState
+      icon={Mic}
+      title={t("empty.title")}
+      description={t(desktop()?.recordings?.start ? "empty.description" : "empty.inBrowser")}
+      className="h-full"
+    />
   );
 }
 

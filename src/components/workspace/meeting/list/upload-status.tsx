@@ -18,6 +18,16 @@ function useMeetingSyncCountdown(dueAt: number | undefined): number {
   return dueAt === undefined ? 0 : Math.max(0, Math.ceil((dueAt - now) / 1000));
 }
 
+export function Uploading({ fraction }: { fraction: number }) {
+  const { t } = useTranslation("meeting");
+  return (
+    <span className="flex items-center gap-3">
+      {t("status.uploading", { percent: Math.floor(fraction * 100) })}
+      <Progress value={fraction} ariaLabel={t("status.uploadingLabel")} className="w-26 max-md:hidden" />
+    </span>
+  );
+}
+
 /** Where a recording stands on its way from this computer to its device. */
 export function LocalUploadStatus({ recording }: { recording: RecordingManifest }) {
   const { t } = useTranslation("meeting");
@@ -26,15 +36,7 @@ export function LocalUploadStatus({ recording }: { recording: RecordingManifest 
   const retry = useMeetingUploads((uploads) => uploads.retries[sessionId]);
   const refused = useMeetingUploads((uploads) => uploads.refused[sessionId]) ?? attachErrorCode?.toLowerCase();
   const seconds = useMeetingSyncCountdown(running === undefined ? retry?.dueAt : undefined);
-  if (running !== undefined) {
-    const percent = Math.floor(running * 100);
-    return (
-      <span className="flex items-center gap-3">
-        {t("status.uploading", { percent })}
-        <Progress value={running} ariaLabel={t("status.uploadingLabel")} className="w-26 max-md:hidden" />
-      </span>
-    );
-  }
+  if (running !== undefined) return <Uploading fraction={running} />;
   if (refused !== undefined) {
     const reasons = ["too_long", "storage_full", "meeting_gone", "source_missing"] as const;
     const reason = reasons.find((known) => known === refused) ?? "rejected";

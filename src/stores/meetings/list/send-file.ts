@@ -1,0 +1,112 @@
+import { IMPORTED } from "#shared/recordings.ts";
+import { getCurrentResolvedLanguage } from "#src/i18n/index.ts";
+import { t } from "#src/i18n/meeting.ts";
+import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { sourceMtimeSeconds } from "#src/services/local-server/domains/meetings.ts";
+import { LocalTransportError } from "#src/services/local-server/errors.ts";
+import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { getCurrentLocalServerClient, makeConnectionGuard } from "#src/stores/connection/index.ts";
+import { desktop } from "#src/utils/desktop.ts";
+import { tellUser } from "#src/utils/notices.ts";
+import { importRecording } from "../recorder/recordings.ts";
+import { without, useMeetingUploads } from "../uploads/state.ts";
+import { meetingList } from "./list.ts";
+
+const LONGEST_TITLE = 100;
+const ENDING = /\.[^.]*$/;
+
+/** The name of a file as the title of its meeting. No character is cut in half. */
+export function titleOfFile(name: string): string {
+  const title = name.replace(ENDING, "").trim();
+  return title.length > LONGEST_TITLE ? title.slice(0, LONGEST_TITLE).replace(/[\uD800-\uDBFF]$/, "") : title;
+}
+
+/** The key lets the device know it again when its answer was lost. */
+async function createFor(client: LocalServerClient, file: File): Promise<Meeting> {
+  const body = {
+    title: titleOfFile(file.name),
+    title_source: "manual",
+    summary_lang: getCurrentResolvedLanguage(),
+    client_key: crypto.randomUUID(),
+  };
+  try {
+    return await client.createMeeting(body);
+  } catch (error) {
+    if (!(error instanceof LocalTransportError)) throw error;
+    return client.createMeeting(body);
+  }
+}
+
+function showProgress(id: string, fraction: number | undefined): void {
+  useMeetingUploads.setState(({ running }) => ({
+    running: fraction === undefined ? without(running, id) : { ...running, [id]: fraction },
+  }));
+}
+
+/** Answers the meeting with its sound. When the answer was lost, the device knows whether it has it. */
+async function upload(client: LocalServerClient, { id }: Meeting, file: File): Promise<Meeting> {
+  try {
+    const tell = (fraction: number) => showProgress(id, fraction);
+    return await client.uploadMeetingAudio(id, file, tell, sourceMtimeSeconds(file.lastModified));
+  } catch (error) {
+    const meeting = await client.getMeeting(id).catch(() => undefined);
+    if (meeting?.audio_path) return meeting;
+    throw error;
+  }
+}
+
+/** The user chooses a sound file: for a new meeting, or for one that lacks its sound. */
+export function importSound(lacking?: Meeting): void {
+  if (desktop()?.recordings?.selectAudio) {
+    void importRecording(lacking?.id);
+    return;
+  }
+  const field = document.createElement("input");
+  field.type = "file";
+  field.accept = Object.keys(IMPORTED).join();
+  field.addEventListener("change", () => field.files?.[0] && void sendSoundFile(field.files[0], lacking));
+  field.click();
+}
+
+/** Without the application there is no copy that would outlive this page. */
+async function sendSoundFile(file: File, lacking?: Meeting): Promise<void> {
+  const client = getCurrentLocalServerClient();
+  const ending = ENDING.exec(file.name.toLowerCase())?.[0] ?? "";
+  if (!client || !file.size || !(ending in IMPORTED)) {
+    tellUser(
+      "error",
+      t(!client ? "meeting:noDevice" : file.size ? "meeting:importUnsupported" : "meeting:importEmpty"),
+    );
+    return;
+  }
+  const isOver = makeConnectionGuard(client.deviceSn);
+  let meeting = lacking;
+  try {
+    meeting ??= await createFor(client, file);
+    if (isOver()) return;
+    showProgress(meeting.id, 0);
+    meetingList.put(meeting);
+    const heard = await upload(client, meeting, file);
+    if (!isOver()) meetingList.put(heard);
+  } catch (error) {
+    console.warn("[meeting] audio import failed:", error);
+    if (isOver()) return;
+    tellUser("error", t("meeting:importFailed"), { cause: error });
+    // One that was made for this file alone is of no use without it.
+    if (meeting && !lacking) await forget(client, meeting.id);
+  } finally {
+    if (meeting) showProgress(meeting.id, undefined);
+  }
+}
+
+async function forget(client: LocalServerClient, id: string): Promise<void> {
+  try {
+    const { audio_path } = await client.getMeeting(id);
+    if (audio_path) return;
+    await client.deleteMeeting(id);
+    meetingList.remove(id);
+  } catch (error) {
+    // It stays in the list, where the user can choose the file again or delete it.
+    console.warn("[meeting] an empty meeting couldn't be deleted:", error);
+  }
+}
