@@ -58,6 +58,26 @@ test("a plain browser finds a device that has got another address", async () => 
   await expect.poll(() => page.evaluate(() => device.connection().result?.host)).toBe(moved.host);
 });
 
+test("a plain browser finds a device that has moved within a few seconds, by itself", async () => {
+  const opened = await places["a plain browser"](PAGE);
+  const { home } = opened;
+  const [study, cabin] = home.devices as [SimulatedDevice, SimulatedDevice];
+  const page = await signIn(opened);
+  expect(await page.evaluate(() => device.connected())).toBe(`${study.sn} lan`);
+  study.lan = false;
+  const moved = await deviceAt(cabin.host, { world: home.world, sn: study.sn });
+  home.clouds.Global.reportDevice({ sn: study.sn, name: study.name, lanIp: moved.host, port: moved.port });
+  // Whoever works with the device notices it first.
+  void page.evaluate(() =>
+    device
+      .client()
+      ?.getDeviceInfo()
+      .catch(() => undefined),
+  );
+  const host = () => page.evaluate(() => device.connection().result?.host);
+  await expect.poll(host, { timeout: 10_000 }).toBe(moved.host);
+});
+
 test("a plain browser finds its device again, and changes to the one that was chosen last, if it is there", async () => {
   const opened = await places["a plain browser"](PAGE);
   const [study, cabin] = opened.home.devices as [SimulatedDevice, SimulatedDevice];

@@ -22,6 +22,7 @@ export {
   revokePlannerGrantsForDevice,
   serializePlannerGrantRevokeOutboxForReset,
 } from "./planner-grants/revoke.ts";
+export { unheardRequests } from "./request-path.ts";
 export { parseRetryAfter } from "./service-unavailable-read-retry.ts";
 export { parsePreviewResponse, type SnapshotPreview, SnapshotPreviewTooLargeError } from "./snapshot-preview.ts";
 

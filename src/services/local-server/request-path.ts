@@ -4,6 +4,7 @@ import { anything, isRecord, readJson } from "#shared/readers.ts";
 import { beginPerformanceOperation, recordPerformanceCount } from "#src/services/performance-metrics/index.ts";
 import { readBoundedBytes, ResponseTooLarge } from "#src/utils/http/local-http/bounded-response.ts";
 import { localHttp, type TransportCode } from "#src/utils/http/local-http/index.ts";
+import { Listeners } from "#src/utils/listeners.ts";
 import { timeBudget } from "#src/utils/time-budget.ts";
 import { chatContractRequestHeaders, observeReadContract, readContractRetry } from "./chat-contract-http.ts";
 import { type ClientAddress, routed } from "./device-address.ts";
@@ -63,6 +64,11 @@ export type DeviceResult =
   | LocalHttpFailure
   | (Omit<LocalHttpAnswer, "bodyBase64"> & { bytes?: Uint8Array<ArrayBuffer> });
 
+/** A device may have gone, or only be slow. */
+const UNHEARD: ReadonlySet<TransportCode> = new Set(["browser_blocked_or_offline", "timeout"]);
+/** Hears of each request of a plain browser that got no answer. */
+export const unheardRequests = new Listeners<[]>();
+
 /** The road of every request to a device's API. Answers whatever the device answered, if anybody still wants it. */
 export async function ask(client: RequestingClient, request: DeviceRequest): Promise<DeviceResult> {
   const { path, method, signal, timeoutMs = DEVICE_HTTP_TIMEOUT_MS } = request;
@@ -85,7 +91,10 @@ export async function ask(client: RequestingClient, request: DeviceRequest): Pro
     isCurrent: scope.isCurrent,
     signal: anySignal(signal, scope.signal),
   });
-  if (!result.ok) return result;
+  if (!result.ok) {
+    if (UNHEARD.has(result.errorCode)) unheardRequests.tell();
+    return result;
+  }
   observeReadContract(result.headers, method, scope.commit);
   const inItsVersion = readContractRetry(refusalIn(result), path, method, scope.commit);
   return inItsVersion ? attempt(timeLeft(), inItsVersion) : result;

@@ -761,3 +761,16 @@ test.each<[ChatEvent["type"], object]>([
   await send("two");
   await until(() => texts("chat.send").length === 2);
 });
+
+test("a card that is shown changes when the device says so without naming its turn", async () => {
+  await page([{ say: "High tide at 14:10." }]);
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.agentStatus === "done");
+  const card = (state: string, turn_id?: string): ChatEvent => {
+    return { type: "attachment", ...(turn_id && { turn_id }), data: { id: "c1", kind: "x", state, payload: {} } };
+  };
+  for (const event of [card("active", replyIn()?.turnId), card("resolved"), { ...card("active"), data: { id: "c2" } }])
+    chatFlows.applyChatEvent(event, { sessionId: A, by: "server" });
+  expect(replyIn()?.chatAttachments).toMatchObject([{ id: "c1", state: "resolved" }]);
+  expect(isIdle()).toBe(true);
+});

@@ -41,8 +41,8 @@ export function connectionActions(
   let binding: DeviceBinding | undefined;
 
   function connect(deviceSn: string, options: ConnectOptions = {}): Promise<void> {
-    const { intent = "connect", prepared } = options;
-    if (running && !prepared && snMatches(running.deviceSn, deviceSn)) {
+    const { intent = "connect", prepared, hasMoved } = options;
+    if (running && !prepared && !hasMoved && snMatches(running.deviceSn, deviceSn)) {
       running.askers.push(options);
       return running.ended;
     }

@@ -19,6 +19,8 @@ type Watch = {
   healthyAt: number;
   /** The device's services are away, and are looked for. */
   isWaiting: boolean;
+  /** Nobody answered when it was asked last. */
+  isSilent: boolean;
 };
 
 let watch: Watch | undefined;
@@ -32,6 +34,7 @@ export function startHealthPoll(client: LocalServerClient): void {
     failures: 0,
     healthyAt: performance.now(),
     isWaiting: false,
+    isSilent: false,
   };
   watch = own;
 }
@@ -43,7 +46,13 @@ export function stopHealthPoll(): void {
 
 /** Whether the device answered this client when it was last asked, a moment ago. */
 export const isKnownHealthy = (client: LocalServerClient): boolean =>
-  watch?.client === client && watch.failures === 0 && performance.now() - watch.healthyAt < 2 * INTERVAL_MS;
+  watch?.client === client &&
+  !watch.isSilent &&
+  watch.failures === 0 &&
+  performance.now() - watch.healthyAt < 2 * INTERVAL_MS;
+
+/** The connection still stands, but nobody answers at its address. */
+export const isDeviceSilent = (): boolean => watch?.isSilent === true;
 
 /**
  * A socket to the device can't be opened, or the device isn't well: its services may be starting anew. Sockets and reads
@@ -62,9 +71,11 @@ export async function awaitServices(): Promise<void> {
 }
 
 /** False when they were never away, or when the connection itself has ended. */
-async function servicesAreBack({ client }: Watch): Promise<boolean> {
+async function servicesAreBack(own: Watch): Promise<boolean> {
+  const { client } = own;
   for (let [wasAway, silences] = [false, 0]; ; wasAway = true) {
     const readiness = await client.probeGatewayReadiness({ timeoutMs: PROBE_MS });
+    own.isSilent = readiness === "unreachable";
     if (watch?.client !== client || useConnectionStore.getState().phase !== "connected") return false;
     if (readiness === "ready") {
       if (!wasAway) proveToken(client);
@@ -95,6 +106,7 @@ async function look(own: Watch): Promise<void> {
   // The host knows that there is no way. It finds the next one, and nothing is gained by beginning anew.
   if (useConnectionStore.getState().phase !== "connected") return;
   const readiness = await own.client.probeGatewayReadiness({ timeoutMs: PROBE_MS });
+  own.isSilent = readiness === "unreachable";
   if (readiness !== "ready") await lookForUpgrade(own.client);
   if (watch !== own) return;
   const isUpgrading = readiness === "gateway_only" && isDeviceOtaConnectionProtected(own.client.deviceSn);

@@ -5,16 +5,11 @@ import type { ConnectionState } from "./state.ts";
 import { useConnectionStore } from "./store.ts";
 
 export { recheckContractVersion } from "./contract-recheck.ts";
-export { awaitServices } from "./health-poll.ts";
+export { awaitServices, isDeviceSilent } from "./health-poll.ts";
 export { listedBinding } from "./listed-binding.ts";
 export { hasLostWay } from "./lost-way.ts";
 export { handleConnectionNetworkChange } from "./network-change.ts";
-export {
-  ensureConnectionRecovery,
-  reportEndpointUnreachable,
-  requestConnectionRetry,
-  startConnectionRecovery,
-} from "./recovery.ts";
+export { ensureConnectionRecovery, requestConnectionRetry, startConnectionRecovery } from "./recovery.ts";
 export type {
   ConnectFeedback,
   ConnectionEvent,

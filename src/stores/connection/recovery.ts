@@ -1,5 +1,6 @@
 import { Scope } from "#shared/scope.ts";
 import { listen } from "#src/services/page/listen.ts";
+import { unheardRequests } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { isOnline } from "#src/utils/is-online.ts";
 import { subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
@@ -10,7 +11,7 @@ import { forgetDeferredReconnect } from "./destructive-reconnect.ts";
 import { awaitServices, isKnownHealthy, startHealthPoll, stopHealthPoll } from "./health-poll.ts";
 import { applyPendingDesktopRoute, followHostRoutes, hostHasRoute } from "./host-routes.ts";
 import { rememberSelfReportedLanIp } from "./own-address.ts";
-import { type ConnectionResult, type ConnectionState, isConnecting } from "./state.ts";
+import { type ConnectionState, isConnecting } from "./state.ts";
 import { useConnectionStore } from "./store.ts";
 
 const BACKOFF_MS = [2000, 5000, 10_000, 30_000, 60_000];
@@ -18,12 +19,6 @@ const BACKOFF_MS = [2000, 5000, 10_000, 30_000, 60_000];
 let running: Scope | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let pausedFor: string | undefined;
-let refused: ConnectionResult | undefined;
-
-/** A request found nobody at the connection's address. */
-export function reportEndpointUnreachable(result: ConnectionResult): void {
-  refused = result;
-}
 
 /**
  * A device is wanted and isn't connected. In the application the host looks for the way; the page only has to try
@@ -96,6 +91,8 @@ export function startConnectionRecovery(): () => void {
   });
   scope.add(useConnectionStore.subscribe(changed));
   scope.add(followHostRoutes());
+  // The application's host finds out by itself.
+  if (!desktop()) scope.add(unheardRequests.add(() => void awaitServices()));
   scope.add(subscribeSessionEpochBoundary(ensureConnectionRecovery));
   listen(scope, window, "online", ensureConnectionRecovery);
   listen(scope, window, "offline", ensureConnectionRecovery);
@@ -123,7 +120,7 @@ function changed(now: ConnectionState, before: ConnectionState): void {
 function isConfirmedLive(): boolean {
   const { phase, result } = useConnectionStore.getState();
   if (!result) return false;
-  return desktop() ? phase === "connected" && hostHasRoute() : result !== refused && isKnownHealthy(result.client);
+  return desktop() ? phase === "connected" && hostHasRoute() : isKnownHealthy(result.client);
 }
 
 /**

@@ -36,6 +36,8 @@ export type ConnectOptions = ConnectFeedback & {
   /** What the account's list says of the device. */
   binding?: DeviceBinding | undefined;
   intent?: ConnectionIntent | undefined;
+  /** An attempt that runs looks for the device where it isn't any more. */
+  hasMoved?: boolean | undefined;
   /** A connection that is ready to take the place of the present one. */
   prepared?: ConnectionResult | undefined;
 };
@@ -97,7 +99,7 @@ export type ConnectionState = {
   connect: (deviceSn: string, options?: ConnectOptions) => Promise<void>;
   disconnect: (options?: DisconnectOptions) => void;
   /** Begins anew with the same device. */
-  reconnect: (options?: ConnectFeedback & { automatic?: boolean }) => Promise<void>;
+  reconnect: (options?: ConnectFeedback & { automatic?: boolean; hasMoved?: boolean }) => Promise<void>;
   /** Finds out whether a device is there without connecting to it. */
   probeReachability: (deviceSn: string, options?: ProbeOptions) => Promise<PresenceVerdict>;
   /** Forgets what is known of all other devices. */

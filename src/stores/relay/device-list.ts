@@ -15,7 +15,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { tokenStorage } from "#src/utils/session/index.ts";
 import { storage, STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { useConnectionStore } from "../connection/index.ts";
+import { isDeviceSilent, useConnectionStore } from "../connection/index.ts";
 import { clearAgentSnapshot } from "../workspace/agent-snapshot.ts";
 import { hasOtherAddress, lanHints } from "./binding-hints.ts";
 import { persistResolvedDeviceNameToCache, restoreRename } from "./cached-name.ts";
@@ -128,9 +128,10 @@ export class DeviceList {
   /** Nobody but the page looks for its device in a plain browser, and it may have looked in the wrong place so far. */
   #followAddress(before: readonly DeviceBinding[]): void {
     const { phase, targetSn, reconnect } = useConnectionStore.getState();
+    const isLost = phase === "failed" || phase === "reconnecting" || isDeviceSilent();
     const [known, told] = [before, this.devices].map((devices) => bindingOf(devices, targetSn));
-    if (!desktop() && phase === "failed" && known && told && hasOtherAddress(known, told))
-      void reconnect({ automatic: true });
+    if (!desktop() && isLost && known && told && hasOtherAddress(known, told))
+      void reconnect({ automatic: true, hasMoved: true });
   }
 
   /** Lets the host look for the ways to these devices. */

@@ -7,7 +7,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { isOnline } from "#src/utils/is-online.ts";
 import { signOutSteps, subscribeSessionEpochBoundary, tokenStorage } from "#src/utils/session/index.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
-import { startConnectionRecovery, useConnectionStore } from "../connection/index.ts";
+import { isDeviceSilent, startConnectionRecovery, useConnectionStore } from "../connection/index.ts";
 import { hasOtherAddress } from "./binding-hints.ts";
 import { madeUpBinding } from "./device-connector.ts";
 import { selectDesktopDevices } from "./host-list.ts";
@@ -17,7 +17,7 @@ import { connector, list, names, presence, useRelayStore } from "./store.ts";
 
 /** How often the cloud is asked while the page can be seen. */
 const EVERY_MS = 30_000;
-/** The same while no device is known, once after a look that failed, and at most when the user comes back to the page. */
+/** The same while no device is known or a plain browser has lost its own, once after a look that failed, and at most when the user comes back to the page. */
 const AGAIN_MS = 5000;
 
 let start: { epoch: number; ended: Promise<void> } | undefined;
@@ -87,6 +87,9 @@ async function reconcileObservedUnbound(deviceSn: string): Promise<void> {
   if (known.some((sn) => snMatches(sn, deviceSn))) await list.refresh();
 }
 
+/** The device of a plain browser doesn't answer where it was. */
+const isLost = () => !desktop() && (useConnectionStore.getState().phase === "failed" || isDeviceSilent());
+
 /** Devices are bound, renamed and unbound elsewhere, too, and the user expects to see it here. */
 function followCloud(scope: Scope): void {
   let lookedAt = performance.now();
@@ -106,9 +109,11 @@ function followCloud(scope: Scope): void {
   };
   const timers = [
     setInterval(lookAfter, EVERY_MS, 0),
-    setInterval(() => (!start || isMissed) && lookAfter(0), AGAIN_MS),
+    setInterval(() => (!start || isMissed || isLost()) && lookAfter(0), AGAIN_MS),
   ];
   scope.add(() => timers.forEach(clearInterval));
+  // It may have got another address, which nobody but the cloud can tell a plain browser.
+  scope.add(useConnectionStore.subscribe((now, before) => now.phase !== before.phase && isLost() && lookAfter(1000)));
   listen(scope, window, "focus", () => lookAfter(AGAIN_MS));
   listen(scope, window, "online", () => lookAfter(0));
   listen(scope, document, "visibilitychange", () => lookAfter(AGAIN_MS));

@@ -108,6 +108,7 @@ export function ChatLayout() {
     ) : (
       <around.MobileChatHeader
         agent={agent}
+        conversationId={conversationId}
         onBack={leave}
         onNewSession={newSession}
         onOpenOutputs={neighbour?.toggle}

@@ -90,7 +90,9 @@ const changes: Partial<Record<ChatFrameType, (told: Told) => Change | undefined>
     isTerminal(host) ? undefined : { turn: { ...(turnId && { turnId }), ...thinks(host), turnStartedAt: at } },
   "typing.start": ({ host }) => (isTerminal(host) ? undefined : { turn: thinks(host) }),
   "item.started": ({ data, turnId, at, reach }) =>
-    validItemId(data["item_id"]) ? { started: { ...itemStartedActivity(data, turnId, at), ...reach } } : undefined,
+    validItemId(data["item_id"])
+      ? { turn: { willRetry: undefined }, started: { ...itemStartedActivity(data, turnId, at), ...reach } }
+      : undefined,
   "item.completed": ({ data, turnId, at, reach }) =>
     validItemId(data["item_id"])
       ? {
@@ -114,7 +116,12 @@ const changes: Partial<Record<ChatFrameType, (told: Told) => Change | undefined>
   clarify: ({ data, host, reach }) => clarifyFrameBatch(data, host, replayTarget(host, reach)),
   attachment: ({ data, host, turnId }) => {
     const attachment = attachmentFromWire(data);
-    return attachment && { attachmentUpserts: [{ attachment, hostId: host.id, ...(turnId && { turnId }) }] };
+    if (!attachment) return undefined;
+    const isTryingAgain = attachment.payload["will_retry"] === true && !isTerminal(host);
+    return {
+      attachmentUpserts: [{ attachment, hostId: host.id, ...(turnId && { turnId }) }],
+      ...(isTryingAgain && { turn: { willRetry: true } }),
+    };
   },
   "reply.cards": ({ data }) => ({ turn: replyCardsFrom(data) }),
   "steer.admitted": (told) => steer(told, "admitted"),

@@ -96,6 +96,7 @@ const ANSWERS: ReadonlySet<ChatFrameType> = new Set([
 export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   // Older devices compact without saying for which turn.
   const turnId = event.turn_id ?? (event.type === "context.compaction" ? getTurnIdForConv(sessionId) : undefined);
+  if (!turnId && event.type === "attachment") changeShownCard(event, sessionId);
   if (!turnId || isPendingTurn(turnId)) return;
   if (by === "server" && saysAgain(turnId, event)) return;
   const isFresh = isNew(turnId, event);
@@ -140,6 +141,13 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (isPartial || (standsAlone && (isEnd || event.type === "turn.start")))
     void chatFlows.loadIncrementalHistory(sessionId);
 };
+
+/** A card can change without a turn, for instance when another page has answered it. */
+function changeShownCard(event: ChatEvent, convId: string): void {
+  const messages = useChatStore.getState().messagesByConv[convId] ?? [];
+  const host = messages.findLast(({ chatAttachments }) => chatAttachments?.some(({ id }) => id === event.data["id"]));
+  if (host) applyToReply(event, convId, host);
+}
 
 /**
  * A turn that ended long ago, or before the page was opened, stays ended: only its start or the device's answer to an

@@ -1,10 +1,9 @@
-import { ChevronLeft, FolderOpen, Settings2, SquarePen } from "lucide-react";
+import { ChevronLeft, FolderOpen, SquarePen } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { cn } from "#src/components/ui/class-names.ts";
-import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/chat.ts";
-import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 
 type MobileHeaderProps = {
   title: ReactNode;
@@ -40,7 +39,8 @@ export function MobileHeader({ title, onBack, leading, actions, className }: Mob
 }
 
 type MobileChatHeaderProps = {
-  agent: { name: string };
+  agent: { id: string; name: string };
+  conversationId: string | null;
   onBack: () => void;
   onNewSession: () => void;
   onOpenOutputs: (() => void) | undefined;
@@ -49,18 +49,16 @@ type MobileChatHeaderProps = {
 };
 
 export function MobileChatHeader(props: MobileChatHeaderProps) {
-  const { agent, onBack, onNewSession, onOpenOutputs, warming = false } = props;
-  const { t } = useTranslation(["chat", "common"]);
-  const openAgentConfigModal = useWorkspaceStore((state) => state.openAgentConfigModal);
-  const openSettings = () => {
-    openAgentConfigModal();
-    notify.info(t("common:notBuiltYet"));
-  };
+  const { agent, conversationId, onBack, onNewSession, onOpenOutputs, warming = false } = props;
+  const { t } = useTranslation("chat");
+  const name = useChatStore(
+    ({ conversationsByAgent }) => conversationsByAgent[agent.id]?.find(({ id }) => id === conversationId)?.title,
+  );
   return (
     <MobileHeader
       title={
         <>
-          {agent.name}
+          {name || agent.name}
           {warming && <span className="text-footnote font-normal text-warning"> · {t("header.startingDot")}</span>}
         </>
       }
@@ -72,9 +70,6 @@ export function MobileChatHeader(props: MobileChatHeaderProps) {
           </Button>
           <Button variant="ghost" size="icon" aria-label={t("filesHeader.deliverable")} onClick={onOpenOutputs}>
             <FolderOpen className="size-4.5" strokeWidth={1.75} />
-          </Button>
-          <Button variant="ghost" size="icon" aria-label={t("header.agentSettings")} onClick={openSettings}>
-            <Settings2 className="size-4.5" strokeWidth={1.75} />
           </Button>
         </>
       }

@@ -8,6 +8,7 @@ import {
   USER_CREDITS_INSUFFICIENT_CODE,
 } from "#src/stores/chat/converters/errors/index.ts";
 import type { ErrorRecovery } from "#src/stores/chat/timeline/records.ts";
+import { useMessageContext } from "../../bubble/surroundings.ts";
 import { ErrorRecoveryCard } from "../../cards/error-recovery-card.tsx";
 import { useAttachmentDismiss } from "../dismissal.ts";
 import { hasNoticeContent, noticePayload } from "../notice.ts";
@@ -20,6 +21,7 @@ export function InteractiveNoticeCard(props: AttachmentRendererProps) {
   const { attachment, convId, onNoticeAction, onRetry, suppressNoticeActions = false } = props;
   const { t } = useTranslation(["chat", "notice"]);
   const { hidden, dismiss } = useAttachmentDismiss(attachment, convId);
+  const { canRecover } = useMessageContext();
   const notice = noticePayload(attachment.payload);
   if (!notice || hidden || !hasNoticeContent(attachment, suppressNoticeActions)) return null;
   const { cta, recoverable, will_retry: willRetry } = notice;
@@ -30,7 +32,8 @@ export function InteractiveNoticeCard(props: AttachmentRendererProps) {
   const copy = isKnownErrorCode(code) ? errorCopyCode(code, willRetry) : "provider_error";
   const wayOut = cta === "top_up" || cta === "relogin" || cta === "configure_model" ? cta : undefined;
   // Without credits nothing else helps, so that way stays open everywhere.
-  const offersWayOut = wayOut && onNoticeAction && (!suppressNoticeActions || isCredits);
+  const leadsOn = wayOut && onNoticeAction && (canRecover?.(wayOut) ?? true);
+  const offersWayOut = leadsOn && (!suppressNoticeActions || isCredits);
   const label = wayOut && t(`notice:errorRecovery.cta.${wayOut}`);
   const offersRetry =
     !suppressNoticeActions &&
