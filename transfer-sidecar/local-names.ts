@@ -19,10 +19,18 @@ export function localName(name: string, platform: NodeJS.Platform = process.plat
 export const localSegments = (rel: string, platform?: NodeJS.Platform): string[] =>
   rel.split("/").map((name) => localName(name, platform));
 
-/** "a.txt", "a (1).txt", "a (2).txt" and so on. */
+/** What the file systems of Linux can hold, in bytes; others count characters. */
+const LONGEST_NAME = 255;
+
+/** "a.txt", "a (1).txt", "a (2).txt" and so on. A long name gives up as many letters as its number takes. */
 export function* freeNames(name: string): Generator<string> {
   yield name;
   const dot = name.lastIndexOf(".");
   const [stem, end] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
-  for (let at = 1; at < 10_000; at++) yield `${stem} (${at})${end}`;
+  const letters = Array.from(stem);
+  for (let at = 1; at < 10_000; at++) {
+    const added = ` (${at})`;
+    const isLong = Buffer.byteLength(name) + added.length > LONGEST_NAME;
+    yield `${isLong ? letters.slice(0, -added.length).join("") : stem}${added}${end}`;
+  }
 }

@@ -170,6 +170,17 @@ test.each([
   }
 });
 
+test("a name as long as the disk can hold has room for its number", async () => {
+  const { here, there, enqueue, ended } = await transferHome();
+  const name = `${"夏".repeat(83)}.txt`;
+  await writeFile(join(there, name), "new");
+  await writeFile(join(here, name), "old");
+  const down = { localDir: here, mode: keep_both, sources: [{ path: `/${name}` }] };
+  expect(await ended(await enqueue("download.enqueue", down))).toMatchObject({ status: "finish" });
+  const texts = await Promise.all((await readdir(here)).map((each) => readFile(join(here, each), "utf8")));
+  expect(texts.toSorted()).toEqual(["new", "old"]);
+});
+
 test.each([
   [keep_both, "link", "before"],
   [keep_both, "link", "after"],
