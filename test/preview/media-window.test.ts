@@ -94,6 +94,20 @@ test("a window shows the pictures of a list large, and asks for no large one tha
   await title("picture 37.png").waitFor();
   expect(await page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toContain("deleted");
 
+  // Both windows change the same pictures.
+  const heart = shown.getByRole("button", { name: "Favourite" });
+  await heart.click();
+  await expect.poll(() => heart.getAttribute("aria-pressed")).toBe("true");
+  await expect
+    .poll(() => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard))
+    .toContain("favorite-changed");
+  await page.evaluate((deviceSn) => {
+    const news = { type: "deleted", deviceSn, path: "/pictures/picture 37.png" };
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has only this origin
+    new BroadcastChannel("morvane_media_preview").postMessage(news);
+  }, sn);
+  await title("picture 38.png").waitFor();
+
   await shown.getByRole("button", { name: "Show in folder" }).click();
-  await expect.poll(() => new URL(page.url()).hash).toContain("select=%2Fpictures%2Fpicture+37.png");
+  await expect.poll(() => new URL(page.url()).hash).toContain("select=%2Fpictures%2Fpicture+38.png");
 });

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { FileType } from "#shared/device-files.ts";
+import { InTurn } from "#shared/in-turn.ts";
 import type { MediaItem } from "#shared/media-item.ts";
 import { type LocalServerClient, makeSessionGuard } from "#src/services/local-server/index.ts";
 
@@ -13,11 +14,14 @@ type Favorites = {
   deviceSn: string | undefined;
   phase: "idle" | "loading" | "failed";
   /** What the user has just said, until the device has it. */
-  overrides: ReadonlyMap<string, boolean>;
+  overrides: ReadonlyMap<string, { isFavorite: boolean }>;
   load: (client: Client) => Promise<void>;
   /** Rejects when the device doesn't take it. */
   toggle: (client: Client, item: MediaItem, isFavorite: boolean) => Promise<void>;
 };
+
+/** Two quick presses end at the device as the user sees them. */
+const calls = new InTurn();
 
 const typeOf = ({ file_type }: MediaItem) => (file_type === FileType.Video ? "video" : "image");
 
@@ -46,21 +50,20 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
   toggle: async (client, item, isFavorite) => {
     const { path, uni_key } = item;
     const { deviceSn } = client;
-    const say = (overrides: (known: Map<string, boolean>) => void) => {
-      const known = new Map(get().overrides);
-      overrides(known);
-      set({ overrides: known });
-    };
-    say((known) => known.set(path, isFavorite));
+    const said = { isFavorite };
+    set({ overrides: new Map(get().overrides).set(path, said) });
     try {
-      await client.setMediaFavorite({ path, type: typeOf(item), favorite: isFavorite });
+      await calls.run(`${deviceSn} ${path}`, () =>
+        client.setMediaFavorite({ path, type: typeOf(item), favorite: isFavorite }),
+      );
       if (get().deviceSn !== deviceSn) return;
       const others = get().items.filter((known) => known.path !== path);
       const items = isFavorite ? [{ path, uniKey: uni_key, type: typeOf(item) }, ...others] : others;
       set({ items, paths: new Set(items.map((known) => known.path)) });
     } finally {
       // A later press has said something else meanwhile.
-      if (get().overrides.get(path) === isFavorite) say((known) => known.delete(path));
+      if (get().overrides.get(path) === said)
+        set({ overrides: new Map([...get().overrides].filter(([other]) => other !== path)) });
     }
   },
 }));
@@ -68,7 +71,7 @@ export const usePhotoFavoritesStore = create<Favorites>((set, get) => ({
 /** What was just pressed counts first, then the list, and until it is there what the picture's own row says. */
 export function isFavoriteItem({ overrides, paths, deviceSn, phase }: Favorites, sn: string, item: MediaItem): boolean {
   const said = overrides.get(item.path);
-  if (said !== undefined) return said;
+  if (said) return said.isFavorite;
   const isListed = deviceSn === sn && paths.has(item.path);
   return isListed || (!(deviceSn === sn && phase === "idle") && item.extensions?.is_favorites === true);
 }

@@ -8,6 +8,7 @@ import {
 } from "#src/components/workspace/content/media-preview/media-preview-events.ts";
 import { MediaPreview } from "#src/components/workspace/content/media-preview/media-preview.tsx";
 import { joinRuns, listSequence } from "#src/components/workspace/content/media-preview/media-sequence.ts";
+import { useFavoriteMarks } from "#src/components/workspace/content/use-favorite-marks.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { useWayToDevice } from "./use-way-to-device.ts";
@@ -39,12 +40,19 @@ export function MediaViewer({
       subscribeMediaPreviewEvents((news) => {
         if (news.type === "items-appended" && news.sourceId === sourceId && news.deviceSn === deviceSn)
           setItems((known) => joinRuns(known, news.items));
+        else if (news.type === "deleted" && news.deviceSn === deviceSn)
+          setItems((known) => known.filter(({ path }) => path !== news.path));
       }),
     [deviceSn, sourceId],
   );
   /** The ends at which the list was asked already. */
   const asked = useRef(new Set<string>());
   const close = () => desktop()?.previewWindow?.closeSelf?.();
+  const favorites = useFavoriteMarks(client);
+  const isEmpty = !items.length;
+  useEffect(() => {
+    if (isEmpty) desktop()?.previewWindow?.closeSelf?.();
+  }, [isEmpty]);
   return (
     <div className="h-dvh">
       <MediaPreview
@@ -52,6 +60,7 @@ export function MediaViewer({
         client={client}
         sequence={sequence}
         initialPlace={Math.min(initialIndex, items.length - 1)}
+        favorites={favorites}
         canDelete={canDelete}
         onDeleted={(path) => postMediaPreviewEvent({ type: "deleted", deviceSn, path })}
         onItem={(item) => {

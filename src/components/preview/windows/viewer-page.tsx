@@ -16,7 +16,7 @@ import { ViewerFrame } from "./viewer-frame.tsx";
 export function ViewerPage({ payload }: { payload: ViewerPayload | undefined }) {
   const { t } = useTranslation();
   const client = useMemo(() => payload && clientOf(payload), [payload]);
-  if (!payload || !client) {
+  if (!payload || !client || (payload.mode === "media" && !payload.items.length)) {
     return (
       <ViewerFrame title="Morvane Tolv">
         <EmptyState className="h-full" icon={FileQuestion} title={t("preview.noContent")} />

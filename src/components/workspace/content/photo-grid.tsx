@@ -1,5 +1,5 @@
 import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
-import { type ComponentProps, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ComponentProps, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -8,13 +8,13 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useTranslation } from "#src/i18n/content.ts";
 import { runDeleteWithPolicy } from "#src/stores/device-files/deletion.ts";
-import { isFavoriteItem, usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
 import { desktop } from "#src/utils/desktop.ts";
 import { isComposing } from "#src/utils/composing.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { AddToAlbumModal } from "./albums/add-to-album-modal.tsx";
 import { downloadMediaItems } from "./media-downloads.ts";
 import {
+  postMediaPreviewEvent,
   runAround,
   useMediaPreviewWindowSource,
   useMediaPreviewWindowSync,
@@ -22,6 +22,7 @@ import {
 import { FloatingSelectionBar } from "./selection/floating-selection-bar.tsx";
 import { placeOfId, sameSelection } from "./selection/timeline-ids.ts";
 import { MediaTimelineGrid } from "./timeline/media-timeline-grid.tsx";
+import { useFavoriteMarks } from "./use-favorite-marks.ts";
 
 type PhotoGridProps = Omit<
   ComponentProps<typeof MediaTimelineGrid>,
@@ -50,9 +51,8 @@ export function PhotoGrid(props: PhotoGridProps) {
   const [opened, setOpened] = useState<number>();
   const [pointed, setPointed] = useState<MediaItem>();
   const [toAlbum, setToAlbum] = useState<readonly MediaItem[]>();
-  const favorites = usePhotoFavoritesStore();
-  const { load } = favorites;
-  useEffect(() => void load(client), [load, client]);
+  const favorites = useFavoriteMarks(client);
+  const { isFavorite } = favorites;
 
   const known = useRef(source);
   useLayoutEffect(() => {
@@ -61,10 +61,9 @@ export function PhotoGrid(props: PhotoGridProps) {
     setSelected((old) => sameSelection(old, source, moved));
   }, [source, moved]);
 
-  const isFavorite = (item: MediaItem) => isFavoriteItem(favorites, client.deviceSn, item);
   const toggleFavorite = async (item: MediaItem, wanted = !isFavorite(item)) => {
     try {
-      await favorites.toggle(client, item, wanted);
+      await favorites.set(item, wanted);
     } catch (cause) {
       notify.error(t("photoAlbum.errors.saveFailed"), { cause });
     }
@@ -92,6 +91,11 @@ export function PhotoGrid(props: PhotoGridProps) {
     else if (completed > 0 && completed < count && !canceled)
       notify.warning(t("photoAlbum.download.partly", { completed, ...counted(count) }));
   };
+  /** Pictures were deleted here; other windows may show them. */
+  const onGone = (paths: readonly string[]) => {
+    for (const path of paths) postMediaPreviewEvent({ type: "deleted", deviceSn: client.deviceSn, path });
+    onChanged();
+  };
   const remove = (items: readonly MediaItem[]) => {
     const paths = items.map(({ path }) => path);
     runDeleteWithPolicy(client, paths, {
@@ -100,13 +104,13 @@ export function PhotoGrid(props: PhotoGridProps) {
         if (status !== "success") return;
         const gone = new Set(paths);
         setSelected((old) => new Set([...old].filter((id) => !gone.has(id))));
-        onChanged();
+        onGone(paths);
       },
     });
   };
 
   const sourceId = useMediaPreviewWindowSource(client, source);
-  useMediaPreviewWindowSync(client, { onDeleted: onChanged, onFavoriteChanged: () => void load(client) });
+  useMediaPreviewWindowSync(client, { onDeleted: onChanged });
   /** In a window of its own, which is told of more pictures as it needs them, or over the page. */
   const open = async (place: number) => {
     const { items, initialIndex } = runAround(source, place);
@@ -280,9 +284,9 @@ export function PhotoGrid(props: PhotoGridProps) {
           client={client}
           sequence={source}
           initialPlace={opened}
-          favorites={{ isFavorite, set: (item, wanted) => favorites.toggle(client, item, wanted) }}
+          favorites={favorites}
           canDelete
-          onDeleted={onChanged}
+          onDeleted={(path) => onGone([path])}
           onClose={() => setOpened(undefined)}
         />
       )}

@@ -139,7 +139,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       .catch((cause: unknown) => notify.error(t("mediaPreview.favoriteFailed"), { cause }));
   };
   const hasPeople = validPersonBoxes(item?.personBoxes).length > 0;
-  const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong" />;
+  const line = <span aria-hidden className="mx-2 h-5 w-px bg-line-strong last:hidden" />;
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys of all that stands in it
     <section
@@ -262,16 +262,17 @@ function Played({ client, item }: { client: LocalServerClient; item: MediaItem }
   return kind === "audio" ? <AudioPreview {...file} /> : <UnsupportedPreview {...file} />;
 }
 
+/** Other years than this one are named. */
+function timeText(seconds: number): string {
+  const time = new Date(seconds * 1000);
+  const year = time.getFullYear() === new Date().getFullYear() ? undefined : "numeric";
+  return time.toLocaleString(uiLocale(), { year, month: "long", day: "numeric", hour: "numeric", minute: "2-digit" });
+}
+
 function TakenAt({ item: { taken_at, created_at } }: { item: MediaItem }) {
   const seconds = taken_at || created_at;
   if (!(seconds > 0)) return null;
-  const text = new Date(seconds * 1000).toLocaleString(uiLocale(), {
-    month: "long",
-    day: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-  });
-  return <span className="ml-2.5 text-footnote font-normal text-tertiary">{text}</span>;
+  return <span className="ml-2.5 text-footnote font-normal text-tertiary">{timeText(seconds)}</span>;
 }
 
 type ToolProps = {

@@ -87,6 +87,7 @@ export function PhotoStage({ client, item, view, onView, onSize, onStep, childre
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the same is done by keys and buttons
     <div
       ref={setStage}
+      data-photo-stage=""
       className={`relative size-full touch-none overflow-hidden ${view.scale > 1 ? "cursor-grab active:cursor-grabbing" : ""}`}
       onDoubleClick={(event) => zoomAt(view.scale > 1 ? 1 / view.scale : 2.5, fromMiddle(event, event.currentTarget))}
       {...hands}
