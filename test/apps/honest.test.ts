@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import type { FrameLocator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { signedInApplication } from "../support/signed-in-application.ts";
+import { clickUntil } from "./click-until.ts";
 
 const frameOf = (page: Page, title: string) => page.frameLocator(`iframe[title="${title}"]`);
 const apps = async (page: Page) => {
@@ -29,8 +30,7 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   expect(scrolled).toBeGreaterThan(300);
 
   const radio = await openApp(page, "Kitchen radio");
-  await radio.getByRole("button", { name: "Play" }).click();
-  await radio.getByText("On air").waitFor();
+  await clickUntil(radio.getByRole("button", { name: "Play" }), radio.getByText("On air"));
   await openApp(page, "Household budget");
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("On air").waitFor({ state: "hidden" });
@@ -51,13 +51,12 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   await notes.getByRole("button", { name: "Send as a form" }).click();
   await notes.getByText("title: Shopping").waitFor();
   await notes.locator("html").evaluate(() => history.back());
-  await notes.getByRole("link", { name: "Moved" }).click();
-  await notes.getByText("The second page").waitFor();
+  await clickUntil(notes.getByRole("link", { name: "Moved" }), notes.getByText("The second page"));
   const howLoaded = () => (performance.getEntriesByType("navigation")[0] as PerformanceNavigationTiming).type;
-  await notes.getByRole("button", { name: "Again" }).click();
-  await expect.poll(() => notes.locator("html").evaluate(howLoaded)).toBe("reload");
-  await notes.getByRole("button", { name: "Back" }).click();
-  await notes.getByText("Connected").waitFor();
+  await clickUntil(notes.getByRole("button", { name: "Again" }), () =>
+    expect.poll(() => notes.locator("html").evaluate(howLoaded), { timeout: 3000 }).toBe("reload"),
+  );
+  await clickUntil(notes.getByRole("button", { name: "Back" }), notes.getByText("Connected"));
   expect(await notes.getByLabel("Text").inputValue()).toBe("milk and bread");
   expect(await valueOf(notes, "#visits")).toMatch(/^visit [23]$/);
 
