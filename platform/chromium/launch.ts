@@ -141,7 +141,8 @@ function switchesOf({
     `--disable-features=${NEEDLESS_FEATURES.join()}`,
     // The second is for the pages: on Linux the browser takes its own language from the environment alone.
     ...(locale ? [`--lang=${locale}`, `--accept-lang=${locale}`] : []),
-    ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`]),
+    // Programs click on what stands in a page, also before its first picture, when the browser takes no clicks of a user.
+    ...(debugging === undefined ? [] : [`--remote-debugging-port=${debugging}`, "--allow-pre-commit-input"]),
     ...(microphone === undefined ? [] : soundOf(microphone)),
     ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", `--blink-settings=${MOUSE}`] : []),

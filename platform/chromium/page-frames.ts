@@ -24,6 +24,7 @@ type FrameTarget = {
 };
 type Attached = { sessionId: string; targetInfo: { targetId: string; url: string } };
 type Navigated = { frame: { id: string; url: string } };
+type Requested = { url: string; disposition: string };
 type Lost = { address: string; reason: FrameLoss };
 type Surroundings = {
   hosts: FrameHosts;
@@ -138,6 +139,11 @@ export class PageFrames implements Frames {
       if (id === target.id) target.address = url;
     } else if (method === "Page.windowOpen") {
       if (params["userGesture"] === true) this.#around.wantsWindow(params["url"] as string);
+    } else if (method === "Page.frameRequestedNavigation") {
+      const { url, disposition } = params as Requested;
+      // With the middle button, or with a key held. No other place can show a page of the frame's own.
+      const isElsewhere = URL.parse(url)?.origin !== URL.parse(target.address)?.origin;
+      if (["newTab", "newWindow"].includes(disposition) && isElsewhere) this.#around.wantsWindow(url);
     } else if (method === "Inspector.targetCrashed") this.#lost(target, "crashed");
     else this.happened(method, params, target);
   }

@@ -62,8 +62,11 @@ test("an honest app works as in a browser, and goes on while the user is elsewhe
   expect(await valueOf(notes, "#visits")).toMatch(/^visit [23]$/);
 
   const budget = await openApp(page, "Household budget");
-  await budget.getByRole("link", { name: "Compare power tariffs" }).click();
+  const outside = budget.getByRole("link", { name: "Compare power tariffs" });
+  await outside.click();
   await expect.poll(openedOutside).toEqual(["https://example.com/tariffs"]);
+  await outside.click({ button: "middle" });
+  await expect.poll(openedOutside).toHaveLength(2);
   expect(page.url()).toContain("household-budget");
   const [saved] = await Promise.all([
     page.waitForEvent("download"),

@@ -41,7 +41,7 @@ async function refreshOnce(): Promise<string> {
   let answer: unknown;
   try {
     const body = { refresh_token: sent, resource: AI_RESOURCE, scope: AI_SCOPE };
-    answer = await qcapJSON("POST", REFRESH_PATH, { body, signal: authProxyTimeoutSignal() });
+    answer = await qcapJSON("POST", REFRESH_PATH, { body, signal: authProxyTimeoutSignal(), repeatable: true });
   } catch (error) {
     if (!isTerminalRefreshFailure(error)) throw error;
     if (isCurrent()) {

@@ -42,7 +42,8 @@ export async function refreshTokenViaAuthProxyOnce(signal?: AbortSignal): Promis
   let answer: unknown;
   try {
     const body = { refresh_token: sent, resource: DEVICE_RESOURCE, scope: DEVICE_SCOPE };
-    answer = await qcapJSON("POST", REFRESH_PATH, { body, signal: signal ?? authProxyTimeoutSignal() });
+    const request = { body, signal: signal ?? authProxyTimeoutSignal(), repeatable: true };
+    answer = await qcapJSON("POST", REFRESH_PATH, request);
   } catch (error) {
     requireNoOtherSession(epoch);
     if (!isTerminalRefreshFailure(error)) throw error;

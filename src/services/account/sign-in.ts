@@ -49,9 +49,11 @@ export type ResetChannel = ReadBy<typeof channel>;
 
 const withChallengePass = (body: Record<string, unknown>, pass: ChallengePass | undefined) => ({ ...body, ...pass });
 
+/** The cloud counts codes and steps itself, so none of them is taken twice. */
 async function post(path: string, body: Record<string, unknown>): Promise<unknown> {
+  const request = { body, signal: authProxyTimeoutSignal(), repeatable: true };
   try {
-    return await qcapJSON("POST", `/api/vorn/v1/auth/${path}`, { body, signal: authProxyTimeoutSignal() });
+    return await qcapJSON("POST", `/api/vorn/v1/auth/${path}`, request);
   } catch (error) {
     throw asAuthProxyError(error);
   }

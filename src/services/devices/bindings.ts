@@ -110,7 +110,7 @@ export async function mintDeviceTunnelGrant(serial: string, options: Limited = {
   const sn = serial.trim();
   if (!sn) throw new Error("TUNNEL_DEVICE_SN_REQUIRED");
   const path = `${devicePath(sn)}/tunnel/token`;
-  const minted = grant(await vornAuthedQcapJSON("POST", path, { body: {}, ...limited(options) }));
+  const minted = grant(await vornAuthedQcapJSON("POST", path, { body: {}, repeatable: true, ...limited(options) }));
   if (!minted) throw new Error("TUNNEL_GRANT_INVALID");
   return { token: minted.token.trim(), slug: minted.slug.trim(), base_url: minted.base_url.trim() };
 }

@@ -744,3 +744,20 @@ test("words that were taken back stay away when somebody comes back to a turn th
   ]);
   world.holds.release("mid");
 });
+
+test.each<[ChatEvent["type"], object]>([
+  ["attachment", { id: "a1", name: "tides.csv", path: "/tides.csv" }],
+  ["todo.update", { items: [{ id: "1", content: "Look", status: "completed" }] }],
+  ["delegation.status", { item_id: "i1", index: 0, status: "completed", goal: "Look" }],
+])("a late %s begins no turn that has ended, or that the page doesn't know", async (type, data) => {
+  const { texts } = await page([{ say: "High tide at 14:10." }]);
+  await send("tides");
+  await until(() => isIdle() && replyIn()?.agentStatus === "done");
+  const turnId = replyIn()?.turnId ?? "";
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 60_000 });
+  for (const turn_id of [turnId, "turn-before-the-reload"])
+    chatFlows.applyChatEvent({ type, turn_id, data: { ...data, session_id: A } }, { sessionId: A, by: "server" });
+  expect([isIdle(), said().length, replyIn()?.agentStatus]).toEqual([true, 2, "done"]);
+  await send("two");
+  await until(() => texts("chat.send").length === 2);
+});

@@ -61,9 +61,10 @@ test.each(seeds)("no content is lost or doubled, whatever goes wrong on the way:
   let next = 0;
   /** Meets the request that changes something: it never runs, or runs and isn't answered. */
   const trouble = (request: string): "none" | "reset" | "lost-answer" => {
-    const what = pick(["none", "none", "reset", "lost-answer"] as const);
-    if (what !== "none") device.fail(request, what);
-    return what;
+    const what = pick(["none", "none", "none", "reset", "lost-answer", "full disk"] as const);
+    if (what === "full disk") device.fail(request, { status: 507, json: { code: 62_028, msg: "no space left" } });
+    else if (what !== "none") device.fail(request, what);
+    return what === "full disk" ? "reset" : what;
   };
 
   /** Work that reports while it runs may not have come far when its connection went. */

@@ -1,3 +1,4 @@
+import { SIGNING_REFUSALS } from "#shared/cloud-protocol.ts";
 import { optional, plainRecord, type ReadBy, readJson, record, text } from "#shared/readers.ts";
 
 /** What every answer of the gateway is wrapped in, also a refusal. */
@@ -28,7 +29,7 @@ export class GatewayFailure extends Error {
   readonly meta: Record<string, unknown> | undefined;
   readonly fields: Record<string, unknown> | undefined;
   /** The same request had come before, and its answer was lost: it may have been carried out then. */
-  mayHaveRun = false;
+  mayHaveRun: boolean;
 
   constructor(status: number, envelope: Omit<Envelope, "data">, message: string) {
     super(envelope.message || message);
@@ -39,6 +40,7 @@ export class GatewayFailure extends Error {
     this.requestId = envelope.requestId ?? "";
     this.meta = envelope.meta;
     this.fields = envelope.fields;
+    this.mayHaveRun = this.reason === SIGNING_REFUSALS.replay;
   }
 }
 

@@ -3,6 +3,7 @@ import { fromBase64Url, toBase64Url } from "#shared/base64.ts";
 import { SIGNING_VECTORS } from "#shared/cloud-signing-vectors.ts";
 import { cloudForTest } from "#test/support/cloud.ts";
 import { cloudClockAhead, prepareTunnelMintSignature, qcapFetch, qcapJSON, resetQcapSession } from "./index.ts";
+import type { QcapJsonInit } from "./index.ts";
 import { canonicalQuery, signCanonical, upstreamQcapPath } from "./signature.ts";
 import { deriveSigningKey } from "./signing-session.ts";
 
@@ -15,7 +16,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const challenge = () => qcapJSON("POST", "/api/vorn/v1/auth/challenge/init", { body: { action: "password_login" } });
+const challenge = (more: QcapJsonInit = {}) =>
+  qcapJSON("POST", "/api/vorn/v1/auth/challenge/init", { body: { action: "password_login" }, ...more });
 
 test("key agreement and signatures give the known answers", async () => {
   const { clientPublicKey, clientPrivateKeyHex, serverPublicKey, saltHex, requests, ...stamp } = SIGNING_VECTORS;
@@ -69,7 +71,7 @@ test("a call whose signature was refused is signed anew and sent once more", asy
   cloud.dropSigningSessions();
   await Promise.all([challenge(), challenge()]);
   cloud.fail(CHALLENGE, { code: "unauthorized", reason: "QCAP_REPLAY" });
-  await challenge();
+  await challenge({ repeatable: true });
   expect(asked().slice(2, 5)).toEqual([`${CHALLENGE} QCAP_CLOCK_SKEW`, CHALLENGE, CHALLENGE]);
   expect(asked().slice(5, 10).sort()).toEqual([
     CHALLENGE,
@@ -79,6 +81,17 @@ test("a call whose signature was refused is signed anew and sent once more", asy
     HANDSHAKE,
   ]);
   expect(asked().slice(10)).toHaveLength(2);
+});
+
+test("a call that the gateway had got before isn't sent again, unless it may run twice", async () => {
+  const { asked, cloud } = await cloudForTest();
+  const isCopy = { code: "unauthorized", reason: "QCAP_REPLAY" } as const;
+  cloud.fail(CHALLENGE, isCopy);
+  await expect(challenge()).rejects.toMatchObject({ reason: "QCAP_REPLAY", mayHaveRun: true });
+  expect(asked()).toEqual([HANDSHAKE, expect.stringContaining(CHALLENGE)]);
+  cloud.fail(CHALLENGE, isCopy);
+  await challenge({ headers: { "idempotency-key": "order-1" } });
+  expect(asked()).toHaveLength(4);
 });
 
 test("a session is renewed before it ends, and replaced when the gateway has given it up", async () => {

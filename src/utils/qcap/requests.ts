@@ -15,6 +15,8 @@ export type QcapInit = {
   body?: string | Uint8Array<ArrayBuffer> | undefined;
   headers?: Record<string, string>;
   signal?: AbortSignal | undefined;
+  /** It may run twice: it changes nothing, or the cloud itself sees to it that the second time does no harm. */
+  repeatable?: boolean;
 };
 /** Any other value than text or bytes is sent as JSON. */
 export type QcapJsonInit = Omit<QcapInit, "body"> & { body?: unknown };
@@ -36,7 +38,9 @@ const toRepeated = new WeakSet<Response>();
 
 /**
  * Sends a signed request to the gateway of the current region and answers what comes back, whatever its status.
- * A request that was refused for its signature never ran; it is signed anew and sent once more.
+ * A request that was refused for its signature never ran; it is signed anew and sent once more. Only one that was refused
+ * as a copy may have run: the browser repeats by itself what got no answer. That one comes back as it is, unless it may
+ * run twice.
  */
 export async function qcapFetch(method: string, path: string, init: QcapInit = {}): Promise<Response> {
   const gateway = currentGateway();
@@ -61,17 +65,20 @@ export async function qcapFetch(method: string, path: string, init: QcapInit = {
   if (response.status !== 401) return response;
   const json = await response.text();
   const refusal = parseEnvelope(json);
-  if (!mendSigning(gateway, session, refusal)) return new Response(json, response);
+  const isCopy = refusal?.reason === SIGNING_REFUSALS.replay;
+  if (isCopy ? !mayRunTwice(signed.method, init) : !mendSigning(gateway, session, refusal))
+    return new Response(json, response);
   const answer = await send(await raceWithAbortSignal(gateway.take(), init.signal));
-  if (refusal?.reason === SIGNING_REFUSALS.replay) toRepeated.add(answer);
+  if (isCopy) toRepeated.add(answer);
   return answer;
 }
+
+const mayRunTwice = (method: string, { repeatable = false, headers }: QcapInit): boolean =>
+  repeatable || method === "GET" || method === "HEAD" || new Headers(headers).has("Idempotency-Key");
 
 /** Whether the refusal was about the signature and a new one can succeed. */
 function mendSigning(gateway: GatewaySession, session: QcapSession, refusal: Envelope | undefined): boolean {
   switch (refusal?.reason) {
-    case SIGNING_REFUSALS.replay:
-      return true;
     case SIGNING_REFUSALS.clockSkew: {
       const serverTime = finite(refusal.meta?.["server_time"]);
       if (serverTime === undefined) gateway.forget(session);
@@ -104,7 +111,7 @@ export async function qcapJSON(method: string, path: string, init: QcapJsonInit 
   const envelope = parseEnvelope(await response.text());
   if (response.ok && isQcapSuccessEnvelope(envelope)) return envelope?.data;
   const failure = new QcapEnvelopeError(response.status, envelope);
-  failure.mayHaveRun = toRepeated.has(response);
+  failure.mayHaveRun ||= toRepeated.has(response);
   throw failure;
 }
 

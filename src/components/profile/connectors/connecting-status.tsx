@@ -4,15 +4,22 @@ import { useTranslation } from "#src/i18n/connections.ts";
 import { connectorAuthorizationRoute } from "#src/services/connectors/authorization-rules.ts";
 import type { ConnectorProvider } from "#src/services/connectors/index.ts";
 import { cancelConnecting, connectAccount, type Connecting } from "#src/stores/connectors/connecting.ts";
+import { accountLabel } from "./account-state-line.tsx";
 
 /** How far the user has come with connecting an account, in the second line of its service. */
 export function ConnectingStatus({ provider, connecting }: { provider: ConnectorProvider; connecting: Connecting }) {
   const { t } = useTranslation(["connections", "common"]);
   if (connecting.step === "failed") {
+    const { reason, intent } = connecting;
+    // Whoever renews an account is easily signed in as somebody else there.
+    const renewed =
+      reason === "failed" && intent.kind === "reauthorize"
+        ? provider.connections.find(({ id }) => id === intent.connectionId)
+        : undefined;
     return (
       <span className="flex items-start gap-1.5 text-warning">
         <TriangleAlert aria-hidden className="mt-[3px] size-3.5 shrink-0" />
-        {t(`failed.${connecting.reason}`)}
+        {renewed ? t("failed.renewal", { account: accountLabel(renewed) }) : t(`failed.${reason}`)}
       </span>
     );
   }

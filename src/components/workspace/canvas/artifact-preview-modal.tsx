@@ -1,4 +1,6 @@
 import { X } from "lucide-react";
+import { useState } from "react";
+import { DevicePicture } from "#src/components/preview/device-picture.tsx";
 import { useFilePreview } from "#src/components/preview/file-preview-context.ts";
 import { Button } from "#src/components/ui/button.tsx";
 import { Drawer, DrawerClose, DrawerContent, DrawerDescription, DrawerTitle } from "#src/components/ui/drawer.tsx";
@@ -56,8 +58,17 @@ function PreviewBody({ item }: { item: ContentItem }) {
   const preview = useFilePreview();
   const close = useWorkspaceStore((state) => state.closeArtifactPreview);
   const { id, title, type, size } = item;
+  const [broken, setBroken] = useState<string>();
   const picture = type === "image" ? (item.thumbnail ?? item.preview) : undefined;
-  if (picture) return <img src={picture} alt={title} className="min-h-0 max-w-full flex-1 object-contain" />;
+  if (picture && picture !== broken)
+    return (
+      <DevicePicture
+        src={picture}
+        fit="contain"
+        className="min-h-0 max-w-full flex-1 object-contain"
+        onError={() => setBroken(picture)}
+      />
+    );
   const open = () => {
     close();
     preview?.openFilePreview(id, { filename: title });

@@ -2,6 +2,7 @@ import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { t } from "#src/i18n/index.ts";
 import { type ContentItem, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { ArtifactPreviewModal } from "./artifact-preview-modal.tsx";
 import { CanvasPanel } from "./canvas-panel.tsx";
 import { formatArtifactTime } from "./format-time.ts";
 
@@ -24,16 +25,17 @@ test.each([
   expect(formatArtifactTime(createdAt, now.getTime(), t)).toBe(expected);
 });
 
+const item = (id: string, more: Partial<ContentItem> = {}): ContentItem => ({
+  id,
+  title: id,
+  agentId: "main",
+  source: "agent-output",
+  type: "document",
+  createdAt: "2026-01-01T00:00:00Z",
+  ...more,
+});
+
 test("the canvas counts and lists what the current agent made, newest first", () => {
-  const item = (id: string, more: Partial<ContentItem> = {}): ContentItem => ({
-    id,
-    title: id,
-    agentId: "main",
-    source: "agent-output",
-    type: "document",
-    createdAt: "2026-01-01T00:00:00Z",
-    ...more,
-  });
   useWorkspaceStore.setState({
     agents: [{ id: "main", name: "Tolv" }] as never,
     currentAgentId: "main",
@@ -48,4 +50,12 @@ test("the canvas counts and lists what the current agent made, newest first", ()
   expect(screen.getByRole("heading").textContent).toBe("Newest results (2)");
   const rows = screen.getAllByRole("listitem").map((row) => row.textContent);
   expect(rows).toEqual([expect.stringMatching(/^newer.mdDocument · 2 KB/), expect.stringMatching(/^older.mdDocument/)]);
+});
+
+test("a drawing is never drawn in the page itself, and one that can't be loaded says so", async () => {
+  const drawing = item("plan.svg", { type: "image", thumbnail: "http://127.0.0.1:9/thumbnail?path=%2Fplan.svg" });
+  useWorkspaceStore.setState({ contentItems: [drawing], artifactPreviewId: drawing.id });
+  render(<ArtifactPreviewModal />);
+  expect(document.querySelector("img")).toBeNull();
+  await screen.findByText(t("artifact.previewComingSoon"));
 });

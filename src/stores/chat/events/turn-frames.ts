@@ -11,6 +11,8 @@ import { holdFurther, holdIncrement } from "../stream-flush.ts";
 import { isShown } from "../timeline/body.ts";
 import type { Message, TextActivity } from "../timeline/records.ts";
 import { reduce } from "../timeline/reduce.ts";
+import { isTerminal } from "../timeline/status-rank.ts";
+import { findTurnHost } from "../timeline/turn-host.ts";
 import { questionOf, turnOfReply } from "../timeline/views/rows.ts";
 import { getTurnIdForConv, isPendingTurn, turnPatch } from "../turns.ts";
 import { newReply, replyOfTurn } from "./hosts.ts";
@@ -79,6 +81,8 @@ function isNew(turnId: string, { type, seq = -1, fanout_seq: fanout = -1 }: Chat
 
 /** Frames that still tell something new of a turn that has ended. */
 const LATE: ReadonlySet<ChatFrameType> = new Set(["turn.end", "todo.update", "attachment"]);
+/** They come from work beside the answer, which may go on when the turn has ended. */
+const BESIDE: ReadonlySet<ChatFrameType> = new Set(["todo.update", "attachment", "delegation.status"]);
 /** The agent has begun to answer. */
 const ANSWERS: ReadonlySet<ChatFrameType> = new Set([
   "typing.start",
@@ -104,10 +108,12 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (by === "server") chatFlows.confirmPendingDelivery(turnId, { sessionId });
 
   const hasEnded = isTurnRecentlyEnded(turnId);
-  const known = replyOfTurn(sessionId, turnId);
+  const isPast = !hasEnded && isOfPastTurn(event.type, sessionId, turnId);
+  const known = isPast ? ownReply(sessionId, turnId) : replyOfTurn(sessionId, turnId);
   if (hasEnded && (!known || !LATE.has(event.type))) return;
+  if (isPast && (!known || !BESIDE.has(event.type))) return;
   const isEnd = event.type === "turn.end";
-  if (!hasEnded && !isEnd) enterTurn(sessionId, turnId);
+  if (!hasEnded && !isPast && !isEnd) enterTurn(sessionId, turnId);
   if (ANSWERS.has(event.type)) markUserMessageRead(turnId);
   chatFlows.markTurnActivity(turnId);
 
@@ -134,6 +140,19 @@ export const applyTurnFrame: Apply = (event, { sessionId, by }) => {
   if (isPartial || (standsAlone && (isEnd || event.type === "turn.start")))
     void chatFlows.loadIncrementalHistory(sessionId);
 };
+
+/**
+ * A turn that ended long ago, or before the page was opened, stays ended: only its start or the device's answer to an
+ * opening begins it again. Where the page doesn't know the turn, its history brings what the frame said.
+ */
+function isOfPastTurn(type: ChatFrameType, convId: string, turnId: string): boolean {
+  if (type === "turn.start" || type === "turn.end" || getTurnIdForConv(convId) === turnId) return false;
+  const reply = ownReply(convId, turnId);
+  return reply ? isTerminal(reply) : BESIDE.has(type);
+}
+
+const ownReply = (convId: string, turnId: string): Message | undefined =>
+  findTurnHost(useChatStore.getState().messagesByConv[convId] ?? [], turnId, true);
 
 /**
  * Whether the steps of an ended reply say all that it has come to. They hide its own text: words that some devices

@@ -30,7 +30,10 @@ export const renameMeeting = (id: string, title: string): Promise<boolean> =>
 
 export const deleteMeeting = (id: string): Promise<boolean> =>
   change(t("meeting:deleteFailed"), async (client) => {
-    await client.deleteMeeting(id);
+    await client.deleteMeeting(id).catch((error: unknown) => {
+      // Another window, or an answer that was lost, has deleted it already.
+      if (!(error instanceof LocalServerError && error.httpStatus === 404)) throw error;
+    });
     meetingList.remove(id);
   });
 

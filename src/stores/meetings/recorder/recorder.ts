@@ -11,9 +11,9 @@ import type { WriteTrouble } from "./piece-writer.ts";
 import { type Recordings, RecordedPart } from "./recorded-part.ts";
 import { refreshRecordings } from "./recordings.ts";
 import { type MeetingRecorder, useMeetingRecorder as store } from "./state.ts";
+import { WRITE_NOTICE } from "./unwritten.ts";
 
 const TICK_MS = 250;
-const WRITE_NOTICE = "meeting-write";
 
 const notices: Record<InputNotice, { kind: "info" | "warning"; text: () => string }> = {
   waiting: { kind: "warning", text: () => t("meeting:inputs.waiting") },

@@ -3,7 +3,7 @@ import { desktop } from "#src/utils/desktop.ts";
 import { tellUser } from "#src/utils/notices.ts";
 import { syncRecordingContext } from "./context.ts";
 import { useMeetingRecorder as store } from "./state.ts";
-import { forgetUnwritten } from "./unwritten.ts";
+import { forgetUnwritten, WRITE_NOTICE } from "./unwritten.ts";
 
 /** Asks the host anew which recordings wait on this computer. */
 export async function refreshRecordings(): Promise<void> {
@@ -46,7 +46,7 @@ export async function importRecording(meetingId?: string): Promise<void> {
 export async function discardLocalRecording(sessionId: string): Promise<void> {
   try {
     await desktop()?.recordings?.discard?.(sessionId);
-    forgetUnwritten(sessionId);
+    if (forgetUnwritten(sessionId)) tellUser("info", t("meeting:recordingDeleted"), { id: WRITE_NOTICE });
   } catch (error) {
     console.warn("[meeting] a recording couldn't be deleted:", error);
     tellUser("error", t("meeting:discardRecordingFailed"));

@@ -1,5 +1,8 @@
 import type { PieceWriter } from "./piece-writer.ts";
 
+/** Whatever is told about the disk stands in one place. */
+export const WRITE_NOTICE = "meeting-write";
+
 /** Recordings that are over, and whose last pieces this page still holds because the disk takes nothing. */
 const unwritten = new Map<string, PieceWriter>();
 
@@ -12,5 +15,9 @@ export async function writeOn(sessionId: string, writer: PieceWriter): Promise<v
   unwritten.delete(sessionId);
 }
 
-/** The recording is deleted. */
-export const forgetUnwritten = (sessionId: string): void => unwritten.get(sessionId)?.end();
+/** The recording is deleted. Answers whether something of it was still to be written. */
+export function forgetUnwritten(sessionId: string): boolean {
+  const writer = unwritten.get(sessionId);
+  writer?.end();
+  return writer !== undefined;
+}

@@ -41,13 +41,16 @@ function FileDetails({ item, client }: { item: NasFileItem; client: LocalServerC
     seconds
       ? new Date(seconds * 1000).toLocaleString(uiLocale(), { dateStyle: "medium", timeStyle: "short" })
       : undefined;
-  const number = (count: number) => count.toLocaleString(uiLocale());
+  const amount = (count: number) => ({ count, shown: count.toLocaleString(uiLocale()) });
   const size = detail.is_dir
     ? folderStat && formatBytes(folderStat.stat.total_size)
     : !detail.stat_skipped && formatBytes(detail.size);
   const content =
     folderStat &&
-    t("fileDetail.holds", { files: number(folderStat.stat.total_files), folders: number(folderStat.stat.total_dirs) });
+    t("fileDetail.holds", {
+      files: t("fileDetail.files", amount(folderStat.stat.total_files)),
+      folders: t("fileDetail.folders", amount(folderStat.stat.total_dirs)),
+    });
   const rows = [
     [t("fileDetail.kind"), detail.is_dir ? t("types.folder") : fileTypeLabel(detail, translate)],
     [t("fileDetail.size"), folderStatFailed ? t("fileDetail.notCounted") : size || t("fileDetail.counting")],

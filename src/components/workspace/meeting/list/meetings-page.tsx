@@ -188,7 +188,12 @@ function NoRows({ isWaiting, hasFailed, query }: { isWaiting: boolean; hasFailed
   return query ? (
     <EmptyState icon={Mic} title={t("nothingFound")} description={t("nothingFoundHint")} className="h-full" />
   ) : (
-    <EmptyState icon={Mic} title={t("empty.title")} description={t("empty.description")} className="h-full" />
+    <EmptyState
+      icon={Mic}
+      title={t("empty.title")}
+      description={t(desktop()?.recordings?.start ? "empty.description" : "empty.inBrowser")}
+      className="h-full"
+    />
   );
 }
 

@@ -1,0 +1,48 @@
+import { expect, onTestFinished, test } from "vitest";
+import { randomFrom } from "#shared/random.ts";
+import { chatForTest } from "#test/support/chat-for-test.ts";
+import { deleteMeeting } from "./changes.ts";
+import { meetingList, useMeetingList } from "./list.ts";
+
+/** By hand, with more of them. */
+const SEEDS = Number(process.env["MORVANE_TEST_SEEDS"] ?? 4);
+const DAY = 86_400;
+
+test("whoever scrolls to the end has seen each meeting once, whatever comes and goes meanwhile", async () => {
+  const { client, device } = await chatForTest();
+  const shown = () => useMeetingList.getState().meetings.map(({ id }) => id);
+  onTestFinished(() => meetingList.open(undefined));
+  const old = (days: number) => client.createMeeting({ title: "old", started_at: Date.now() / 1000 - days * DAY });
+  await Promise.all(Array.from({ length: 170 }, (_, at) => old(at / 2)));
+  for (let seed = 0; seed < SEEDS; seed++) {
+    const random = randomFrom(seed);
+    await meetingList.open(undefined);
+    await meetingList.open(device.sn);
+    const moves: string[] = [];
+    const some = () => shown()[random(shown().length)]!;
+    const play: Record<string, () => Promise<unknown>> = {
+      more: () => meetingList.more(),
+      "more, twice at once": () => Promise.all([meetingList.more(), meetingList.more()]),
+      refresh: () => meetingList.refresh(),
+      "refresh within more": () => Promise.all([meetingList.more(), meetingList.refresh()]),
+      "deleted here": () => deleteMeeting(some()),
+      "deleted elsewhere": () => client.deleteMeeting(some()).catch(() => {}),
+      "recorded here": async () => meetingList.put(await client.createMeeting({ title: "here" })),
+      "recorded elsewhere": () => client.createMeeting({ title: "there" }),
+      "an old one came home": async () => meetingList.put(await old(random(90) + 0.25)),
+    };
+    const names = Object.keys(play);
+    for (let step = 0; step < 200 && (step < 12 || useMeetingList.getState().hasMore); step++) {
+      const name = step < 12 ? names[random(names.length)]! : "more";
+      moves.push(name);
+      await play[name]!();
+      expect(new Set(shown()).size, `seed ${seed}: ${moves.join(", ")}`).toBe(shown().length);
+    }
+    await meetingList.refresh();
+    const all: string[] = [];
+    for (let page = ["first"]; page.length; all.push(...page))
+      page = (await client.listMeetings(100, all.length, "", true, "chronological")).map(({ id }) => id);
+    const missing = all.filter((id) => !shown().includes(id));
+    expect(missing, `seed ${seed}: ${moves.join(", ")}`).toEqual([]);
+  }
+});
