@@ -101,13 +101,13 @@ export function FilePreviewContent(props: FilePreviewContentProps) {
   const bar = find.open && (
     <div
       data-titlebar-control=""
-      className="order-last flex h-12 min-w-0 basis-full items-center gap-2.5 @3xl:order-none @3xl:basis-auto"
+      className="order-last flex min-h-12 min-w-0 basis-full flex-wrap items-center gap-x-2.5 gap-y-1 py-1 @3xl:order-none @3xl:basis-auto @3xl:flex-nowrap"
     >
       <FindBar
         find={find}
         openings={openings}
         onClose={closeFind}
-        className="w-auto min-w-0 flex-1 @3xl:w-80 @3xl:flex-none"
+        className="w-auto min-w-70 flex-1 @3xl:w-80 @3xl:flex-none"
       />
       {representation.parsedSearch && <RepresentationControls representation={representation} page={find.activePage} />}
     </div>

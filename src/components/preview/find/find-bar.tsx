@@ -40,7 +40,7 @@ export function FindBar({ find, openings, onClose, className }: FindBarProps) {
         value={find.query}
         aria-label={t("preview.find.label")}
         placeholder={t("preview.find.label")}
-        className="ml-1.5 min-w-0 flex-1 bg-transparent outline-none"
+        className="ml-1.5 min-w-16 flex-1 bg-transparent outline-none"
         onChange={(event) => find.changeQuery(event.target.value)}
         onKeyDown={onKeyDown}
       />
@@ -77,7 +77,11 @@ function FindResult({ find: { query, source, count, activeIndex, limited } }: { 
   };
   const text = result();
   return (
-    <span role="status" title={text} className="mr-1 max-w-[65%] truncate text-footnote text-tertiary tabular-nums">
+    <span
+      role="status"
+      title={text}
+      className="mr-1 max-w-[65%] min-w-0 truncate text-footnote text-tertiary tabular-nums"
+    >
       {text}
     </span>
   );

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { MediaItem } from "#shared/media-item.ts";
 import { DevicePicture, isDrawing } from "#src/components/preview/device-picture.tsx";
 import { OriginalPhoto } from "#src/components/preview/kinds/original-photo.tsx";
@@ -190,9 +190,15 @@ function Navigator({ geometry, view, picture }: NavigatorProps) {
 
 function useSize(element: HTMLElement | null): Size | undefined {
   const [size, setSize] = useState<Size>();
-  useEffect(() => {
+  // Known before the first frame, or each picture would begin with an empty one.
+  useLayoutEffect(() => {
     if (!element) return undefined;
-    const resized = new ResizeObserver(() => setSize({ width: element.clientWidth, height: element.clientHeight }));
+    const measure = () => {
+      const { clientWidth: width, clientHeight: height } = element;
+      setSize((known) => (known?.width === width && known.height === height ? known : { width, height }));
+    };
+    measure();
+    const resized = new ResizeObserver(measure);
     resized.observe(element);
     return () => resized.disconnect();
   }, [element]);
