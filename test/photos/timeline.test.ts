@@ -146,6 +146,14 @@ test("dragging selects along the row and with a band far beyond the window; Esca
   await grid.evaluate((element) => (element.scrollTop = 0));
   await page.keyboard.press("Control+a");
   await bar.getByText("3,000 selected").waitFor();
+  // All of them are read, also when somebody looks at some meanwhile.
+  await bar.getByRole("button", { name: "Add to album" }).click();
+  for (const top of [12_000, 24_000, 36_000]) {
+    await grid.evaluate((element, top) => (element.scrollTop = top), top);
+    await expect.poll(async () => (await seen()).every(({ id }) => id.startsWith("/"))).toBe(true);
+  }
+  await page.getByRole("dialog").getByRole("button", { name: "New album" }).waitFor();
+  await page.keyboard.press("Escape");
   expect(await under(400, 300)).toBeTruthy();
 });
 

@@ -16,6 +16,8 @@ const TYPES: readonly number[] = [FileType.Image, FileType.Video];
 const PAGE = 200;
 /** More at once would only wait for one another. */
 const AT_ONCE = 2;
+/** For a selection nobody waits to see a certain one. */
+const SELECTED_AT_ONCE = 4;
 const ANOTHER_TRY_MS = 3000;
 
 type Client = Pick<
@@ -244,6 +246,8 @@ export class MediaTimeline {
   /** False when pictures have come or gone since they were counted. */
   #take(page: number, items: MediaItem[], total: number): boolean {
     if (total !== this.#counts?.total) return false;
+    // Somebody looked at it while it was read for a selection, or the other way round.
+    if (this.#pages.has(page)) return true;
     if (items.some(({ path }) => this.#places.has(path))) return false;
     this.#pages.set(page, withRuns(items));
     for (const [at, { path }] of items.entries()) this.#places.set(path, page * PAGE + at);
@@ -255,10 +259,11 @@ export class MediaTimeline {
     const missing = [...new Set(places.map((place) => Math.floor(place / PAGE)))].filter(
       (page) => !this.#pages.has(page),
     );
-    for (const page of missing) {
-      if (this.#pages.has(page)) continue;
-      const { items, total } = await this.#ask(page);
-      if (generation !== this.#generation || !this.#take(page, items, total))
+    for (let at = 0; at < missing.length; at += SELECTED_AT_ONCE) {
+      const pages = missing.slice(at, at + SELECTED_AT_ONCE).filter((page) => !this.#pages.has(page));
+      const answers = await Promise.all(pages.map(async (page) => ({ page, ...(await this.#ask(page)) })));
+      const isTaken = ({ page, items, total }: (typeof answers)[number]) => this.#take(page, items, total);
+      if (generation !== this.#generation || !answers.every(isTaken))
         throw new Error("Pictures came or went meanwhile");
     }
     if (missing.length) this.#tell({});
