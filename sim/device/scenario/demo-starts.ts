@@ -11,13 +11,25 @@ const findReport = (query: string, found: string): Step[] => [
 ];
 
 const introduce: Step[] = [
+  { say: "This home is simulated, so I have only some answers ready. Try one of these:" },
   {
-    say: "This home is simulated, so I have only some answers ready. Try one of these:\n\n- Plan a birthday party\n- Delete the photos that exist twice\n- Ask the team about a trip to Lisbon\n- Show the heating as a chart\n- Make an album of our pictures",
+    show: {
+      suggestions: [
+        "Plan a birthday party",
+        "Delete the photos that exist twice",
+        "Ask the team about a trip to Lisbon",
+        "Show the heating as a chart",
+        "Make an album of our pictures",
+      ],
+    },
   },
 ];
 const introduceInChinese: Step[] = [
+  { say: "这是模拟环境，我只准备了一部分回答。可以试试下面这些，也可以用英文发送 plan、delete、team 或 chart。" },
   {
-    say: "这是模拟环境，我只准备了一部分回答。可以试试：\n\n- 用家里现有的食材安排下周的晚饭\n- 总结周一以来扫描的信件\n- 找出锅炉最近一次的保养报告\n\n也可以用英文发送 plan、delete、team 或 chart。",
+    show: {
+      suggestions: ["用家里现有的食材安排下周的晚饭", "总结周一以来扫描的信件", "找出锅炉最近一次的保养报告"],
+    },
   },
 ];
 

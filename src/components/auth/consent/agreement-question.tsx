@@ -10,7 +10,7 @@ type AgreementQuestionProps = Pick<ModalProps, "open" | "title" | "appearance"> 
   children: ReactNode;
 };
 
-/** Waits for an answer: neither Escape nor a click beside it gives one. */
+/** Waits for an answer: a click beside it gives none, and Escape disagrees. */
 export function AgreementQuestion({ answers, onAgree, onDisagree, ...dialog }: AgreementQuestionProps) {
   return (
     <Modal
@@ -18,7 +18,6 @@ export function AgreementQuestion({ answers, onAgree, onDisagree, ...dialog }: A
       onClose={onDisagree}
       closable={false}
       maskClosable={false}
-      keyboard={false}
       footer={
         <>
           <Button variant="outline" size="dialog" onClick={onDisagree}>

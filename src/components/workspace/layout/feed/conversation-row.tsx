@@ -19,11 +19,20 @@ type ConversationRowProps = {
   isRunning: boolean;
   /** Its agent does nothing until the user has answered. */
   isAsking: boolean;
+  /** What is new is that its agent has failed. */
+  hasFailed: boolean;
   isLeaving: boolean;
   menuOpen: boolean;
   /** Whether it has a menu. */
   actionsEnabled: boolean;
-  labels: { untitled: string; unread: string; atWork: string; asks: string; actionsOf: (title: string) => string };
+  labels: {
+    untitled: string;
+    unread: string;
+    atWork: string;
+    asks: string;
+    failed: string;
+    actionsOf: (title: string) => string;
+  };
   onOpen: (conversation: Conversation, byPointer: boolean) => void;
   onMenu: (conversation: Conversation, anchor: MenuAnchor) => void;
   /** With each movement of the pointer. */
@@ -31,9 +40,15 @@ type ConversationRowProps = {
   onPreviewLeave: () => void;
 };
 
+const MARKS = {
+  atWork: { look: "top-3.5 right-3 size-1.5 rounded-[1.5px] bg-lamp", sign: "" },
+  asks: { look: "top-1.5 right-2.5 text-small font-semibold text-accent", sign: "?" },
+  failed: { look: "top-1.5 right-3 text-small font-semibold text-error", sign: "!" },
+};
+
 /**
- * One conversation of the rail: its title, and a lamp while an agent works in it. Rows come and go by the dozen while
- * the rail scrolls, so they hold no state and no hooks.
+ * One conversation of the rail: its title, and a lamp while an agent works in it, or a sign when it asks or has failed.
+ * Rows come and go by the dozen while the rail scrolls, so they hold no state and no hooks.
  */
 export const ConversationRow = memo(function ConversationRow({
   conversation,
@@ -41,6 +56,7 @@ export const ConversationRow = memo(function ConversationRow({
   isTabStop,
   isRunning,
   isAsking,
+  hasFailed,
   isLeaving,
   menuOpen,
   actionsEnabled,
@@ -52,6 +68,7 @@ export const ConversationRow = memo(function ConversationRow({
 }: ConversationRowProps) {
   const { id: conversationId, agentId, title } = conversation;
   const isUnread = conversation.isRead === false || isAsking;
+  const state = isAsking ? "asks" : isRunning ? "atWork" : hasFailed ? "failed" : isUnread ? "unread" : undefined;
   // Not as soon as the pointer is on it: the list moves under a pointer that rests.
   const onPointerMove = ({ pointerType, currentTarget }: PointerEvent<HTMLElement>) => {
     if (pointerType === "mouse") onPreviewEnter(conversation, currentTarget);
@@ -86,9 +103,7 @@ export const ConversationRow = memo(function ConversationRow({
         onClick={({ detail }) => onOpen(conversation, detail > 0)}
       >
         {conversation.title || labels.untitled}
-        {(isRunning || isUnread) && (
-          <span className="sr-only">, {isAsking ? labels.asks : isRunning ? labels.atWork : labels.unread}</span>
-        )}
+        {state && <span className="sr-only">, {labels[state]}</span>}
       </button>
       {(actionsEnabled || menuOpen) && (
         <button
@@ -105,11 +120,13 @@ export const ConversationRow = memo(function ConversationRow({
           <Ellipsis aria-hidden />
         </button>
       )}
-      {isRunning && !isAsking && !menuOpen && (
+      {state && state !== "unread" && !menuOpen && (
         <span
           aria-hidden
-          className={`pointer-events-none absolute top-3.5 right-3 size-1.5 rounded-[1.5px] bg-lamp ${actionsEnabled ? "group-hover/row:hidden peer-focus-visible/more:hidden peer-focus-visible/open:hidden" : ""}`}
-        />
+          className={`pointer-events-none absolute ${MARKS[state].look} ${actionsEnabled ? "group-hover/row:hidden peer-focus-visible/more:hidden peer-focus-visible/open:hidden" : ""}`}
+        >
+          {MARKS[state].sign}
+        </span>
       )}
     </li>
   );

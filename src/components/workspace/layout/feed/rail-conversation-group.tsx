@@ -4,6 +4,8 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { takeFocus } from "#src/components/ui/overlay/focus.ts";
 import { useTranslation } from "#src/i18n/index.ts";
 import type { Conversation } from "#src/stores/chat/converters/conversation.ts";
+import type { ChatState } from "#src/stores/chat/state.ts";
+import { useChatStore } from "#src/stores/chat/store.ts";
 import { type TurnState, useTurnStateStore } from "#src/stores/chat/turn-state.ts";
 import { CONVERSATION_GROUP } from "../rail/group-animation.ts";
 import { conversationKey } from "./conversation-groups.ts";
@@ -74,6 +76,12 @@ export const RailConversationGroup = memo(function RailConversationGroup({
   );
 });
 
+/** Where the last answer that this window has is a failure. */
+const failedSessions = ({ messagesByConv }: ChatState): string =>
+  Object.keys(messagesByConv)
+    .filter((id) => messagesByConv[id]?.at(-1)?.agentStatus === "error")
+    .join("\n");
+
 /** Where an agent waits for the user. As one text, so that the other phases of turns draw nothing anew. */
 const askingSessions = ({ turnPhaseBySession }: TurnState): string =>
   [...turnPhaseBySession].flatMap(([id, { phase }]) => (phase === "clarify" ? id : [])).join("\n");
@@ -104,6 +112,8 @@ function ConversationList({
   const running = useTurnStateStore((state) => state.turnStateBySession);
   const askingIds = useTurnStateStore(askingSessions);
   const asking = useMemo(() => new Set(askingIds.split("\n")), [askingIds]);
+  const failedIds = useChatStore(failedSessions);
+  const failed = useMemo(() => new Set(failedIds.split("\n")), [failedIds]);
   const [menu, setMenu] = useState<{ conversation: Conversation; anchor: MenuAnchor; open: boolean }>();
   const renaming = useRenaming(({ key }) => key);
   const labels = useMemo(
@@ -112,6 +122,7 @@ function ConversationList({
       unread: t("session.unread"),
       atWork: t("session.atWork"),
       asks: t("session.asks"),
+      failed: t("session.failed"),
       actionsOf: (title: string) => t("session.actions", { title }),
     }),
     [t, newConversationLabel],
@@ -165,6 +176,7 @@ function ConversationList({
               isTabStop={conversation === tabStop}
               isRunning={running.has(conversation.id)}
               isAsking={asking.has(conversation.id)}
+              hasFailed={conversation.isRead === false && failed.has(conversation.id)}
               isLeaving={leaving.includes(key)}
               menuOpen={key === menuOf}
               actionsEnabled={actionsEnabled}

@@ -60,7 +60,13 @@ const choose = async (title: string, action: string) => {
   await userEvent.click(await screen.findByRole("menuitem", { name: action }));
 };
 
-test("lists the conversations of all agents by day, and shows where an agent works or waits for an answer", async () => {
+test("lists the conversations of all agents by day, and shows where an agent works, waits for an answer or has failed", async () => {
+  const failure = { id: "r", role: "agent", content: "", createdAt: "", agentStatus: "error" } as const;
+  const { main = [], ...others } = useChatStore.getState().conversationsByAgent;
+  useChatStore.setState({
+    conversationsByAgent: { ...others, main: main.map((one) => ({ ...one, isRead: one.id !== "new" })) },
+    messagesByConv: { new: [failure], old: [failure] },
+  });
   const { applyTurnStart, applyTurnProgress } = useTurnStateStore.getState();
   applyTurnStart({ session_id: "week", turn_id: "t" });
   applyTurnStart({ session_id: "kept", turn_id: "u" });
@@ -74,7 +80,7 @@ test("lists the conversations of all agents by day, and shows where an agent wor
   ]);
   expect(lists).toEqual([
     ["Pinned", "About kept, Waits for your answer"],
-    ["Today", "About new", "Same id"],
+    ["Today", "About new, Answer failed", "Same id"],
     ["Past week", "About week, At work"],
     ["Earlier", "About old"],
   ]);
