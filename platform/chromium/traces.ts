@@ -1,6 +1,5 @@
 import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { ClassicLevel } from "classic-level";
 import type { Log } from "../shell.ts";
 
 /**
@@ -32,6 +31,8 @@ export async function clearTraces(profile: string, log: Log): Promise<void> {
     removeIn(join(profile, "Default"), (name) => REMEMBERED.test(name));
     const storage = join(profile, "Default", "Local Storage", "leveldb");
     if (existsSync(storage)) {
+      // Native code, which a start without traces does without.
+      const { ClassicLevel } = await import("classic-level");
       const database = new ClassicLevel<Buffer, Buffer>(storage, { createIfMissing: false, keyEncoding: "buffer" });
       await database.open();
       // Writes all that stands now into new files, and deletes the old ones.

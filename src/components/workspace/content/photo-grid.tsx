@@ -1,5 +1,5 @@
 import { BookImage, BookX, Download, Heart, ImageUp, SquareCheck, Trash2 } from "lucide-react";
-import { type ComponentProps, type MouseEvent, useState } from "react";
+import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MediaItem } from "#shared/media-item.ts";
 import { Button } from "#src/components/ui/button.tsx";
@@ -165,6 +165,12 @@ export function PhotoGrid(props: PhotoGridProps) {
       onClick: () => remove([item]),
     },
   ];
+  const barAction = (icon: ReactNode, label: string, act: (items: MediaItem[]) => Promise<unknown>) => (
+    <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(act)}>
+      {icon}
+      {label}
+    </Button>
+  );
   const onContextMenuCapture = (event: MouseEvent) => {
     const tile = (event.target as Element).closest<HTMLElement>("[data-timeline-index]");
     const item = tile ? source.item(Number(tile.dataset["timelineIndex"])) : undefined;
@@ -207,57 +213,17 @@ export function PhotoGrid(props: PhotoGridProps) {
           disabled={isBusy}
           onCancel={() => setSelected(new Set())}
         >
-          <Button
-            variant="ghost"
-            size="sm"
-            disabled={isBusy}
-            onClick={() => void withChosen(async (items) => setToAlbum(items))}
-          >
-            <BookImage />
-            {t("photoAlbum.actions.addToAlbum")}
-          </Button>
-          {onRemoveFromAlbum && (
-            <Button
-              variant="ghost"
-              size="sm"
-              disabled={isBusy}
-              onClick={() =>
-                void withChosen(async (items) => {
-                  await onRemoveFromAlbum(items);
-                  setSelected(new Set());
-                })
-              }
-            >
-              <BookX />
-              {t("photoAlbum.actions.removeFromAlbum")}
-            </Button>
-          )}
-          <Button
-            variant="ghost"
-            size="sm"
-            disabled={isBusy}
-            onClick={() =>
-              void withChosen(async (items) => {
-                for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
-              })
-            }
-          >
-            <Heart />
-            {t("photoAlbum.actions.favorite")}
-          </Button>
-          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void withChosen(download)}>
-            <Download />
-            {t("photoAlbum.actions.download")}
-          </Button>
-          <Button
-            variant="ghost"
-            size="sm"
-            disabled={isBusy}
-            onClick={() => void withChosen(async (items) => remove(items))}
-          >
-            <Trash2 />
-            {t("photoAlbum.actions.delete")}
-          </Button>
+          {barAction(<BookImage />, t("photoAlbum.actions.addToAlbum"), async (items) => setToAlbum(items))}
+          {onRemoveFromAlbum &&
+            barAction(<BookX />, t("photoAlbum.actions.removeFromAlbum"), async (items) => {
+              await onRemoveFromAlbum(items);
+              setSelected(new Set());
+            })}
+          {barAction(<Heart />, t("photoAlbum.actions.favorite"), async (items) => {
+            for (const item of items) if (!isFavorite(item)) await toggleFavorite(item, true);
+          })}
+          {barAction(<Download />, t("photoAlbum.actions.download"), download)}
+          {barAction(<Trash2 />, t("photoAlbum.actions.delete"), async (items) => remove(items))}
         </FloatingSelectionBar>
       )}
       {toAlbum && (

@@ -1,4 +1,4 @@
-import { ChevronLeft, Ellipsis, Images, ImageUp, Plus } from "lucide-react";
+import { Ellipsis, Images, ImageUp, Plus } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
@@ -13,6 +13,7 @@ import { listSource } from "#src/stores/photos/media-timeline.ts";
 import { compareMediaItemDesc } from "#src/utils/photos/capture-time.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { albumItemsToMediaItems } from "#src/utils/photos/media-converters.ts";
+import { BackToAlbums } from "./back-to-albums.tsx";
 import { PhotoGrid } from "../photo-grid.tsx";
 import { AlbumCover } from "./album-cover-card.tsx";
 import { AlbumPhotoPickerModal } from "./album-photo-picker-modal.tsx";
@@ -80,15 +81,7 @@ export function AlbumPage({ client, albumId, tileSize, onBack }: AlbumPageProps)
   return (
     <>
       <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-1">
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          className="-ms-2"
-          aria-label={t("photoAlbum.albums.back")}
-          onClick={onBack}
-        >
-          <ChevronLeft className="size-4.5" />
-        </Button>
+        <BackToAlbums onBack={onBack} />
         <span className="size-14 shrink-0 overflow-hidden rounded-card">
           <AlbumCover client={client} src={album?.coverThumbnailLarge} />
         </span>

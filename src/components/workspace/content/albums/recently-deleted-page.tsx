@@ -1,4 +1,4 @@
-import { ChevronLeft, Trash2 } from "lucide-react";
+import { Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Virtualizer } from "virtua";
 import { Button } from "#src/components/ui/button.tsx";
@@ -14,6 +14,7 @@ import { capturePhotoRequest } from "#src/stores/photos/request-guard.ts";
 import { formatNasFileDisplayPath } from "#src/utils/device-files/space-paths.ts";
 import { mergePage } from "#src/utils/paged-list/merge-page.ts";
 import { counted } from "#src/utils/photos/counted.ts";
+import { BackToAlbums } from "./back-to-albums.tsx";
 import { FileTypeIcon } from "../file-type-icon.tsx";
 import { formatRecycleDate, recycleEntries, type RecycleEntry, restoredParentDir } from "../recycle/recycle-entries.ts";
 
@@ -133,15 +134,7 @@ export function RecentlyDeletedPage({ client, onBack }: { client: LocalServerCli
   return (
     <>
       <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-3">
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          className="-ms-2"
-          aria-label={t("photoAlbum.albums.back")}
-          onClick={onBack}
-        >
-          <ChevronLeft className="size-4.5" />
-        </Button>
+        <BackToAlbums onBack={onBack} />
         <h2 className="min-w-0 flex-1 truncate text-page font-semibold">{t("photoAlbum.bin.title")}</h2>
         {items.length > 0 && (
           <>

@@ -1,12 +1,12 @@
-import { ChevronLeft, Images } from "lucide-react";
+import { Images } from "lucide-react";
 import type { ReactNode } from "react";
 import { FileType } from "#shared/device-files.ts";
-import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import { useFavoriteTimeline } from "#src/stores/photos/use-favorite-timeline.ts";
 import { useMediaTimeline } from "#src/stores/photos/use-media-timeline.ts";
+import { BackToAlbums } from "./back-to-albums.tsx";
 import { PhotoGrid } from "../photo-grid.tsx";
 
 type SystemAlbumPageProps = { client: LocalServerClient; tileSize: number; onBack: () => void };
@@ -14,19 +14,10 @@ type SystemAlbumPageProps = { client: LocalServerClient; tileSize: number; onBac
 const VIDEOS = [FileType.Video];
 
 function SystemAlbum({ title, onBack, children }: { title: string; onBack: () => void; children: ReactNode }) {
-  const { t } = useTranslation("content");
   return (
     <>
       <header className="flex shrink-0 items-center gap-4 px-6 pt-4 pb-1">
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          className="-ms-2"
-          aria-label={t("photoAlbum.albums.back")}
-          onClick={onBack}
-        >
-          <ChevronLeft className="size-4.5" />
-        </Button>
+        <BackToAlbums onBack={onBack} />
         <h2 className="truncate text-page font-semibold">{title}</h2>
       </header>
       <div className="flex min-h-0 flex-1 pe-6">{children}</div>
