@@ -100,9 +100,5 @@ export const meetingEndpoints: Endpoint[] = [
   endpoint("GET", `${VOICE}/people`, noBody, () => ok({ people: [] })),
   endpoint("GET", `${VOICE}/pending-groups`, noBody, () => ok({ groups: [], total: 0 })),
   endpoint("GET", `${VOICE}/ignored-speakers`, noBody, () => ok({ ignored_speakers: [] })),
-  endpoint("GET", `${VOICE}/identity-links`, noBody, () => ok({ link: null })),
-  endpoint("GET", `${VOICE}/identity-links/face-labels`, noBody, () => ok({ labels: {} })),
-  endpoint("GET", `${VOICE}/identity-links/face-candidates`, noBody, () => ok({ people: [] })),
-  endpoint("GET", `${VOICE}/identity-links/voice-candidates`, noBody, () => ok({ people: [] })),
   endpoint("POST", `${VOICE}/reconciliation`, anything, () => ok({ id: "r1", status: "done" })),
 ];

@@ -18,6 +18,9 @@ import { gatewayEndpoints } from "./gateway.ts";
 import { hardwareEndpoints } from "./hardware.ts";
 import { meetingEndpoints } from "./meetings.ts";
 import { onboardingEndpoints } from "./onboarding.ts";
+import { peopleEndpoints } from "./people.ts";
+import { photoMapEndpoints } from "./photo-map.ts";
+import { photoSceneEndpoints } from "./photo-scenes.ts";
 import { photoEndpoints } from "./photos.ts";
 import { producedFileEndpoints } from "./produced-files.ts";
 import { recycleEndpoints } from "./recycle.ts";
@@ -55,5 +58,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...hardwareEndpoints,
   ...sharingEndpoints,
   ...photoEndpoints,
+  ...photoMapEndpoints,
+  ...photoSceneEndpoints,
+  ...peopleEndpoints,
   ...scheduledTaskEndpoints,
 ];
