@@ -1,17 +1,19 @@
 import { type ReactNode, useCallback, useLayoutEffect, useMemo, useState } from "react";
 import type { FilePreviewOpener } from "#src/components/preview/file-preview-context.ts";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { SHEET_MIN, SheetBeside } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { useFollowedBrowser } from "#src/components/workspace/right-workspace/browser/followed-browser.ts";
 import { useRightWorkspaceController } from "#src/components/workspace/right-workspace/controller.ts";
 import { RightWorkspaceMemoryProvider } from "#src/components/workspace/right-workspace/memory.tsx";
 import { isShown } from "#src/components/workspace/right-workspace/workspace-state.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { BrowserTakeover } from "#src/stores/chat/timeline/records.ts";
 import { selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useOpenFile } from "../panel/open-file.ts";
-import { CHAT_MIN, GAPS, SHEET_MIN, SheetBeside } from "./sheet-beside.tsx";
 import { AgentOutputsDrawer } from "./outputs-drawer.tsx";
 
 // Nobody needs it before something is opened.
@@ -19,6 +21,11 @@ const RightWorkspacePanel = laterComponent(
   async () => (await import("#src/components/workspace/right-workspace/right-workspace-panel.tsx")).RightWorkspacePanel,
 );
 const FilePreview = laterComponent(async () => (await import("#src/components/preview/file-preview.tsx")).FilePreview);
+
+/** What a chat needs to be read and written in. */
+const CHAT_MIN = 360;
+/** Around and between both. */
+const GAPS = 24;
 
 /** What the chat has to know of its neighbour, and what it tells it. */
 export type ChatNeighbour = {
@@ -59,6 +66,7 @@ function isWriting(): boolean {
 }
 
 function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps): ReactNode {
+  const { t } = useTranslation("chat");
   const agentId = agent.id;
   const client = useLocalServerClient();
   const isWide = useBreakpoint("md");
@@ -91,7 +99,13 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
   return (
     <div ref={setMarker} className="contents">
       {isOpen && (
-        <SheetBeside most={width - CHAT_MIN - GAPS} isCovering={isCovering}>
+        <SheetBeside
+          label={t("beside.label")}
+          data-right-workspace=""
+          storageKey={STORAGE_KEYS.rightWorkspaceWidth}
+          most={width - CHAT_MIN - GAPS}
+          isCovering={isCovering}
+        >
           <RightWorkspacePanel
             controller={controller}
             agentId={agentId}

@@ -4,23 +4,30 @@ import { ResizeHandle } from "#src/components/ui/resize-handle.tsx";
 import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
-import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 
-/** What a chat needs to be read and written in. */
-export const CHAT_MIN = 360;
 export const SHEET_MIN = 320;
-/** Around and between both. */
-export const GAPS = 24;
 
-type SheetBesideProps = { most: number; isCovering: boolean; children: ReactNode };
+type SheetBesideProps = {
+  /** What stands on it, for who can't see it. */
+  label: string;
+  /** Where its width outlives the page. */
+  storageKey: string;
+  defaultWidth?: number;
+  /** What the page leaves for it. */
+  most: number;
+  /** It lies over the page, where there isn't room for both. */
+  isCovering?: boolean;
+  children: ReactNode;
+} & Partial<Record<`data-${string}`, string>>;
 
-/** Lies beside the chat, and over it where there isn't room for both. */
-export function SheetBeside({ most, isCovering, children }: SheetBesideProps) {
+/** A sheet with a width of its own, beside that of the page. Drawing it wider or narrower draws neither of them anew. */
+export function SheetBeside(props: SheetBesideProps) {
+  const { label, storageKey, defaultWidth = 420, most, isCovering = false, children, ...marks } = props;
   const { t } = useTranslation("chat");
   const maxWidth = Math.max(most, SHEET_MIN);
   const { panelRef, ...resize } = useResizableWidth<HTMLElement>({
-    storageKey: STORAGE_KEYS.rightWorkspaceWidth,
-    defaultWidth: 420,
+    storageKey,
+    defaultWidth,
     minWidth: SHEET_MIN,
     maxWidth,
     side: "right",
@@ -33,10 +40,10 @@ export function SheetBeside({ most, isCovering, children }: SheetBesideProps) {
   }, [isCovering, panelRef]);
   return (
     <aside
+      {...marks}
       ref={panelRef}
-      data-right-workspace=""
       tabIndex={-1}
-      aria-label={t("beside.label")}
+      aria-label={label}
       className={cn(
         "flex py-2 pr-2 outline-none",
         isCovering ? "absolute inset-0 z-110 bg-canvas pl-2" : "relative w-[calc(var(--beside-width)+8px)] shrink-0",
