@@ -1,17 +1,16 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { Drawer, DrawerContent, DrawerTitle } from "#src/components/ui/drawer.tsx";
 import { useBreakpoint } from "#src/components/ui/use-breakpoint.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
-import { SHEET_MIN, SheetBeside } from "./sheet-beside.tsx";
+import { SHEET_MIN, SheetBeside, type SheetWidth } from "./sheet-beside.tsx";
 
 type BesidePageProps = {
   open: boolean;
   onClose: () => void;
   /** What stands there, for who can't see it. */
   label: string;
-  /** Where its width outlives the page. */
-  storageKey: string;
-  defaultWidth?: number;
+  width: SheetWidth;
   /** What the page keeps in any case. */
   contentMinWidth?: number;
   /** For what stands beside no page of its own. */
@@ -27,16 +26,8 @@ const GAP = 8;
  * box that is `flex`, and is made when it opens.
  */
 export function BesidePage(props: BesidePageProps) {
-  const {
-    open,
-    onClose,
-    label,
-    storageKey,
-    defaultWidth = 400,
-    contentMinWidth = 560,
-    isDrawer = false,
-    children,
-  } = props;
+  const { open, onClose, label, width: sheet, contentMinWidth = 560, isDrawer = false, children } = props;
+  const { t } = useTranslation("chat");
   const [marker, setMarker] = useState<HTMLElement | null>(null);
   const width = useElementWidth(marker?.parentElement);
   const isWide = useBreakpoint("lg");
@@ -51,7 +42,7 @@ export function BesidePage(props: BesidePageProps) {
   return (
     <div ref={setMarker} className="contents">
       {isMeasured && fits && open && (
-        <SheetBeside label={label} storageKey={storageKey} defaultWidth={defaultWidth} most={most}>
+        <SheetBeside label={label} resizeLabel={t("beside.resize")} width={sheet} most={most}>
           {children}
         </SheetBeside>
       )}

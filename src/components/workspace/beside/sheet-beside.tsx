@@ -3,35 +3,45 @@ import { cn } from "#src/components/ui/class-names.ts";
 import { ResizeHandle } from "#src/components/ui/resize-handle.tsx";
 import { useFocusReturn } from "#src/components/ui/overlay/use-focus-return.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
-import { useTranslation } from "#src/i18n/chat.ts";
+import { useViewportWidth } from "#src/hooks/use-viewport-width.ts";
 
 export const SHEET_MIN = 320;
 
-type SheetBesideProps = {
-  /** What stands on it, for who can't see it. */
-  label: string;
-  /** Where its width outlives the page. */
-  storageKey: string;
-  defaultWidth?: number;
-  /** What the page leaves for it. */
-  most: number;
-  /** It lies over the page, where there isn't room for both. */
-  isCovering?: boolean;
-  children: ReactNode;
-} & Partial<Record<`data-${string}`, string>>;
+/** Each kind of neighbour keeps a width of its own. */
+export type SheetWidth = { storageKey: string; cssVar: `--${string}`; atFirst?: number };
 
-/** A sheet with a width of its own, beside that of the page. Drawing it wider or narrower draws neither of them anew. */
-export function SheetBeside(props: SheetBesideProps) {
-  const { label, storageKey, defaultWidth = 420, most, isCovering = false, children, ...marks } = props;
-  const { t } = useTranslation("chat");
-  const maxWidth = Math.max(most, SHEET_MIN);
+type SheetBesideProps = {
+  label: string;
+  resizeLabel: string;
+  width: SheetWidth;
+  most?: number;
+  /** Of the window's width. */
+  mostFraction?: number;
+  /** There isn't room for both, so it lies over its neighbour. */
+  isCovering?: boolean;
+  testId?: string | undefined;
+  children: ReactNode;
+};
+
+/** A sheet of its own beside the page that it belongs to. The user draws it wider or narrower at the gap. */
+export function SheetBeside({
+  label,
+  resizeLabel,
+  width: { storageKey, cssVar, atFirst = 420 },
+  most = Infinity,
+  mostFraction = 1,
+  isCovering = false,
+  testId,
+  children,
+}: SheetBesideProps) {
+  const maxWidth = Math.max(Math.min(most, useViewportWidth() * mostFraction), SHEET_MIN);
   const { panelRef, ...resize } = useResizableWidth<HTMLElement>({
     storageKey,
-    defaultWidth,
+    defaultWidth: atFirst,
     minWidth: SHEET_MIN,
     maxWidth,
     side: "right",
-    cssVar: "--beside-width",
+    cssVar,
   });
   useFocusReturn(panelRef);
   // What lies below can't have the focus.
@@ -40,17 +50,19 @@ export function SheetBeside(props: SheetBesideProps) {
   }, [isCovering, panelRef]);
   return (
     <aside
-      {...marks}
       ref={panelRef}
+      data-right-workspace=""
+      data-testid={testId}
       tabIndex={-1}
       aria-label={label}
       className={cn(
         "flex py-2 pr-2 outline-none",
-        isCovering ? "absolute inset-0 z-110 bg-canvas pl-2" : "relative w-[calc(var(--beside-width)+8px)] shrink-0",
+        isCovering ? "absolute inset-0 z-110 bg-canvas pl-2" : "relative shrink-0",
       )}
+      style={isCovering ? undefined : { width: `calc(var(${cssVar}) + 8px)` }}
     >
       {!isCovering && (
-        <ResizeHandle side="right" label={t("beside.resize")} minWidth={SHEET_MIN} maxWidth={maxWidth} {...resize} />
+        <ResizeHandle side="right" label={resizeLabel} minWidth={SHEET_MIN} maxWidth={maxWidth} {...resize} />
       )}
       <div className="motion-fade flex min-w-0 flex-1 flex-col overflow-hidden rounded-card bg-surface shadow-sheet">
         {children}

@@ -8,24 +8,25 @@ import { RightWorkspaceMemoryProvider } from "#src/components/workspace/right-wo
 import { isShown } from "#src/components/workspace/right-workspace/workspace-state.ts";
 import { laterComponent } from "#src/hooks/later-module.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
-import { useTranslation } from "#src/i18n/chat.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import type { BrowserTakeover } from "#src/stores/chat/timeline/records.ts";
 import { selectShownDevice, useWorkspaceStore } from "#src/stores/workspace/index.ts";
+import { useTranslation } from "#src/i18n/chat.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { useOpenFile } from "../panel/open-file.ts";
 import { AgentOutputsDrawer } from "./outputs-drawer.tsx";
+
+/** What a chat needs to be read and written in. */
+const CHAT_MIN = 360;
+/** Around and between both. */
+const GAPS = 24;
+const WIDTH = { storageKey: STORAGE_KEYS.rightWorkspaceWidth, cssVar: "--beside-width" } as const;
 
 // Nobody needs it before something is opened.
 const RightWorkspacePanel = laterComponent(
   async () => (await import("#src/components/workspace/right-workspace/right-workspace-panel.tsx")).RightWorkspacePanel,
 );
 const FilePreview = laterComponent(async () => (await import("#src/components/preview/file-preview.tsx")).FilePreview);
-
-/** What a chat needs to be read and written in. */
-const CHAT_MIN = 360;
-/** Around and between both. */
-const GAPS = 24;
 
 /** What the chat has to know of its neighbour, and what it tells it. */
 export type ChatNeighbour = {
@@ -101,8 +102,8 @@ function Neighbour({ agent, conversationId, hasTabs, onChange }: BesideChatProps
       {isOpen && (
         <SheetBeside
           label={t("beside.label")}
-          data-right-workspace=""
-          storageKey={STORAGE_KEYS.rightWorkspaceWidth}
+          resizeLabel={t("beside.resize")}
+          width={WIDTH}
           most={width - CHAT_MIN - GAPS}
           isCovering={isCovering}
         >

@@ -29,6 +29,8 @@ import { useStickyDeviceSn } from "../connection-state.tsx";
 import { thumbnailUrl } from "./thumbnail-url.ts";
 import { useContextChatSession } from "./use-context-chat-session.ts";
 
+const WIDTH = { storageKey: STORAGE_KEYS.contextChatWidth, cssVar: "--ctx-chat-width", atFirst: 400 } as const;
+
 export type ContextChatBodyProps = {
   onClose: () => void;
   /** What is chosen on the page. It stands in the composer until something else is chosen. */
@@ -60,7 +62,7 @@ export function ContextChat({ open, contentMinWidth, isDrawer = false, ...body }
       open={open}
       onClose={body.onClose}
       label={t("contextLibrary.chat.title")}
-      storageKey={STORAGE_KEYS.contextChatWidth}
+      width={WIDTH}
       isDrawer={isDrawer}
       {...(contentMinWidth !== undefined && { contentMinWidth })}
     >
