@@ -33,6 +33,10 @@ function world() {
   if (made) return made;
   const atlas = createRequire(import.meta.url)("world-atlas/countries-50m.json") as Parameters<typeof feature>[0];
   const countries = feature(atlas, atlas.objects["countries"] as never) as unknown as Countries;
+  for (const { geometry } of countries.features) {
+    const shapes = geometry.type === "Polygon" ? [geometry.coordinates] : geometry.coordinates;
+    for (const ring of shapes.flat()) unwrap(ring);
+  }
   const index = new GeoJSONVT(countries, { maxZoom: 20, indexMaxZoom: 4, tolerance: 4, extent: EXTENT, buffer: 64 });
   const names = countries.features.map(({ geometry, properties: { name } }) => {
     const rings = geometry.type === "Polygon" ? [geometry.coordinates[0]] : geometry.coordinates.map(([ring]) => ring);
@@ -41,6 +45,16 @@ function world() {
   });
   made = { index, names };
   return made;
+}
+
+/** What lies on both sides of the date line goes on beyond it, rather than once round the world. */
+function unwrap(ring: GeoJSON.Position[]): void {
+  let before = ring[0]?.[0] ?? 0;
+  for (const place of ring) {
+    const lon = place[0] ?? 0;
+    place[0] = lon - Math.round((lon - before) / 360) * 360;
+    before = place[0];
+  }
 }
 
 /** The middle of a ring and its width, as parts of the world. */

@@ -10,11 +10,14 @@ const LINKS = "/api/v1/file/voice/identity-links";
 
 type People = Awaited<ReturnType<typeof peopleOf>>;
 
-function rowOf(people: People, { cover, type: _, ...shown }: Cluster) {
-  const faces = people.facesOf(shown.id);
+function rowOf(people: People, { cover, id, name, relationship, hidden }: Cluster) {
+  const faces = people.facesOf(id);
   const front = faces.find(({ ids }) => cover !== undefined && ids.includes(cover)) ?? faces[0];
   return {
-    ...shown,
+    id,
+    name,
+    relationship,
+    hidden,
     photo_count: faces.length,
     size: faces.length,
     updated_at: front?.takenAt ?? 0,
@@ -73,8 +76,12 @@ export const peopleEndpoints: Endpoint[] = [
     if (!people.find(params.id)) return gone;
     const faces = people.facesOf(Number(params.id)).slice(0, Number(query.get("limit")) || 200);
     const photos = faces.map(({ id, fileId, path, name, takenAt, boxes }) => ({
-      ...{ face_id: id, file_id: fileId, path, name },
-      ...{ taken_at: takenAt, face_bboxes: boxes },
+      face_id: id,
+      file_id: fileId,
+      path,
+      name,
+      taken_at: takenAt,
+      face_bboxes: boxes,
     }));
     return ok({ cluster_id: Number(params.id), photos });
   }),

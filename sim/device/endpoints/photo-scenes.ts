@@ -53,8 +53,11 @@ export const photoSceneEndpoints: Endpoint[] = [
     const start = Number(query.get("offset")) || 0;
     const page = entries.slice(start, start + (Number(query.get("limit")) || 100));
     const items = page.map(({ path, filename, file_type, created_at }) => ({
-      ...{ file_id: path, path, file_name: filename },
-      ...{ file_type, created_at },
+      file_id: path,
+      path,
+      file_name: filename,
+      file_type,
+      created_at,
     }));
     return ok({ total: entries.length, category, items });
   }),

@@ -73,7 +73,7 @@ function numberOf(name: string): number {
 const MOST_IN_ONE = 4;
 const mirrored = ([x1, y1, x2, y2]: Box): Box => [1 - x2, y1, 1 - x1, y2];
 
-const known = keptFor(() => ({ files: -1, change: -1, faces: new Map<number, Face[]>() }));
+const known = keptFor(() => ({ files: -1, change: -1, faces: Promise.resolve(new Map<number, Face[]>()) }));
 
 /** Whom the device knows by their faces, with all that was changed since it found them. */
 export async function peopleOf(device: Device) {
@@ -83,9 +83,9 @@ export async function peopleOf(device: Device) {
   if (cache.files !== everything.version || cache.change !== changes(device).count) {
     cache.files = everything.version;
     cache.change = changes(device).count;
-    cache.faces = await findFaces(device);
+    cache.faces = findFaces(device);
   }
-  const { faces } = cache;
+  const faces = await cache.faces;
   return {
     clusters: value.clusters.filter(({ id }) => faces.has(id)),
     links: value.links,

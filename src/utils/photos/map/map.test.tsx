@@ -59,7 +59,7 @@ test("a bubble asks for all that it holds, in few cells", () => {
   expect(mergeClusterSelection(parts)).toEqual({ geohashes: ["wx4g0", "wx4g1"], total: 5 });
   expect(compactGeohashes(["wx4g0b", "wx4g0"])).toEqual(["wx4g0"]);
   const small = Array.from({ length: 60 }, (_, at) => `wx4g${"bcdefghjkmnp"[at % 12]}${Math.floor(at / 12)}`);
-  expect(compactGeohashes(small)).toEqual([..."bcdefghjkmnp"].map((letter) => `wx4g${letter}`));
+  expect(compactGeohashes(small)).toEqual("bcdefghjkmnp".split("").map((letter) => `wx4g${letter}`));
 });
 
 afterEach(() => vi.useRealTimers());
