@@ -1,4 +1,5 @@
-import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { t } from "#src/i18n/content.ts";
+import { httpStatusOf, type LocalServerClient } from "#src/services/local-server/index.ts";
 import type { VoiceFaceIdentityLink } from "#src/services/local-server/domains/voice-records.ts";
 import { type FaceCluster, type FaceType, isVoiceFaceIdentityUnsupportedError } from "./people.ts";
 
@@ -11,6 +12,13 @@ type SaveOptions = {
   /** False once something else is looked at: nothing more happens then. */
   isCurrent: () => boolean;
 };
+/** Somebody has changed the link meanwhile. It isn't written over. */
+export class LinkChangedError extends Error {
+  constructor(cause: unknown) {
+    super(t("content:photoAlbum.identityLink.changed"), { cause });
+  }
+}
+
 type Saved = { cluster: FaceCluster; link: VoiceFaceIdentityLink | null };
 
 /** The voice that belongs to a face. A device that knows no such links has none. */
@@ -43,7 +51,11 @@ export async function savePerson(
     if (!(await confirmRename(link)) || !isCurrent()) return undefined;
     const { voice_person, face_person, revision: expected_revision } = link;
     const pair = { voice_person_id: voice_person.id, face_cluster_id: face_person.id };
-    ({ link } = await client.renameVoiceFaceLink({ ...pair, expected_revision, name }));
+    try {
+      ({ link } = await client.renameVoiceFaceLink({ ...pair, expected_revision, name }));
+    } catch (cause) {
+      throw httpStatusOf(cause) === 409 ? new LinkChangedError(cause) : cause;
+    }
   }
   if (!isCurrent()) return undefined;
   const changes = {

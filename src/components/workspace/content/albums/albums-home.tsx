@@ -201,7 +201,7 @@ function Scenes({ client, categories, onOpen }: PartProps & { categories: readon
   if (!categories.length) return null;
   return (
     <AlbumSection title={t("photoAlbum.scene.title")}>
-      <div className="grid grid-cols-2 gap-x-4 gap-y-2">
+      <div className="grid grid-cols-2 gap-x-4">
         {categories.map((category) => (
           <SceneRow
             key={category.id}

@@ -121,7 +121,11 @@ function Backdrop({ client, src }: { client: LocalServerClient; src: string }) {
   const [isBroken, setBroken] = useState(false);
   if (isBroken) return null;
   return (
-    <span aria-hidden data-photo-hero-blur-backdrop="" className="pointer-events-none absolute inset-0 overflow-clip">
+    <span
+      aria-hidden
+      data-photo-hero-blur-backdrop=""
+      className="pointer-events-none absolute inset-0 overflow-clip mask-r-from-40% mask-b-from-50%"
+    >
       <DevicePicture
         client={client}
         src={src}

@@ -69,6 +69,7 @@ export function PersonPage({
     client,
     type,
     linkOf: () => identity.link,
+    onLinkChanged: () => void identity.reload(),
     onSaved: (next, link) => {
       if (type === "human") identity.setLink(link);
       onCluster(next);

@@ -4,7 +4,7 @@ import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
 import type { VoiceFaceIdentityLink } from "#src/services/local-server/domains/voice-records.ts";
-import { type PersonEdit, savePerson } from "#src/stores/photos/edit-person.ts";
+import { LinkChangedError, type PersonEdit, savePerson } from "#src/stores/photos/edit-person.ts";
 import type { FaceCluster, FaceType } from "#src/stores/photos/people.ts";
 import { EditPersonDialog } from "./edit-person-dialog.tsx";
 
@@ -13,11 +13,13 @@ type EditPersonInput = {
   type: FaceType;
   /** The voice that belongs to a face; it fails when that can't be known. */
   linkOf: (cluster: FaceCluster) => Promise<VoiceFaceIdentityLink | null> | VoiceFaceIdentityLink | null;
+  /** The link isn't what it was any more. */
+  onLinkChanged?: (() => void) | undefined;
   onSaved: (cluster: FaceCluster, link: VoiceFaceIdentityLink | null) => void;
 };
 
 /** Names people, wherever they are shown. `element` has to be in the page. */
-export function useEditPerson({ client, type, linkOf, onSaved }: EditPersonInput): {
+export function useEditPerson({ client, type, linkOf, onLinkChanged, onSaved }: EditPersonInput): {
   edit: (cluster: FaceCluster) => void;
   element: ReactNode;
 } {
@@ -42,7 +44,12 @@ export function useEditPerson({ client, type, linkOf, onSaved }: EditPersonInput
       });
     const link = await linkOf(cluster);
     if (!isCurrent()) return;
-    const saved = await savePerson(client, cluster, edit, link, { confirmRename, isCurrent });
+    const saved = await savePerson(client, cluster, edit, link, { confirmRename, isCurrent }).catch(
+      (cause: unknown) => {
+        if (cause instanceof LinkChangedError) onLinkChanged?.();
+        throw cause;
+      },
+    );
     if (!saved) return;
     notify.success(t("photoAlbum.toasts.saved"));
     setEdited(undefined);
