@@ -73,9 +73,14 @@ export const RATE = 8000;
 /** How programs are told of plain sound. */
 export const pcm = ["--raw", "--format=s16le", "--channels=1", `--rate=${RATE}`];
 
-/** Plays a tone until the test ends. */
+/**
+ * Plays a tone until the test ends, handing it over as late as a call does. A speaker that was given seconds of sound
+ * ahead lets nobody hear them who begins to listen.
+ */
 export function playTone(speaker: string, frequency: number): void {
-  const player = spawn("pacat", [...pcm, `--device=${speaker}`], { stdio: ["pipe", "ignore", "ignore"] });
+  const player = spawn("pacat", [...pcm, "--latency-msec=50", `--device=${speaker}`], {
+    stdio: ["pipe", "ignore", "ignore"],
+  });
   const tone = Buffer.alloc(RATE * 2);
   for (let at = 0; at < RATE; at++) tone.writeInt16LE(10_000 * Math.sin((2 * Math.PI * frequency * at) / RATE), at * 2);
   const goOn = () => {
