@@ -14,9 +14,9 @@ export async function applicationThatHears() {
   await expect.poll(() => pactl("list", "short", "sources")).toContain("microphone");
   pactl("set-default-sink", "speaker");
   pactl("set-default-source", "microphone");
-  playTone("room", MICROPHONE);
+  playTone("room", MICROPHONE, { likeCall: true });
   // It moves along when another speaker is chosen.
-  playTone("speaker", SPEAKER);
+  playTone("speaker", SPEAKER, { likeCall: true });
   const { page, home, ...rest } = await signedInApplication();
   keepRecordingsHere(home);
   await page.getByRole("button", { name: "Meetings" }).click();
