@@ -40,6 +40,8 @@ export const STORAGE_KEYS = {
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
   sceneCategoryCovers: "morvane_scene_category_covers",
+  sceneAlbumCovers: "morvane_scene_album_covers",
+  albumsLanding: "morvane_albums_landing",
   obsidianLinkState: "morvane_obsidian_link_state",
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
@@ -60,5 +62,13 @@ export const STORAGE_KEYS = {
   seenTransferStatuses: "morvane_seen_transfer_statuses",
   plannerGrants: "morvane_planner_grants",
   appPreviews: "morvane_app_previews",
+  /** Followed by the serial number of the device. */
+  appPins: "morvane_app_pins:",
+  appPinsMoved: "morvane_app_pins_moved",
+  pinnedAppsCollapsed: "morvane_pinned_apps_collapsed:",
+  appsMovedToTop: "morvane_apps_moved_to_top:",
+  appCreationSessions: "morvane_app_creation_sessions",
+  appChatSidebarWidth: "app_chat_sidebar_width",
+  taskDiscussionDrawerWidth: "task_discussion_drawer_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
 } as const;
