@@ -179,7 +179,9 @@ export class GrowingUploads {
         if (view.totalSize) onProgress(Math.min(0.99, sent / view.totalSize));
         return undefined;
       };
-      const off = transfers.onViewUpdated((_, { id }) => void (id === taskId && look()));
+      const off = transfers.onViewUpdated((_, { id }) => {
+        if (id === taskId) look();
+      });
       signal.addEventListener("abort", aborted, { once: true });
       if (signal.aborted) aborted();
       else look();

@@ -96,8 +96,14 @@ test("the report is read part by part, and speakers have their names", () => {
 test("a speaker's stretches are joined unless somebody speaks in between", () => {
   const talk = (speaker: string, start: number, end: number) => ({ speaker, interval: { start, end, text: speaker } });
   const merged = mergeGloballyAdjacentSpeakerIntervals([
-    ...[talk("A", 0, 10), talk("A", 11.9, 20), talk("A", 22.1, 30), talk("B", 30.2, 30.6), talk("A", 31, 40)],
-    ...[talk("A", 39, 41), talk("C", 0, 41.5), talk("A", 42, 43)],
+    talk("A", 0, 10),
+    talk("A", 11.9, 20),
+    talk("A", 22.1, 30),
+    talk("B", 30.2, 30.6),
+    talk("A", 31, 40),
+    talk("A", 39, 41),
+    talk("C", 0, 41.5),
+    talk("A", 42, 43),
   ]);
   expect(merged.get("A")?.map(({ start, end }) => [start, end])).toEqual([
     // C speaks all the time.
