@@ -62,7 +62,7 @@ test("a link opens somebody at once, hidden or not, and by the voice beyond the 
       }),
       listFaceUserLabels: () => Promise.reject(new Error("away")),
     };
-    const isOpen = await deliverFaceClusterDeepLink(client as never, id, placeholder, ({ name }) => shown.push(name));
+    const isOpen = await deliverFaceClusterDeepLink(client, id, placeholder, ({ name }) => shown.push(name));
     return [isOpen, shown];
   };
   expect(await open(7, { ...known, name: "O." })).toEqual([true, ["O.", "Otto"]]);

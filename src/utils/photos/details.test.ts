@@ -54,7 +54,8 @@ test("a face stands in the middle of its round picture, which is never left empt
     [0, 0, 1, 1],
   ] as const) {
     const { left, top, width, height } = getFaceCropImageStyle(box, natural, container) ?? {
-      ...{ left: 1, top: 1 },
+      left: 1,
+      top: 1,
       ...natural,
     };
     expect([left <= 0, top <= 0, left + width >= 99.999, top + height >= 99.999]).toEqual([true, true, true, true]);
