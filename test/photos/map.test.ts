@@ -51,6 +51,33 @@ test("no map service hears anything before the user agrees; bubbles stand on the
   await map.getByRole("button", { name: `${amount} pictures` }).waitFor();
 });
 
+test("where one map service gives nothing the other takes over, once; without both, places still work", async () => {
+  const { page, home } = await openPhotos(1000);
+  page.setDefaultTimeout(20_000);
+  const sources = () =>
+    new Set(
+      home.world.journal.entries.flatMap(({ path, method }) => (method === "GET" ? (TILES.exec(path)?.[1] ?? []) : [])),
+    );
+  const open = async () => {
+    await page.getByRole("tab", { name: "Albums" }).click();
+    await page.getByRole("button", { name: /^Map/ }).click();
+  };
+  await page.route("**/sim/map/google/**", (route) => route.abort());
+  await open();
+  await page.getByRole("button", { name: "Show the map" }).click();
+  await expect.poll(() => [...sources()]).toEqual(["gaode"]);
+  const bubbles = page.getByRole("region", { name: "Map" }).getByRole("button", { name: /pictures?$/ });
+  await bubbles.first().waitFor();
+
+  await page.route("**/sim/map/**", (route) => route.abort());
+  await page.reload();
+  await open();
+  await page.getByText("The map can’t be drawn now").waitFor();
+  await bubbles.first().press("Enter");
+  await page.getByRole("heading", { level: 2 }).first().waitFor();
+  await page.locator("[data-timeline-index='0'] img").waitFor();
+});
+
 const CORNERS = { Shanghai: { lat: 31.1774276, lng: 121.5272106 }, Paris: { lat: 48.8584, lng: 2.2945 } };
 
 test("a photo of a known corner points at it on both maps, however near one is", async () => {

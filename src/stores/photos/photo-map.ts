@@ -64,7 +64,8 @@ const shown = record({
   tileSource: optional(record({ name: oneOf("gaode", "google"), switched: flag })),
 });
 type Known = ReadBy<typeof shown>;
-const kept = keptLanding("map", shown);
+/** Without the service that drew it: after a restart it is asked for again only once the device has said yes. */
+const kept = keptLanding("map", record({ supported: flag, count: optional(finite) }));
 let last: { deviceSn: string; known: Known } | undefined;
 
 async function loadPhotoMapAlbum(client: LocalServerClient): Promise<Known> {
@@ -104,7 +105,8 @@ export function usePhotoMapAlbum(client: LocalServerClient, refreshKey: number):
       (known) => {
         if (!isWanted) return undefined;
         last = { deviceSn: client.deviceSn, known };
-        kept.write(client.deviceSn, known);
+        const { supported, count } = known;
+        kept.write(client.deviceSn, count === undefined ? { supported } : { supported, count });
         return setFound(last);
       },
       (error: unknown) => console.info("[photos] the device doesn't say whether it knows maps", error),

@@ -43,6 +43,7 @@ export function useIdentityLink(client: LocalServerClient, { kind, id }: Identit
     const { current: asked } = current;
     return () => {
       asked.load++;
+      asked.key = "";
     };
   }, [load, isOff]);
 

@@ -71,6 +71,9 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
       tileSize={getPhotoTileSize(zoom)}
       belowTitleBar={inputs.belowTitleBar}
       onOpen={open}
+      onPerson={(id, cluster) =>
+        setScreen((now) => (now?.kind === "person" && now.cluster.id === id ? { ...now, cluster } : now))
+      }
       onOpenVoicePerson={inputs.onOpenVoicePerson}
     />
   );

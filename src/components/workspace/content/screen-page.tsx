@@ -1,3 +1,4 @@
+import type { FaceCluster } from "#src/stores/photos/people.ts";
 import { mergeClusterSelection } from "#src/utils/photos/map/cluster-query.ts";
 import { AlbumPage } from "./albums/album-page.tsx";
 import { RecentlyDeletedPage } from "./albums/recently-deleted-page.tsx";
@@ -14,11 +15,13 @@ type ScreenPageProps = Omit<DetailPageProps, "onBack"> & {
   screen: PhotoScreen;
   refreshKey: number;
   onOpen: (screen: PhotoScreen) => void;
+  /** News of somebody come late, when another page may be open already. */
+  onPerson: (id: number, cluster: FaceCluster) => void;
   onOpenVoicePerson?: ((id: number) => void) | undefined;
 };
 
 /** What was opened from the albums: it has the whole area, and leads back. */
-export function ScreenPage({ screen, refreshKey, onOpen, onOpenVoicePerson, ...inputs }: ScreenPageProps) {
+export function ScreenPage({ screen, refreshKey, onOpen, onPerson, onOpenVoicePerson, ...inputs }: ScreenPageProps) {
   const onBack = () => onOpen(screenBefore(screen));
   const page = { ...inputs, onBack };
   const { client, belowTitleBar } = inputs;
@@ -51,7 +54,7 @@ export function ScreenPage({ screen, refreshKey, onOpen, onOpenVoicePerson, ...i
           {...page}
           type={screen.type}
           cluster={screen.cluster}
-          onCluster={(cluster) => onOpen({ ...screen, cluster })}
+          onCluster={(cluster) => onPerson(screen.cluster.id, cluster)}
           onOpenVoicePerson={onOpenVoicePerson}
         />
       );
