@@ -21,6 +21,7 @@ import { replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
+import { isUnseenProposal, UnseenProposal } from "./unseen-proposal.tsx";
 import { useAnswerAgain } from "./use-answer-again.ts";
 import { useIsLatest } from "./use-is-latest.ts";
 
@@ -74,6 +75,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />
       {terminal && <RecommendationReply message={message} replies={replies} />}
+      {terminal && isUnseenProposal(bodyText(message)) && <UnseenProposal />}
       {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
         <Recovery message={message} />
       )}

@@ -232,6 +232,12 @@ test.each<Step>([
   expect(sent("chat.send")).toHaveLength(2);
 });
 
+test("a reply that is nothing but a proposal without a card says so", async () => {
+  const { view } = await open([{ steps: [{ say: "```morvane-connector-setup\n{}\n```" }] }]);
+  void chat().sendMessage("Connect the boiler", "main");
+  await view.findByText("Here the agent proposed something that can’t be shown.");
+});
+
 test("an answer can be asked for again as soon as the page with its question is there", async () => {
   const { view } = await open([{ steps: [{ say: "Fine." }] }]);
   void chat().sendMessage("How is the boiler?", "main");
