@@ -43,9 +43,7 @@ export function InternalMarkdownLink({ href, children }: { href: string; childre
   const { pathname, search } = splitInternalRoute(href);
   const settings = integrationSettingsSearch(pathname, search);
   const section = settings?.({})["settings"] as SettingsSection | undefined;
-  const isToCome = section
-    ? !settingsPages[section]
-    : router?.routesByPath[pathname]?.options.component === PageToCome;
+  const isToCome = section ? !settingsPages[section] : router?.routesByPath[pathname]?.options.component === PageToCome;
   if (!router || isToCome) return <span>{children}</span>;
   const open = (event: MouseEvent) => {
     event.preventDefault();

@@ -93,8 +93,9 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
     disclosure.setExpanded(!disclosure.expanded);
   };
   const clock = useMemo(() => turnClockOf(message, replies), [message, replies]);
+  const isRunning = !terminal && !isWaiting;
   // "Took 0s" says nothing.
-  const hasHeading = !terminal || canFold || stopped || (turnDurationView(clock, 0).ms ?? 0) >= 1000;
+  const hasHeading = isRunning || canFold || stopped || (turnDurationView(clock, 0).ms ?? 0) >= 1000;
 
   return (
     <article aria-label={agentName} className="group/agent px-(--column-inset) pb-6" aria-busy={!terminal}>
@@ -103,7 +104,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
           clock={clock}
           phase={isPublic ? "worked" : "working"}
           isStopped={terminal && stopped === true}
-          isWorking={!terminal && !isWaiting}
+          isWorking={isRunning}
           isLit={feedback?.kind === "turn-head"}
           fold={canFold ? { expanded: disclosure.expanded, controls: region, onToggle: toggle } : undefined}
           marker={
@@ -132,7 +133,7 @@ export function AgentTurn({ message: stored, replies }: AgentTurnProps) {
                 <StreamingBodyMarkdown
                   messageId={messageId}
                   fallback={hostText}
-                  streaming={!terminal && !isWaiting}
+                  streaming={isRunning}
                   agentId={agentId}
                   softReveal={softReveal}
                   paintMarker={

@@ -21,7 +21,9 @@ import { useListsTogether } from "./use-lists-together.ts";
 import { useOpenConversation } from "./use-open-conversation.ts";
 import { useShownConversation } from "./use-shown-conversation.ts";
 
-const ConversationPreview = laterComponent(async () => (await import("./conversation-preview.tsx")).ConversationPreview);
+const ConversationPreview = laterComponent(
+  async () => (await import("./conversation-preview.tsx")).ConversationPreview,
+);
 
 const GROUPS = ["pinned", "today", "week", "earlier"] as const;
 

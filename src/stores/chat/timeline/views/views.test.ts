@@ -171,7 +171,11 @@ const user = (id: string, facts: Partial<Message>): Message => ({
 });
 
 test("waiting for the user's answer is no work", () => {
-  const at = (index: number, startedAt: number, finishedAt: number) => ({ ...step("text", index), startedAt, finishedAt });
+  const at = (index: number, startedAt: number, finishedAt: number) => ({
+    ...step("text", index),
+    startedAt,
+    finishedAt,
+  });
   const asked = { ...agent("h", "t", [at(0, 1000, 3000)]), turnStartedAt: 1000, agentStatus: "streaming" as const };
   const answer = user("u", { replyToItemId: "0", createdAt: new Date(60_000).toISOString() });
   const ms = (message: Message, replies = [answer]) => turnDurationView(turnClockOf(message, replies), 62_000).ms;
