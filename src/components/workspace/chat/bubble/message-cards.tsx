@@ -14,6 +14,7 @@ import { ErrorRecoveryCard } from "../cards/error-recovery-card.tsx";
 import { FileReferenceLink } from "../cards/file-reference-link.tsx";
 import { SubTaskIndicator } from "../cards/sub-task-indicator.tsx";
 import { TodoListCard } from "../cards/todo-list-card.tsx";
+import { CutOff } from "./cut-off.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { OpenQuestions } from "./questions/questions.tsx";
@@ -74,6 +75,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
       )}
       {message.chatAttachments && <Attachments message={message} placedIds={placedIds} />}
       <OpenQuestions message={message} inside={inside} replies={replies} />
+      {message.isCutOff && <CutOff message={message} replies={replies} />}
       {terminal && <RecommendationReply message={message} replies={replies} />}
       {terminal && isUnseenProposal(bodyText(message)) && <UnseenProposal />}
       {errorRecovery && !message.aborted && !hasRenderableNotice(message, errorRecovery.code) && (
