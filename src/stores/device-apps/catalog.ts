@@ -5,6 +5,7 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { Listeners } from "#src/utils/listeners.ts";
 import { subscribeSessionEpochBoundary } from "#src/utils/session/index.ts";
+import { findAppInstance } from "./app-instances.ts";
 import { useAppsSupported } from "./supported.ts";
 
 const FRESH_MS = 30_000;
@@ -80,6 +81,15 @@ export function load(client: LocalServerClient, entry: Entry, reason: "normal" |
     });
   entry.running = { via: client, done };
   return done;
+}
+
+/** What the device has just said of one app, before its whole list is read again. */
+export function patchNasApp(deviceSn: string, app: DeviceApp, fields: Partial<DeviceApp>): void {
+  const entry = entryFor(deviceSn);
+  const { apps } = entry.snapshot;
+  const known = apps && findAppInstance(apps, app);
+  if (!known) return;
+  show(entry, { ...entry.snapshot, apps: apps.map((one) => (one === known ? { ...one, ...fields } : one)) });
 }
 
 /**

@@ -1,3 +1,3 @@
-export { findLiveApp, titleOf, useNasAppCatalog, type AppCatalog } from "./catalog.ts";
+export { findLiveApp, patchNasApp, titleOf, useNasAppCatalog, type AppCatalog } from "./catalog.ts";
 export { startAppGatewaySync } from "./gateway-sync.ts";
 export { useKeptApps, type KeptApp } from "./kept-apps.ts";
