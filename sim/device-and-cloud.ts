@@ -1,3 +1,4 @@
+import type { AskedAction } from "./device/apps/platform-actions.ts";
 import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
@@ -77,6 +78,10 @@ export type SimulatedDevice = {
   bridge: boolean;
   /** Addresses that its app of bad intent tries to reach. */
   appTargets: readonly string[];
+  /** An app, or a guest through it, wants to do something in the owner's name. Answers the question's id. */
+  askToAct: (asked: AskedAction) => string;
+  /** What apps have really done in the owner's name, as "app action". */
+  readonly acted: readonly string[];
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

@@ -29,6 +29,8 @@ export type SimulatedApp = {
   last_import_success_at?: string;
   last_import_result?: string;
   last_import_error?: string;
+  /** The conversation in which it was made. */
+  made_in?: string;
 };
 
 /** An app that an agent has begun. */
@@ -178,6 +180,20 @@ export const appsOf = keptFor((device): Apps => {
     clients: new BoundedMap(1000),
     targets: [],
   };
+});
+
+/** An app that isn't on the device yet. */
+export const newApp = (device: Device, name: string, more: Partial<SimulatedApp>): SimulatedApp => ({
+  ...plain,
+  name,
+  display_name: name,
+  description: "",
+  icon_emoji: "",
+  icon_image: "",
+  created_at: new Date(device.world.now()).toISOString(),
+  state: "running",
+  effective_state: "running",
+  ...more,
 });
 
 export const findApp = (device: Device, name: string): SimulatedApp | undefined =>

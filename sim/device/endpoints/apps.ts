@@ -63,7 +63,7 @@ export const appEndpoints: Endpoint[] = [
     return ok({ apps: list, drafts });
   }),
   ofApp("PATCH", "", edits, (app, body) => {
-    const isLong = [...(body.display_name ?? "")].length > LONGEST_NAME;
+    const isLong = (body.display_name ?? "").length > LONGEST_NAME;
     if (isLong) return refusal(422, "the name is too long", { data: { field: "display_name" } });
     return changed(app, body);
   }),

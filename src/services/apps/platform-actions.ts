@@ -120,8 +120,7 @@ const compare = (a: number, b: number) => (a === b ? 0 : a < b ? -1 : 1);
 /** The most urgent first. What is on screen stays there, whatever comes in. */
 export function orderPending(all: readonly AppPlatformPending[], pinnedId?: string): AppPlatformPending[] {
   const ordered = all.toSorted(
-    (a, b) =>
-      compare(timeOf(a.expiresAt), timeOf(b.expiresAt)) || compare(timeOf(a.createdAt), timeOf(b.createdAt)),
+    (a, b) => compare(timeOf(a.expiresAt), timeOf(b.expiresAt)) || compare(timeOf(a.createdAt), timeOf(b.createdAt)),
   );
   const pinned = ordered.find(({ id }) => id === pinnedId);
   return pinned ? [pinned, ...ordered.filter((one) => one !== pinned)] : ordered;

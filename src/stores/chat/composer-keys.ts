@@ -1,9 +1,9 @@
 /** Composers of chats that don't exist yet need keys of their own; drafts and attachments are kept under them. */
 const LANDING = "new-chat:";
 
-/** The composer of an agent's next chat, for this account on this device. */
-export function newAgentDraftKey(accountSub: string, deviceSn: string, agentId: string): string {
-  return LANDING + JSON.stringify([accountSub, deviceSn, agentId]);
+/** The composer of an agent's next chat, for this account on this device. `place` is where it begins beside the chat. */
+export function newAgentDraftKey(accountSub: string, deviceSn: string, agentId: string, place?: string): string {
+  return LANDING + JSON.stringify([accountSub, deviceSn, agentId, ...(place === undefined ? [] : [place])]);
 }
 
 /** Stands for an agent's next chat where settings are kept by conversation. */

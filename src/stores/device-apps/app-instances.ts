@@ -1,6 +1,6 @@
 import { isRecord } from "#shared/readers.ts";
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
-import { LocalServerError, LocalTransportError } from "#src/services/local-server/index.ts";
+import { LocalServerError, LocalTransportError } from "#src/services/local-server/errors.ts";
 import { pause } from "#src/utils/pause.ts";
 
 type Instance = Pick<DeviceApp, "name" | "created_at">;
@@ -10,6 +10,10 @@ export const isUsableCreatedAt = (createdAt: string): boolean => Date.parse(crea
 
 export const findAppInstance = <App extends Instance>(apps: readonly App[], { name, created_at }: Instance) =>
   apps.find((app) => app.name === name && Date.parse(app.created_at) === Date.parse(created_at));
+
+/** The app that has this name now; others may have had it before. */
+export const findLiveApp = (apps: readonly DeviceApp[] | undefined, name: string): DeviceApp | undefined =>
+  apps?.find((app) => app.name === name && app.state !== "recycled");
 
 export const isNasAppErrorCode = (error: unknown, code: number): boolean =>
   error instanceof LocalServerError && error.code === code;

@@ -116,8 +116,4 @@ export function useNasAppCatalog(ofDevice?: string): AppCatalog & { reload: () =
   return { ...snapshot, reload: async () => client && entry && load(client, entry, "afterChange") };
 }
 
-/** The app that has this name now; others may have had it before. */
-export const findLiveApp = (apps: readonly DeviceApp[] | undefined, name: string): DeviceApp | undefined =>
-  apps?.find((app) => app.name === name && app.state !== "recycled");
-
 export const titleOf = (app: Pick<DeviceApp, "name" | "display_name">): string => app.display_name.trim() || app.name;

@@ -54,21 +54,20 @@ export function load(client: LocalServerClient, entry: Entry, mode: "normal" | "
   if (mode === "ifEmpty" && entry.state) return Promise.resolve();
   const generation = ++entry.generation;
   const { revision } = entry;
-  const running = fetchNativeAppsState(client)
-    .then(
-      (state) => {
-        if (entry.generation !== generation || entry.revision !== revision) return;
-        entry.state = state;
-        entry.changed.tell();
-      },
-      (error: unknown) => {
-        if (entry.generation !== generation || error instanceof SessionBoundaryError) return;
-        console.warn("[native-apps] load failed:", error);
-      },
-    )
-    .finally(() => {
-      if (entry.running === running) entry.running = undefined;
-    });
+  const read = async () => {
+    try {
+      const state = await fetchNativeAppsState(client);
+      if (entry.generation !== generation || entry.revision !== revision) return;
+      entry.state = state;
+      entry.changed.tell();
+    } catch (error) {
+      if (entry.generation !== generation || error instanceof SessionBoundaryError) return;
+      console.warn("[native-apps] load failed:", error);
+    }
+  };
+  const running = read().finally(() => {
+    if (entry.running === running) entry.running = undefined;
+  });
   entry.running = running;
   return running;
 }

@@ -1,7 +1,6 @@
 import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import { isMissingRouteError } from "#src/services/local-server/index.ts";
-import { isNasAppErrorCode } from "./app-instances.ts";
-import { findLiveApp } from "./catalog.ts";
+import { findLiveApp, isNasAppErrorCode } from "./app-instances.ts";
 import { arePinsMoved, markPinsMoved, readPins } from "./local-pins.ts";
 
 export const PINS_FULL = 99_003;

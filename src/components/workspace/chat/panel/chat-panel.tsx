@@ -1,4 +1,5 @@
 import {
+  type ComponentType,
   memo,
   type ReactNode,
   type Ref,
@@ -41,6 +42,8 @@ export type ChatPanelProps = {
   conversationId: string | null;
   /** As long as nothing has been said, the panel helps to begin. */
   landing?: boolean;
+  /** Help of its own in place of the usual. `onFill` puts a text into the composer. */
+  landingParts?: { greeting: ReactNode; Starts: ComponentType<{ onFill: (text: string) => void }> };
   /** The place in the client that this is; it decides what a message may carry. */
   entryId?: ChatEntryId;
   /** What goes along with every message; a function is asked when it is sent. */
@@ -76,7 +79,7 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
   const composer = useRef<ChatInputHandle>(null);
   const scope = useViewScope(conversationId);
   const history = useConversationHistory(agent.id, conversationId, anchorMessageId, scope);
-  const draftKey = useDraftKeyOf(agent.id, conversationId);
+  const draftKey = useDraftKeyOf(agent.id, conversationId, props.entryId);
   const waysOn = useWaysOn(conversationId, composer);
   const blankChat = useChatStore(({ blankChats }) => blankChats);
   const [beginning, setBeginning] = useState<{ blankChat: number; text: string; files: Files }>();
@@ -103,8 +106,9 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
     movedFrom.current = null;
   }, [landing]);
 
+  const Starts = props.landingParts?.Starts;
   let above: ReactNode = <div className="flex-1" />;
-  if (landing) above = <LandingGreeting />;
+  if (landing) above = props.landingParts?.greeting ?? <LandingGreeting />;
   else if (first !== undefined)
     above = messages ? <messages.FirstMessage agentId={agent.id} text={first.text} files={first.files} /> : above;
   else if (conversationId)
@@ -178,23 +182,31 @@ export const ChatPanel = memo(function ChatPanel(props: ChatPanelProps) {
           />
         </div>
       </div>
-      {landing && (
-        <LandingStarts
-          onPrompt={(prompt) => {
-            // It may take a while to leave, and what is typed meanwhile belongs there.
-            composer.current?.focus();
-            return composer.current?.submitPrompt(prompt);
-          }}
-        />
-      )}
+      {landing &&
+        (Starts ? (
+          <Starts
+            onFill={(text) => {
+              if (composer.current?.setText(text)) composer.current.focus();
+            }}
+          />
+        ) : (
+          <LandingStarts
+            onPrompt={(prompt) => {
+              // It may take a while to leave, and what is typed meanwhile belongs there.
+              composer.current?.focus();
+              return composer.current?.submitPrompt(prompt);
+            }}
+          />
+        ))}
     </section>
   );
 });
 
-function useDraftKeyOf(agentId: string, conversationId: string | null): string | undefined {
+/** A chat that doesn't exist yet has a draft of its own in each place. */
+function useDraftKeyOf(agentId: string, conversationId: string | null, entryId?: ChatEntryId): string | undefined {
   const account = useAuthStore(({ userInfo }) => userInfo?.sub.trim());
   const deviceSn = useConnectionStore(({ result, targetSn }) => result?.deviceSn ?? targetSn);
-  return conversationId ?? (account && deviceSn ? newAgentDraftKey(account, deviceSn, agentId) : undefined);
+  return conversationId ?? (account && deviceSn ? newAgentDraftKey(account, deviceSn, agentId, entryId) : undefined);
 }
 
 /** The way of a message out of the composer. It settles as soon as the message stands in its conversation. */

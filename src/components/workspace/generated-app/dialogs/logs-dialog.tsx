@@ -57,14 +57,17 @@ function LogsBody({ client, name, onRead }: LogsBodyProps) {
   const { t } = useTranslation(["common", "apps"]);
   const [answer, setAnswer] = useState<{ text?: string; error?: string }>();
   const onOpen = useEffectEvent((isOver: () => boolean) =>
-    client.getNasAppLogs(name, LOG_LINES).then(
-      (text) => {
-        if (isOver()) return;
-        onRead({ deviceSn: client.deviceSn, name, text });
-        setAnswer({ text });
-      },
-      (error: unknown) => isOver() || setAnswer({ error: error instanceof Error ? error.message : String(error) }),
-    ),
+    client
+      .getNasAppLogs(name, LOG_LINES)
+      .then(
+        (text) => ({ text }),
+        (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }),
+      )
+      .then((read) => {
+        if (isOver()) return undefined;
+        if ("text" in read) onRead({ deviceSn: client.deviceSn, name, text: read.text });
+        return setAnswer(read);
+      }),
   );
   useEffect(() => {
     let over = false;

@@ -19,7 +19,11 @@ export type AppAction = "open" | "window" | "top" | "pin" | "edit" | "logs" | "d
 const ALL: readonly AppAction[] = ["open", "window", "top", "pin", "edit", "logs", "delete"];
 
 /** What can be done with an app of the list. */
-function useAppMenu(actions: readonly AppAction[], isPinned: boolean, onAction: (action: AppAction) => void): MenuItem[] {
+function useAppMenu(
+  actions: readonly AppAction[],
+  isPinned: boolean,
+  onAction: (action: AppAction) => void,
+): MenuItem[] {
   const { t } = useTranslation(["common", "apps"]);
   return actions
     .filter((action) => action !== "window" || desktop())

@@ -29,7 +29,9 @@ export function orderGeneratedAppListEntries(
     time: Math.max(timeOf(photos.installed_at), moved[PHOTOS_KEY] ?? 0),
     at: -1,
   };
-  return [...(album ? [album] : []), ...rows].toSorted((a, b) => b.time - a.time || a.at - b.at).map((row) => row.entry);
+  return [...(album ? [album] : []), ...rows]
+    .toSorted((a, b) => b.time - a.time || a.at - b.at)
+    .map((row) => row.entry);
 }
 
 export function loadAppMoveToTopTimes(deviceSn: string): AppMoveToTopTimes {

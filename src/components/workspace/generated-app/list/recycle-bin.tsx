@@ -54,10 +54,10 @@ export function GeneratedAppRecycleBin({ apps, reload }: GeneratedAppRecycleBinP
     const now = deviceNow();
     const isSure = await confirm({
       title: translate("apps:bin.purgeTitle", { name }),
-      content: translate("apps:bin.purgeNote"),
-      okText: translate("apps:bin.purgeYes"),
-      cancelText: translate("apps:bin.keep"),
-      danger: true,
+      description: translate("apps:bin.purgeNote"),
+      confirmLabel: translate("apps:bin.purgeYes"),
+      cancelLabel: translate("apps:bin.keep"),
+      tone: "destructive",
     });
     if (!isSure) return;
     setPurging(true);

@@ -5,7 +5,7 @@ import type { DeviceApp } from "#src/services/local-server/domains/apps.ts";
 import type { NativeApp } from "#src/services/local-server/domains/installed-apps.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { diffNasAppEdit, diffNativeAppEdit, firstSign } from "#src/stores/device-apps/app-edit.ts";
-import { deleteAppInstance } from "#src/stores/device-apps/change-app.ts";
+import { deleteAppInstance, editAppInstance } from "#src/stores/device-apps/change-app.ts";
 import { deviceNow } from "#src/stores/device-apps/device-now.ts";
 import { patchNasApp, titleOf } from "#src/stores/device-apps/index.ts";
 import { albumActions } from "#src/stores/device-apps/native-apps.ts";
@@ -98,11 +98,11 @@ export function useAppDialogs(reload: () => Promise<void>): [open: (dialog: AppD
               await albumActions.update(changes);
               return true;
             }
-            const now = deviceNow();
-            const stored = await now()?.updateNasApp(app.name, changes);
-            const device = now();
-            if (!stored || !device) return false;
-            patchNasApp(device.deviceSn, app, stored);
+            const edited = await editAppInstance(deviceNow(), app, changes);
+            if (edited.result === "left") return false;
+            if (edited.result === "saved") patchNasApp(client?.deviceSn ?? "", app, edited.app);
+            else notify.info(translate("apps:delete.unknown"));
+            await reload();
             return true;
           }}
         />

@@ -13,8 +13,8 @@ export function shortValue(value: unknown): string {
 export const paramLabel = ({ source, key }: PlatformActionParam): string =>
   source && key ? `${source} ${key}` : source || key;
 
-// Control characters beside line breaks, marks that turn the direction of what follows, and characters without width.
-const UNSEEN = /([\u0000-\u0009\u000b\u000c\u000e-\u001f\u007f-\u009f\u00ad\u061c\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff])/u;
+/** Controls beside line breaks, marks that turn the direction of what follows, and what has no width. */
+const UNSEEN = /((?![\n\r])[\p{Cc}\p{Cf}])/u;
 
 /** Words of an app as they are: in a direction of their own, and with what couldn't be seen spelled out. */
 export const ForeignText = ({ children }: { children: string }) => (

@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useReducer, useRef } from "react";
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { Scope } from "#shared/scope.ts";
 import {
   type AppPlatformPending,
   classifyAppPlatformError,
@@ -6,6 +7,8 @@ import {
   orderPending,
 } from "#src/services/apps/platform-actions.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { listen } from "#src/services/page/listen.ts";
+import { Listeners } from "#src/utils/listeners.ts";
 
 const EVERY_MS = 5000;
 const AFTER_FAILURES_MS = [10_000, 20_000, 40_000, 60_000];
@@ -14,96 +17,107 @@ const LATER_MS = 10 * 60_000;
 /** Only the window that is used asks the device, and only there a question can be answered. */
 const isUsed = () => document.visibilityState === "visible" && document.hasFocus();
 
-type Held = {
-  client: LocalServerClient | undefined;
+type Waiting = {
+  /** What is to be asked, the question on screen first. */
+  items: readonly AppPlatformPending[];
+  /** All that isn't settled, also what was put off. */
   open: readonly AppPlatformPending[];
-  /** A look that began earlier may still list what was settled here. */
-  settled: Set<string>;
-  laterUntil: Map<string, number>;
-  /** The request on screen stays there until it is settled. */
-  shown: string | undefined;
 };
-const nothing = (client: LocalServerClient | undefined): Held => ({
-  client,
-  open: [],
-  settled: new Set(),
-  laterUntil: new Map(),
-  shown: undefined,
-});
-
-const itemsOf = ({ open, settled, laterUntil, shown }: Held, now: number) => {
-  const waiting = open.filter(({ id }) => !settled.has(id) && (laterUntil.get(id) ?? 0) <= now);
-  return orderPending(waiting, shown);
-};
+const nothing: Waiting = { items: [], open: [] };
 
 /** What the apps of a device want to be allowed, looked up again and again while this window is used. */
-export function useAppPlatformPendingQueue(client: LocalServerClient | undefined, enabled: boolean, appName?: string) {
-  const held = useRef<Held>(nothing(client));
-  const [state, publish] = useReducer(
-    (before: { items: AppPlatformPending[]; open: AppPlatformPending[]; text: string }) => {
-      const items = itemsOf(held.current, Date.now());
-      const open = held.current.open.filter(({ id }) => !held.current.settled.has(id));
-      held.current.shown = items[0]?.id;
-      const text = JSON.stringify([items, open]);
-      return text === before.text ? before : { items, open, text };
-    },
-    { items: [], open: [], text: "[[],[]]" },
-  );
+export class PendingQueue {
+  waiting = nothing;
+  readonly #changed = new Listeners<[]>();
+  readonly #client: LocalServerClient;
+  readonly #appName: string | undefined;
+  #listed: readonly AppPlatformPending[] = [];
+  /** A look that began earlier may still list what was settled here. */
+  readonly #settled = new Set<string>();
+  readonly #laterUntil = new Map<string, number>();
 
-  const look = useEffectEvent(async (isOver: () => boolean): Promise<"ok" | "failed" | "unsupported"> => {
-    if (!client) return "failed";
+  constructor(client: LocalServerClient, appName?: string) {
+    this.#client = client;
+    this.#appName = appName;
+  }
+
+  readonly subscribe = (changed: () => void): (() => void) => this.#changed.add(changed);
+
+  /** The result ends it. */
+  start(): () => void {
+    const life = new Scope();
+    let isOver = false;
+    let isLooking = false;
+    let failures = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = async () => {
+      clearTimeout(timer);
+      if (isOver || isLooking || !isUsed()) return;
+      isLooking = true;
+      const result = await this.#look(() => isOver);
+      isLooking = false;
+      if (isOver || result === "unsupported") return;
+      failures = result === "ok" ? 0 : failures + 1;
+      const pause = failures ? AFTER_FAILURES_MS[Math.min(failures, AFTER_FAILURES_MS.length) - 1] : EVERY_MS;
+      timer = setTimeout(() => void look(), pause);
+    };
+    const onUse = () => void look();
+    listen(life, window, "focus", onUse);
+    listen(life, document, "visibilitychange", onUse);
+    life.add(() => {
+      isOver = true;
+      clearTimeout(timer);
+    });
+    void look();
+    return () => life.end();
+  }
+
+  dismiss(id: string): void {
+    this.#settled.add(id);
+    this.#show();
+  }
+
+  snooze(id: string): void {
+    this.#laterUntil.set(id, Date.now() + LATER_MS);
+    this.#show();
+  }
+
+  async #look(isOver: () => boolean): Promise<"ok" | "failed" | "unsupported"> {
     try {
-      const open = await listAppPlatformPending(client, appName);
+      const listed = await listAppPlatformPending(this.#client, this.#appName);
       if (isOver()) return "ok";
-      held.current.open = open;
-      publish();
+      this.#listed = listed;
+      this.#show();
       return "ok";
     } catch (error) {
       return classifyAppPlatformError(error, "list") === "unsupported" ? "unsupported" : "failed";
     }
-  });
+  }
 
-  useEffect(() => {
-    held.current = nothing(client);
-    publish();
-    if (!client || !enabled) return undefined;
-    let over = false;
-    let running = false;
-    let failures = 0;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const run = async () => {
-      clearTimeout(timer);
-      if (over || running || !isUsed()) return;
-      running = true;
-      const result = await look(() => over);
-      running = false;
-      if (over || result === "unsupported") return;
-      failures = result === "ok" ? 0 : failures + 1;
-      const pause = failures ? AFTER_FAILURES_MS[Math.min(failures, AFTER_FAILURES_MS.length) - 1] : EVERY_MS;
-      timer = setTimeout(() => void run(), pause);
-    };
-    const onUse = () => void (failures === 0 && run());
-    void run();
-    window.addEventListener("focus", onUse);
-    document.addEventListener("visibilitychange", onUse);
-    return () => {
-      over = true;
-      clearTimeout(timer);
-      window.removeEventListener("focus", onUse);
-      document.removeEventListener("visibilitychange", onUse);
-    };
-  }, [client, enabled, appName]);
+  #show(): void {
+    const now = Date.now();
+    const open = this.#listed.filter(({ id }) => !this.#settled.has(id));
+    const due = open.filter(({ id }) => (this.#laterUntil.get(id) ?? 0) <= now);
+    // What is on screen stays there until it is settled: else a click meant for it would decide the next one.
+    const next = { items: orderPending(due, this.waiting.items[0]?.id), open };
+    if (JSON.stringify(next) === JSON.stringify(this.waiting)) return;
+    this.waiting = next;
+    this.#changed.tell();
+  }
+}
 
+const never = () => () => {};
+
+export function useAppPlatformPendingQueue(client: LocalServerClient | undefined, enabled: boolean, appName?: string) {
+  const queue = useMemo(
+    () => (client && enabled ? new PendingQueue(client, appName) : undefined),
+    [client, enabled, appName],
+  );
+  useEffect(() => queue?.start(), [queue]);
+  const waiting = useSyncExternalStore(queue?.subscribe ?? never, () => queue?.waiting ?? nothing);
   return {
-    items: state.items,
-    open: state.open,
-    dismiss: (id: string) => {
-      held.current.settled.add(id);
-      publish();
-    },
-    snooze: (id: string) => {
-      held.current.laterUntil.set(id, Date.now() + LATER_MS);
-      publish();
-    },
+    ...waiting,
+    dismiss: (id: string) => queue?.dismiss(id),
+    snooze: (id: string) => queue?.snooze(id),
   };
 }

@@ -26,8 +26,8 @@ export function AppPlatformActionPrompt({
   onPendingChange,
 }: AppPlatformActionPromptProps) {
   const { items, open, dismiss, snooze } = useAppPlatformPendingQueue(client, enabled, appName);
-  const onChange = useEffectEvent(() => onPendingChange?.(open));
-  useEffect(() => onChange(), [open]);
+  const onChange = useEffectEvent((now: readonly AppPlatformPending[]) => onPendingChange?.(now));
+  useEffect(() => onChange(open), [open]);
   const [first] = items;
   if (!client || !enabled || !first) return null;
   return (
