@@ -37,12 +37,15 @@ function deviceOf(home: TestClient): AppDevice {
     if (answer.status === 200) return answer.data;
     throw new LocalServerError(Number(answer.code), "refused", answer.data, Number(answer.status));
   };
+  const change = async (method: string, path: string): Promise<void> => {
+    await ask(method, path);
+  };
   const list = async () => ((await ask("GET", "/api/v1/apps")) as { apps: Row[] }).apps;
   return {
     listNasApps: list,
-    deleteNasApp: async (app) => void (await ask("DELETE", `/api/v1/apps/${app}`)),
-    recoverNasApp: async (app) => void (await ask("POST", `/api/v1/apps/${app}/recover`)),
-    purgeRecycledNasApp: async (app) => void (await ask("DELETE", `/api/v1/apps/admin/recycled/${app}`)),
+    deleteNasApp: (app) => change("DELETE", `/api/v1/apps/${app}`),
+    recoverNasApp: (app) => change("POST", `/api/v1/apps/${app}/recover`),
+    purgeRecycledNasApp: (app) => change("DELETE", `/api/v1/apps/admin/recycled/${app}`),
     updateNasApp: async (app, changes) => (await ask("PATCH", `/api/v1/apps/${app}`, changes)) as Row,
   };
 }
