@@ -120,6 +120,7 @@ export const scenario: Reader<Scenario> = record({
       notReady: optional(count),
       noAcks: optional(flag),
       noSnapshots: optional(flag),
+      switchesOnly: optional(flag),
       features: optional(list(text())),
     }),
   ),

@@ -65,6 +65,8 @@ export type DeviceTraits = {
   noAcks?: boolean;
   /** Doesn't tell of the running turns by itself. */
   noSnapshots?: boolean;
+  /** Keeps no selection of connectors for a conversation, only switches, as older devices do. */
+  switchesOnly?: boolean;
   features?: string[];
 };
 

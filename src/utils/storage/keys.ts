@@ -41,6 +41,7 @@ export const STORAGE_KEYS = {
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
   sceneCategoryCovers: "morvane_scene_category_covers",
   obsidianLinkState: "morvane_obsidian_link_state",
+  connectorChoicesOwed: "morvane_connector_choices_owed",
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
