@@ -6,7 +6,12 @@ import {
 import { connectorStatus } from "../account-state.ts";
 import type { ConnectorPublication, CustomConnection } from "../custom/records.ts";
 import type { ConnectorAccount, ConnectorProvider } from "../records.ts";
-import { type AgentConnectorPolicy, type AgentConnectorPolicyRow, buildAgentConnectorPolicyRows } from "./rows.ts";
+import {
+  type AgentConnectorPolicy,
+  type AgentConnectorPolicyRow,
+  buildAgentConnectorPolicyRows,
+  compareConnectorSortEntries,
+} from "./rows.ts";
 
 /** A connector as a chat may use it: with the accounts that this device's agents may use. */
 export type ChatConnectorAccountRow = AgentConnectorPolicyRow & {
@@ -27,7 +32,10 @@ export function buildChatConnectorAccountRows(
   const locals = new Set(providers.filter(isDeviceLocal).map(({ id }) => id));
   const policies = new Map([...localPolicies].filter(([key]) => locals.has(key)));
   const isPool = connectorAccountPoolEnabled(usage);
-  return buildAgentConnectorPolicyRows(providers, custom, policies, publications).map((row) => {
+  const rows = buildAgentConnectorPolicyRows(providers, custom, policies, publications);
+  return rows.map((row) => inChat(row)).toSorted(compareConnectorSortEntries);
+
+  function inChat(row: AgentConnectorPolicyRow): ChatConnectorAccountRow {
     if (locals.has(row.id)) {
       const known = row.policy ? row : { ...row, enabled: false, inheritedDefaultPolicy: false };
       return { ...known, authorized: row.active };
@@ -53,7 +61,7 @@ export function buildChatConnectorAccountRows(
       inheritedDefaultPolicy: available,
       authorized: active,
     };
-  });
+  }
 }
 
 /** Where the device keeps no switches, a chat may stay with one account. It never moves to another by itself. */

@@ -30,7 +30,7 @@ const keyOf = (id: string) => `${canonicalSn(useConnectionStore.getState().targe
 export function owedChoice(id: string): Choice | undefined {
   const key = keyOf(id);
   const kept = stored(readOwnedRecord(KEY)) ?? {};
-  return here.get(key) ?? (Object.hasOwn(kept, key) ? (kept[key] as Choice) : undefined);
+  return here.get(key) ?? (Object.hasOwn(kept, key) ? kept[key] : undefined);
 }
 
 function change(id: string, choice: Choice | undefined): void {

@@ -5,6 +5,7 @@ import { isTerminal } from "#src/stores/chat/timeline/status-rank.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
 import type { ProducedFile } from "#src/utils/chat-text/produced-files-view.ts";
 import { ProducedFilesList } from "../../chat-content/produced-files/produced-files-list.tsx";
+import { EnrollmentCard, mayAskForHardware } from "../../connectors/enrollment/enrollment-card.tsx";
 import { ConnectorGuideCard } from "../../connectors/guide-card.tsx";
 import { AttachmentSlot } from "../attachments/attachment-slot.tsx";
 import { DelegationSummaryCard } from "../attachments/delegation/delegation-summary-card.tsx";
@@ -84,18 +85,24 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   );
 }
 
-/** What would let the agent use a service that it couldn't. */
+/** What would let the agent use services and things that it can't use yet. */
 function ConnectorHelp({ message, replies }: { message: Message; replies: ReplyPath }) {
   const { agentId, conversationId } = useMessageContext();
+  const text = bodyText(message);
   const agentName = useWorkspaceStore(({ agents }) => agents.find(({ id }) => id === agentId)?.name);
   return (
-    <ConnectorGuideCard
-      message={message}
-      agentId={agentId}
-      agentName={agentName ?? agentId}
-      convId={conversationId}
-      say={(text) => replies.sendAgentReply(text)}
-    />
+    <>
+      <ConnectorGuideCard
+        message={message}
+        agentId={agentId}
+        agentName={agentName ?? agentId}
+        convId={conversationId}
+        say={(answer) => replies.sendAgentReply(answer)}
+      />
+      {conversationId && mayAskForHardware(text) && (
+        <EnrollmentCard text={text} agentId={agentId} sessionId={conversationId} />
+      )}
+    </>
   );
 }
 
