@@ -40,6 +40,8 @@ export const STORAGE_KEYS = {
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
   sceneCategoryCovers: "morvane_scene_category_covers",
+  sceneAlbumCovers: "morvane_scene_album_covers",
+  albumsLanding: "morvane_albums_landing",
   obsidianLinkState: "morvane_obsidian_link_state",
   connectorChoicesOwed: "morvane_connector_choices_owed",
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
