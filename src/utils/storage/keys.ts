@@ -45,6 +45,7 @@ export const STORAGE_KEYS = {
   sceneAlbumCovers: "morvane_scene_album_covers",
   albumsLanding: "morvane_albums_landing",
   obsidianLinkState: "morvane_obsidian_link_state",
+  connectorChoicesOwed: "morvane_connector_choices_owed",
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
