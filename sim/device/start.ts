@@ -16,6 +16,7 @@ import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
+import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
 
@@ -38,6 +39,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     bridge: false,
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
+    schedules: options.schedules ?? false,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
@@ -123,6 +125,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     askToAct: (asked) => askToAct(device, asked).id,
     get acted() {
       return platformActionsOf(device).done.map(({ app, action }) => `${app} ${action}`);
+    },
+    get schedules() {
+      return schedulesOf(device);
     },
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);

@@ -57,6 +57,7 @@ export function CreationHero({ onStarted }: CreationHeroProps) {
       landing
       landingParts={{ greeting, Starts: Examples }}
       entryId="app_creation"
+      place="app_creation"
       context={[buildAppCreationContext()]}
       onConversationAccepted={(sessionId) => onStarted(agent.id, sessionId)}
     />
