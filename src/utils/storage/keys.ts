@@ -61,4 +61,5 @@ export const STORAGE_KEYS = {
   plannerGrants: "morvane_planner_grants",
   appPreviews: "morvane_app_previews",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
+  taskDetailWidth: "morvane_task_detail_width",
 } as const;
