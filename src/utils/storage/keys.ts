@@ -60,6 +60,14 @@ export const STORAGE_KEYS = {
   seenTransferStatuses: "morvane_seen_transfer_statuses",
   plannerGrants: "morvane_planner_grants",
   appPreviews: "morvane_app_previews",
+  /** Followed by the serial number of the device. */
+  appPins: "morvane_app_pins:",
+  appPinsMoved: "morvane_app_pins_moved",
+  pinnedAppsCollapsed: "morvane_pinned_apps_collapsed:",
+  appsMovedToTop: "morvane_apps_moved_to_top:",
+  appCreationSessions: "morvane_app_creation_sessions",
+  appChatSidebarWidth: "app_chat_sidebar_width",
+  taskDiscussionDrawerWidth: "task_discussion_drawer_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
   taskDetailWidth: "morvane_task_detail_width",
 } as const;
