@@ -1,6 +1,12 @@
 import { useSyncExternalStore } from "react";
 import { captureDeviceSessionScope } from "#src/services/local-server/index.ts";
-import { computerTimezone, deviceTimezone, isSameClock, learnDeviceTimezone, onDeviceTimezone } from "#src/utils/schedule/zones.ts";
+import {
+  computerTimezone,
+  deviceTimezone,
+  isSameClock,
+  learnDeviceTimezone,
+  onDeviceTimezone,
+} from "#src/utils/schedule/zones.ts";
 import { useConnectionStore } from "../connection/index.ts";
 
 /** Asks for it with each connection, as long as the page lives. Whoever sets it tells `learnDeviceTimezone`. */

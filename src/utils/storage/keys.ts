@@ -70,4 +70,5 @@ export const STORAGE_KEYS = {
   taskDiscussionDrawerWidth: "task_discussion_drawer_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
   taskDetailWidth: "morvane_task_detail_width",
+  cronAnswers: "morvane_cron_answers",
 } as const;

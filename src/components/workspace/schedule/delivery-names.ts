@@ -1,5 +1,9 @@
 import { t } from "#src/i18n/schedule.ts";
-import { deliverTokenChannelKind } from "#src/utils/schedule/deliver-targets.ts";
+import {
+  deliverTokenChannelKind,
+  jobDeliverTargets,
+  jobSupportsDeliverTargets,
+} from "#src/utils/schedule/deliver-targets.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 
 /** What messengers are called. A text from outside chooses none but these. */
@@ -25,6 +29,13 @@ export function deliveryTargetLabel(token: string): string {
   const kind = deliverTokenChannelKind(token);
   return kind ? deliveryKindLabel(kind) : token;
 }
+
+/** All places to which a task reports. */
+export const toldText = (job: OrvellJob): string =>
+  jobSupportsDeliverTargets(job)
+    ? jobDeliverTargets(job).map(deliveryTargetLabel).join(t("schedule:delivery.separator")) ||
+      t("schedule:delivery.nowhere")
+    : jobChannel(job).label;
 
 /** The messenger of a conversation, which its id names: "morvane:USER:AGENT:channel-KIND-…". */
 const originChannelKind = (chatId: string): string | undefined => {

@@ -213,7 +213,8 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
     return undefined;
   };
   const failureText = (failure: unknown): string => {
-    if (failure instanceof LocalServerError && failure.code === AGENT_CONTENT_BLOCKED) return t("errors.contentBlocked");
+    if (failure instanceof LocalServerError && failure.code === AGENT_CONTENT_BLOCKED)
+      return t("errors.contentBlocked");
     if (isScheduleInPastError(failure)) return t("errors.scheduleInPast");
     if (isUnclear(failure)) return t("errors.createUnclear");
     const isOwn = failure instanceof Error && failure.message === MISSING_ORIGIN_SESSION;
@@ -232,7 +233,7 @@ export function CreateByFormDialog({ agentId, onClose }: DialogProps) {
       delivery={support === "no" ? undefined : {}}
       initialDraft={initial}
       onClose={onClose}
-      onSubmit={(draft) => void create(draft)}
+      onSubmit={create}
       onClearError={() => setError("")}
     />
   );

@@ -57,7 +57,7 @@ function PlannerSchedulePage() {
   const now = useQuarter();
   const agents = useWorkspaceStore((state) => state.agents);
   const { ordered, availability, error, refresh } = useScheduledTasks();
-  const actions = useTaskActions();
+  const { actions, busy } = useTaskActions();
   const conversation = useTaskConversation();
   const scroller = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState("");
@@ -74,10 +74,7 @@ function PlannerSchedulePage() {
       void navigate({ search: job ? { agentId: agentOf(job), jobId: job.id } : {}, replace: Boolean(job) && isWide }),
     [navigate, isWide],
   );
-  const edit = useCallback(
-    (job: OrvellJob) => setEdited({ job, deviceSn: client?.deviceSn }),
-    [client],
-  );
+  const edit = useCallback((job: OrvellJob) => setEdited({ job, deviceSn: client?.deviceSn }), [client]);
   const agentName = useCallback((id: string) => agentNameOf(agents, id), [agents]);
   const rowActions = useMemo(
     () => ({
@@ -88,9 +85,7 @@ function PlannerSchedulePage() {
       edit,
       openConversation: (job: OrvellJob) => void conversation.open(job),
     }),
-    // What is busy changes with every press, and none of these with it.
-    // oxlint-disable-next-line react/exhaustive-deps
-    [show, edit, conversation, actions.runNow, actions.toggle, actions.remove],
+    [show, edit, conversation, actions],
   );
   const found = useMemo(
     () => findTasks(ordered, { query, agentId: ofAgent, agentName }),
@@ -106,7 +101,7 @@ function PlannerSchedulePage() {
       job={opened}
       isLoading={availability === "loading"}
       isBeside={isWide}
-      isBusy={actions.busy.some((key) => key.endsWith(openKey))}
+      isBusy={busy.some((key) => key.endsWith(openKey))}
       onBack={() => show()}
       actions={rowActions}
     />
@@ -125,6 +120,7 @@ function PlannerSchedulePage() {
             <>
               {isSearching ? (
                 <SearchField
+                  // oxlint-disable-next-line jsx-a11y/no-autofocus -- it takes the place of the button that was pressed
                   autoFocus
                   value={query}
                   onValueChange={setQuery}
@@ -172,7 +168,7 @@ function PlannerSchedulePage() {
               timezone={zone}
               now={now}
               openKey={openKey}
-              busy={actions.busy}
+              busy={busy}
               actions={rowActions}
               scroller={scroller}
               newTask={newTask("outline")}

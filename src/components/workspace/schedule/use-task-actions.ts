@@ -142,15 +142,12 @@ export function useTaskActions() {
     return { runNow, toggle, remove, save };
   }, [confirm, openConversation]);
 
-  return useMemo(() => ({ ...actions, busy }), [actions, busy]);
+  return { actions, busy };
 }
-export type TaskActions = ReturnType<typeof useTaskActions>;
+export type TaskActions = ReturnType<typeof useTaskActions>["actions"];
 
 /** That nothing was started, because it runs since then. */
 export function alreadyRunningText(since: string | null): string {
   const time = formatClockInZone(since, deviceTimezone());
-  return time
-    ? t("schedule:actions.runAlreadyRunning", { time })
-    : t("schedule:actions.runAlreadyRunningNoTime");
+  return time ? t("schedule:actions.runAlreadyRunning", { time }) : t("schedule:actions.runAlreadyRunningNoTime");
 }
-

@@ -35,7 +35,11 @@ export function useTaskConversation(leave: LeaveForNavigation = (step) => step()
       leave(async () => {
         if (!isCurrent()) return false;
         const scope = captureDraftScope();
-        if (draft && !getDraft(sessionId, scope).trim() && !useDraftStore.getState().setDraft(sessionId, draft, scope)) {
+        if (
+          draft &&
+          !getDraft(sessionId, scope).trim() &&
+          !useDraftStore.getState().setDraft(sessionId, draft, scope)
+        ) {
           notify.warning(t(DRAFT_NOT_SAVED), { id: DRAFT_NOT_SAVED });
           return false;
         }
@@ -93,7 +97,8 @@ export function useTaskConversation(leave: LeaveForNavigation = (step) => step()
         const text = t("schedule:editPrompt", { name: job.name });
         if (isCurrent()) await goTo(agentId, target, text, isCurrent);
       } catch (error) {
-        if (isCurrent()) notify.error(taskFailureText(error, t("schedule:errors.createSessionFailed")), { cause: error });
+        if (isCurrent())
+          notify.error(taskFailureText(error, t("schedule:errors.createSessionFailed")), { cause: error });
       }
     }
 

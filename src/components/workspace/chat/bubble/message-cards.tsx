@@ -18,6 +18,7 @@ import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { OpenQuestions } from "./questions/questions.tsx";
 import { replyPath } from "./questions/reply-path.ts";
+import { ProposedTask } from "./proposed-task.tsx";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
 import { useMessageContext } from "./surroundings.ts";
@@ -48,6 +49,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   return (
     <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
+      <ProposedTask message={message} />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (
         <TodoListCard data={todoList} interrupted={message.aborted} settled />

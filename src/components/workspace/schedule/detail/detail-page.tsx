@@ -33,7 +33,11 @@ export function TaskHeader({ onBack, isBeside, children }: TaskHeaderProps) {
       className="relative z-100 flex h-14 shrink-0 items-center gap-2 border-b border-line pr-4 pl-6 window-drag"
     >
       {!isBeside && <BackButton onBack={onBack} label={t("schedule:taskDetail.back")} />}
-      <h2 data-route-focus-anchor={isBeside ? undefined : ""} tabIndex={-1} className="text-small font-semibold outline-none">
+      <h2
+        data-route-focus-anchor={isBeside ? undefined : ""}
+        tabIndex={-1}
+        className="text-small font-semibold outline-none"
+      >
         {t("schedule:taskDetail.title")}
       </h2>
       <div data-titlebar-control="" className="ml-auto flex items-center gap-1">

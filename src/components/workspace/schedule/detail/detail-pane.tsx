@@ -4,10 +4,9 @@ import { Button } from "#src/components/ui/button.tsx";
 import { useTranslation } from "#src/i18n/schedule.ts";
 import { useDeviceTimezone } from "#src/stores/schedules/device-timezone.ts";
 import { useWorkspaceStore } from "#src/stores/workspace/index.ts";
-import { jobDeliverTargets, jobSupportsDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
 import { deriveStatus, isJobActive, type OrvellJob } from "#src/utils/schedule/job.ts";
 import { formatNextRun, formatRepeatLabel, scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
-import { deliveryTargetLabel, jobChannel } from "../delivery-names.ts";
+import { toldText } from "../delivery-names.ts";
 import { TaskNext } from "../list/task-state.tsx";
 import { useQuarter } from "../use-quarter.ts";
 import { agentOf } from "../use-task-actions.ts";
@@ -42,10 +41,6 @@ export function DetailPane({ job, isBusy, onRunNow, onTogglePause, onEdit, child
   const agent = useWorkspaceStore((state) => agentNameOf(state.agents, agentOf(job)));
   const status = deriveStatus(job);
   const isActive = isJobActive(job);
-  const targets = jobDeliverTargets(job).map(deliveryTargetLabel);
-  const told = jobSupportsDeliverTargets(job)
-    ? targets.join(t("delivery.separator")) || t("delivery.nowhere")
-    : jobChannel(job).label;
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-6 pb-8">
       <h3 className="text-title font-semibold wrap-anywhere">{job.name || t("unnamed")}</h3>
@@ -80,7 +75,7 @@ export function DetailPane({ job, isBusy, onRunNow, onTogglePause, onEdit, child
         <Fact name={t("detail.budget")}>
           {job.repeat && job.repeat.times !== null && job.repeat.times > 1 && formatRepeatLabel(job.repeat)}
         </Fact>
-        <Fact name={t("detail.toldIn")}>{told}</Fact>
+        <Fact name={t("detail.toldIn")}>{toldText(job)}</Fact>
       </dl>
       {!children && job.last_error && <p className="mt-3 text-footnote text-error">{t("detail.lastFailed")}</p>}
       {job.prompt && (

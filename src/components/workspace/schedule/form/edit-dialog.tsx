@@ -31,7 +31,14 @@ const isModelUnsupportedError = (error: unknown, { model }: TaskPatch) =>
   model !== undefined && error instanceof LocalServerError && /\bmodel\b/i.test(error.message);
 
 const toTaskDraft = (draft: ScheduledTaskManualDraft): TaskDraft => {
-  const { agentId: _agent, repeatMode: _mode, repeatTimes: _times, deliverTargets: _to, model: _model, ...task } = draft;
+  const {
+    agentId: _agent,
+    repeatMode: _mode,
+    repeatTimes: _times,
+    deliverTargets: _to,
+    model: _model,
+    ...task
+  } = draft;
   return task;
 };
 
@@ -95,7 +102,7 @@ export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
         busy={busy}
         error={error}
         onClose={onClose}
-        onSubmit={(deliverTargets) => void save({ deliverTargets })}
+        onSubmit={(deliverTargets) => save({ deliverTargets })}
       />
     );
   const hasKeptBudget = job.repeat && job.repeat.times !== null && job.repeat.times > 1 && !baseline.hasExpiryDate;
@@ -123,7 +130,7 @@ export function ScheduledTaskEditDialog(props: ScheduledTaskEditDialogProps) {
       }}
       onClose={onClose}
       onSubmit={(draft) =>
-        void save({ draft: toTaskDraft(draft), deliverTargets: draft.deliverTargets, model: draft.model })
+        save({ draft: toTaskDraft(draft), deliverTargets: draft.deliverTargets, model: draft.model })
       }
       onClearError={() => setError("")}
     />
@@ -137,7 +144,7 @@ type ReadonlyProps = {
   busy: boolean;
   error: string;
   onClose: () => void;
-  onSubmit: (targets: readonly string[]) => void;
+  onSubmit: (targets: readonly string[]) => unknown;
 };
 
 /** For a schedule that the form can't show. It stays as it is. */

@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import type { FormEvent, ReactNode } from "react";
+import { type FormEvent, type ReactNode, useRef } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/components/ui/drawer.tsx";
@@ -13,7 +13,8 @@ type FormDrawerProps = {
   busy: boolean;
   error: string;
   submitLabel: string;
-  onSubmit: () => void;
+  /** Presses that come before it has settled do nothing. */
+  onSubmit: () => unknown;
   onClose: () => void;
   children: ReactNode;
 };
@@ -37,14 +38,22 @@ export function FormDrawer(props: FormDrawerProps) {
       }));
     if (mayGo) onClose();
   };
-  const submit = (event: FormEvent) => {
+  const isSending = useRef(false);
+  const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (!busy) onSubmit();
+    // The second press of a double click comes before `busy` is drawn.
+    if (busy || isSending.current) return;
+    isSending.current = true;
+    try {
+      await onSubmit();
+    } finally {
+      isSending.current = false;
+    }
   };
   return (
     <Drawer open={open} onOpenChange={(next) => next || void close()} direction="right">
       <DrawerContent className="w-full max-w-120 sm:max-w-120">
-        <form className="flex min-h-0 flex-1 flex-col" onSubmit={submit} noValidate>
+        <form className="flex min-h-0 flex-1 flex-col" onSubmit={(event) => void submit(event)} noValidate>
           <header className="flex h-18 shrink-0 items-center justify-between pr-4 pl-6">
             <DrawerTitle>{title}</DrawerTitle>
             <Button variant="ghost" size="toolbar-icon" aria-label={t("common:close")} onClick={() => void close()}>

@@ -30,7 +30,7 @@ type ScheduledTaskManualDialogProps = {
   budget?: string | undefined;
   validate?: (draft: ScheduledTaskManualDraft) => DraftField | undefined;
   onClose: () => void;
-  onSubmit: (draft: ScheduledTaskManualDraft) => void;
+  onSubmit: (draft: ScheduledTaskManualDraft) => unknown;
   onClearError: () => void;
 };
 
@@ -57,7 +57,7 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
   const submit = () => {
     const field = validate(draft);
     setWrong(field);
-    if (!field) onSubmit(draft);
+    return field ? undefined : onSubmit(draft);
   };
   const isEdit = mode === "edit";
   const marked = (field: DraftField) => ({ "data-wrong": wrong === field || undefined });
@@ -124,7 +124,11 @@ export function ScheduledTaskManualDialog(props: ScheduledTaskManualDialogProps)
                 onChange={({ target }) => change({ prompt: target.value })}
                 className="field-sizing-content max-h-60 min-h-15 resize-none bg-transparent px-[11px] outline-none"
               />
-              <TaskModelPicker value={draft.model} onChange={(model) => change({ model })} className="ml-1 self-start" />
+              <TaskModelPicker
+                value={draft.model}
+                onChange={(model) => change({ model })}
+                className="ml-1 self-start"
+              />
             </div>
           )}
         </Field>

@@ -1,10 +1,21 @@
 import { CLOUD_DEFAULT_MODEL_IDS, isCloudDefaultModelId } from "#src/services/cloud-models/index.ts";
 import type { NewJob } from "#src/services/local-server/domains/cron-jobs.ts";
 import { cronDayField, parseClock } from "#src/utils/schedule/cron-fields.ts";
-import { deliverStringFromTargets, jobSupportsDeliverTargets, sameDeliverTargets } from "#src/utils/schedule/deliver-targets.ts";
+import {
+  deliverStringFromTargets,
+  jobSupportsDeliverTargets,
+  sameDeliverTargets,
+} from "#src/utils/schedule/deliver-targets.ts";
 import type { OrvellJob } from "#src/utils/schedule/job.ts";
 import { describeExpiryOccurrences, MAX_OCCURRENCES } from "#src/utils/schedule/occurrences.ts";
-import { buildSchedule, dateIn, localInstant, type TaskDraft, taskDraftToUpdate, type TaskPatch } from "#src/utils/schedule/task-draft.ts";
+import {
+  buildSchedule,
+  dateIn,
+  localInstant,
+  type TaskDraft,
+  taskDraftToUpdate,
+  type TaskPatch,
+} from "#src/utils/schedule/task-draft.ts";
 import { deviceTimezone } from "#src/utils/schedule/zones.ts";
 
 /** Which of the cloud's models does the task, lowest tier first. */
@@ -193,4 +204,3 @@ export function buildTaskEditPatch(edit: Edit): TaskPatch {
   const isShownOnly = !isTaskModelId(job.model) && Object.keys(patch).length > 0 && jobSupportsDeliverTargets(job);
   return isChosen || isShownOnly ? { ...patch, model } : patch;
 }
-

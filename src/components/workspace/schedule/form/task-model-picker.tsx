@@ -40,7 +40,12 @@ export function TaskModelPicker({ value, onChange, disabled = false, className }
   }));
   return (
     <Dropdown items={items} placement="topLeft" onSelect={(id) => isTaskModelId(id) && onChange(id)}>
-      <button type="button" title={t("schedule:model.label")} aria-label={t("schedule:model.current", { name })} className={look}>
+      <button
+        type="button"
+        title={t("schedule:model.label")}
+        aria-label={t("schedule:model.current", { name })}
+        className={look}
+      >
         {name}
         <ChevronDown className="size-3.5 text-rest" aria-hidden />
       </button>

@@ -72,7 +72,9 @@ function firstRun(draft: ScheduledTaskManualDraft, timezone: string, now: Date):
   const clock = parseClock(draft.time);
   if (!clock) return undefined;
   const isOnce = draft.scheduleKind === "once";
-  const run = isOnce ? localInstant(draft.onceDate, clock) : futureOccurrences(draft, clock, now, timezone).next().value;
+  const run = isOnce
+    ? localInstant(draft.onceDate, clock)
+    : futureOccurrences(draft, clock, now, timezone).next().value;
   if (!run) return undefined;
   const timeZone = isOnce ? undefined : timezone;
   return new Intl.DateTimeFormat(uiLocale(), { weekday: "long", day: "numeric", month: "long", timeZone }).format(run);
@@ -93,7 +95,8 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
   const until = draft.hasExpiryDate ? "date" : draft.repeatMode === "limited" ? "times" : "forever";
   const timeError = wrong === "time" || wrong === "onceDate" ? t(`form.wrong.${wrong}`) : undefined;
   const dayError = wrong === "weekdays" || wrong === "monthDays" ? t(`form.wrong.${wrong}`) : undefined;
-  const endError = wrong?.startsWith("expiry") || wrong === "repeatTimes" ? t(`form.wrong.${wrong as "expiryDate"}`) : undefined;
+  const endError =
+    wrong?.startsWith("expiry") || wrong === "repeatTimes" ? t(`form.wrong.${wrong as "expiryDate"}`) : undefined;
   return (
     <>
       <fieldset className="grid gap-2.5">
@@ -211,7 +214,9 @@ export function WhenFields({ draft, change, timezone, wrong, isEdit, budget, now
                 className="w-21 tabular-nums"
               />
             )}
-            {runs?.kind === "ok" && <p className="text-footnote text-tertiary">{t("form.runs", { count: runs.count })}</p>}
+            {runs?.kind === "ok" && (
+              <p className="text-footnote text-tertiary">{t("form.runs", { count: runs.count })}</p>
+            )}
             {budget && until === "forever" && <p className="text-footnote text-tertiary">{budget}</p>}
           </div>
           {endError && (

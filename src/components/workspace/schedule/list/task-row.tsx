@@ -36,7 +36,12 @@ function useMenu(job: OrvellJob, isBusy: boolean, actions: TaskRowActions): Menu
   const status = deriveStatus(job);
   const turn = status === "staged" ? "enable" : isJobActive(job) ? "pause" : "resume";
   return [
-    { key: "run", label: t("actions.runNow"), disabled: isBusy || status === "staged", onClick: () => actions.runNow(job) },
+    {
+      key: "run",
+      label: t("actions.runNow"),
+      disabled: isBusy || status === "staged",
+      onClick: () => actions.runNow(job),
+    },
     ...(status === "done"
       ? []
       : [{ key: "toggle", label: t(`actions.${turn}`), disabled: isBusy, onClick: () => actions.toggle(job) }]),
@@ -62,7 +67,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           isOpen && "bg-fill-hover hover:bg-fill-hover",
         )}
       >
-        <div className="flex items-baseline gap-4">
+        <div className="flex h-5 items-center gap-4">
           <button
             type="button"
             data-task-button=""
@@ -84,7 +89,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             <TaskNext job={job} timezone={timezone} now={now} />
           </span>
         </div>
-        <div className="flex items-baseline gap-4 text-footnote text-tertiary">
+        <div className="flex h-5 items-center gap-4 text-footnote text-tertiary">
           <span className="min-w-0 flex-1 truncate">
             {scheduleToHuman(job, timezone)} · {agentName}
           </span>

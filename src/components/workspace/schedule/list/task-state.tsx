@@ -21,7 +21,9 @@ export function TaskTrouble({ job, timezone, now }: { job: OrvellJob; timezone: 
   const isFailed = result === "failed";
   const Icon = isFailed ? CircleAlert : TriangleAlert;
   const time = Date.parse(job.last_run_at ?? "");
-  const [day, today] = [time, now].map((one) => (Number.isNaN(one) ? "" : formatInstantInZone(one, timezone).slice(0, 10)));
+  const [day, today] = [time, now].map((one) =>
+    Number.isNaN(one) ? "" : formatInstantInZone(one, timezone).slice(0, 10),
+  );
   return (
     <span className={cn("flex shrink-0 items-center gap-1.5", isFailed ? "text-error" : "text-warning")}>
       <Icon className="size-3.5" strokeWidth={1.75} aria-hidden />
