@@ -25,7 +25,7 @@ export type CloudForDevices = {
   /** What `issue-bind-token` of the device answers; the cloud takes it once, within five minutes. */
   issueBindToken: (sn: string) => string;
   /** The accounts that the device's owner has with outside services. */
-  connectionsOf?: (sn: string) => { id: string; service: string; status: string }[];
+  connectionsOf?: (sn: string) => { id: string; service: string; status: string; owner: string }[];
 };
 
 export type DeviceOptions = {

@@ -2,6 +2,7 @@ import type { HistoryRow } from "#shared/chat-history.ts";
 import { boundedId, type ChatFrameType, type ClientFrameType, MAX_CLIENT_MSG_ID_CHARS } from "#shared/chat-protocol.ts";
 import { anything, from, isRecord, optional, type Reader, readJson, record, text } from "#shared/readers.ts";
 import type { Device } from "../device.ts";
+import { withAccounts } from "../scenario/connectors.ts";
 import { storeUserMessage } from "../scenario/turn.ts";
 import { admitSteer } from "../scenario/turn-end.ts";
 import { type Connection, send, sendText } from "./connections.ts";
@@ -59,7 +60,13 @@ const handlers: Record<ClientFrameType, Handler> = {
         refuse(device, connection, "turn_in_flight", { session_id: session.view.id, active_turn_id }, asked);
         return;
       }
-      const live = startTurn(device, session, stepsFor(device.chat, message.text), asked, message);
+      const live = startTurn(
+        device,
+        session,
+        withAccounts(device, connection.grant.subject, session, stepsFor(device.chat, message.text)),
+        asked,
+        message,
+      );
       connection.follows.add(asked);
       const [stored] = live.turn.rows;
       if (stored) {
