@@ -12,6 +12,7 @@ import { orvellJobScopedKey } from "#src/utils/schedule/job.ts";
 import type { CronRunFilterOption } from "#src/utils/schedule/runs/run-window.ts";
 import { STORAGE_KEYS } from "#src/utils/storage/index.ts";
 import { agentNameOf } from "./detail/detail-pane.tsx";
+import { TaskDiscussionDrawer } from "./detail/task-discussion.tsx";
 import { TaskDetailPage } from "./detail/task-detail-page.tsx";
 import { ScheduleSelectField } from "./form/schedule-select-field.tsx";
 import { CronRunHistory } from "./history/cron-run-history.tsx";
@@ -59,6 +60,7 @@ function PlannerSchedulePage() {
   const [ofAgent, setOfAgent] = useState(ALL);
   const [chosenRuns, setChosenRuns] = useState<CronRunFilterOption[]>([]);
   const [runOptions, setRunOptions] = useState<CronRunFilterOption[]>([]);
+  const [discussed, setDiscussed] = useState<string>();
   const { rowActions, busy, create, dialogs } = useTaskPanel(ofAgent || undefined);
   useEffect(() => installPlannerRefreshSchedule(refresh), [refresh]);
 
@@ -83,23 +85,27 @@ function PlannerSchedulePage() {
   const runFilter = (
     <RunFilter options={runOptions} chosen={chosenRuns} agentName={agentName} onChange={setChosenRuns} />
   );
+  const opened = openKey === undefined ? undefined : ordered.find((job) => orvellJobScopedKey(job) === openKey);
+  // Three sheets are too many: the talk takes the list's place until it is closed.
+  const isDiscussing = opened !== undefined && discussed === openKey;
+  const isBeside = isWide && !isDiscussing;
   const detail = openKey !== undefined && (
     <TaskDetailPage
       key={`${openKey} ${locator?.runId ?? ""}`}
-      job={ordered.find((job) => orvellJobScopedKey(job) === openKey)}
+      job={opened}
       isLoading={availability === "loading"}
-      isBeside={isWide}
+      isBeside={isBeside}
       isBusy={busy.some((key) => key.endsWith(openKey))}
       runLocator={locator}
       onBack={() => show()}
-      onDiscuss={undefined}
+      onDiscuss={isDiscussing ? undefined : () => setDiscussed(openKey)}
       actions={rowActions}
     />
   );
 
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 bg-canvas">
-      <Sheet className={detail && !isWide ? "hidden" : ""}>
+      <Sheet className={detail && !isBeside ? "hidden" : ""}>
         <PlannerHeader query={query} onQuery={isTasks ? setQuery : undefined}>
           <NewTaskButton onChoose={create} />
         </PlannerHeader>
@@ -144,7 +150,7 @@ function PlannerSchedulePage() {
           </div>
         </div>
       </Sheet>
-      {detail && isWide && (
+      {detail && isBeside && (
         <SheetBeside
           label={t("taskDetail.title")}
           resizeLabel={t("taskDetail.resize")}
@@ -154,7 +160,16 @@ function PlannerSchedulePage() {
           {detail}
         </SheetBeside>
       )}
-      {detail && !isWide && <Page>{detail}</Page>}
+      {detail && !isBeside && <Page>{detail}</Page>}
+      {opened && (
+        <TaskDiscussionDrawer
+          key={openKey}
+          open={isDiscussing}
+          onOpenChange={(open) => setDiscussed(open ? openKey : undefined)}
+          label={opened.name}
+          job={opened}
+        />
+      )}
       {dialogs}
     </div>
   );

@@ -1,11 +1,4 @@
-import {
-  type CronRun,
-  type CronRunFacet,
-  cronRunKey,
-  type CronRunsPage,
-  type CronRunStatus,
-  type SkippedRuns,
-} from "./run-records.ts";
+import { type CronRun, type CronRunFacet, cronRunKey, type CronRunsPage, type SkippedRuns } from "./run-records.ts";
 
 const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
 
@@ -160,10 +153,3 @@ export const buildCronRunFilterOptions = (facets: readonly CronRunFacet[]): Cron
         one.name.localeCompare(other.name) ||
         one.key.localeCompare(other.key),
     );
-
-export function cronRunStatusPresentation(status: CronRunStatus) {
-  if (status === "success") return { labelKey: "schedule:status.success", tone: "success" } as const;
-  if (status === "failed") return { labelKey: "schedule:status.failed", tone: "error" } as const;
-  if (status === "delivery_failed") return { labelKey: "schedule:status.deliveryFailed", tone: "warning" } as const;
-  return { labelKey: "schedule:status.unknown", tone: "muted" } as const;
-}
