@@ -13,6 +13,7 @@ import type { Cloud } from "./cloud.ts";
 import { deviceBindings, peerDirectory } from "./devices.ts";
 import type { KnownDevice } from "./devices.ts";
 import { connectorCompletion, connectors } from "./connectors/endpoints.ts";
+import { customConnections } from "./connectors/custom/endpoints.ts";
 import { servicePages } from "./connectors/service-pages.ts";
 import { cloudApiEnvelope, gatewayEnvelope, peerDirectoryEnvelope, Refusal } from "./envelopes.ts";
 import { refused } from "./families.ts";
@@ -38,6 +39,7 @@ const families: Family[] = [
   deviceBindings,
   cloudApi,
   connectors,
+  customConnections,
   connectorCompletion,
   servicePages,
   cloudModels,
@@ -167,6 +169,8 @@ export async function startCloud(options: CloudOptions) {
       const owner = cloud.accounts.byId(cloud.devices.bindingOf(sn)?.owner ?? "");
       return owner ? cloud.connectors.connectionsOf(owner) : [];
     },
+    /** As when somebody has looked at what users want to offer to others. */
+    reviewPublications: (status: string) => cloud.customConnections.review(status),
     /** As after a restart of the gateway. */
     dropSigningSessions: () => cloud.signing.forgetAll(),
     /** The tokens of a fresh sign-in, for tests that aren't about signing in. */

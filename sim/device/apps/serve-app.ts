@@ -2,11 +2,13 @@ import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { extname, join, resolve } from "node:path";
+import { anything, flag, oneOf, optional, readJson, record, text } from "#shared/readers.ts";
 import type { Incoming, Reply } from "../../http/serve.ts";
 import type { Device } from "../device.ts";
 import { notFound } from "../replies.ts";
 import { bearerOf, grantOf } from "../tokens.ts";
 import { appsOf, findApp, secret, wake } from "./apps.ts";
+import { askToAct, platformActionsOf } from "./platform-actions.ts";
 
 const PAGES = join(import.meta.dirname, "pages");
 const COOKIE_S = 3600;
@@ -79,6 +81,7 @@ async function answer(device: Device, app: string, rest: string, asked: Incoming
     if (asked.method === "PUT") data.set(`${app}/${key}`, asked.body.toString());
     return { status: 200, bytes: data.get(`${app}/${key}`) ?? "" };
   }
+  if (first === "act") return act(device, app, key, asked);
   if (rest === "targets")
     return { status: 200, json: { device: `http://${device.host}:${device.port}`, others: targets } };
   if (rest === "form") {
@@ -93,6 +96,24 @@ async function answer(device: Device, app: string, rest: string, asked: Incoming
   if (rest === "stream") return { status: 200, headers: { "content-type": "text/event-stream" }, stream: count };
   if (rest === "bytes") return { status: 200, bytes: new Uint8Array(Number(asked.query.get("n")) || 0) };
   return page(app, rest || "index.html");
+}
+
+const wish = record({
+  kind: oneOf("grant", "confirm"),
+  action: text(200),
+  params: optional(anything),
+  summary: optional(text(2000)),
+  irreversible: optional(flag),
+});
+
+/** An app wants something done in the owner's name, or asks what became of it. */
+function act(device: Device, app: string, id: string, { method, body }: Incoming): Reply {
+  if (method !== "POST") {
+    const one = platformActionsOf(device).pending.find((known) => known.id === id);
+    return { status: one ? 200 : 404, bytes: one?.status ?? "unknown" };
+  }
+  const asked = readJson(body.toString(), wish);
+  return asked ? { status: 200, json: { id: askToAct(device, { ...asked, app }).id } } : { status: 400 };
 }
 
 /** An app that streams: a number every 200 ms, from 1. */

@@ -5,6 +5,7 @@ import { noBody } from "../../http/routes.ts";
 import { type Endpoint, endpoint, keptFor } from "../device.ts";
 import { sceneOf } from "../files/drawn/draw.ts";
 import { showsAll } from "../files/drawn/meanings.ts";
+import { isAbout, wordsIn } from "../files/contents.ts";
 import { entryOf } from "../files/folder.ts";
 import { notFound, ok } from "../replies.ts";
 import { indexed, newest } from "./file-index.ts";
@@ -104,7 +105,7 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
         const picture = device.files.drawn?.find(entry.path);
         const isFound = picture
           ? showsAll(sceneOf(picture), q)
-          : entry.filename.toLowerCase().includes(q.toLowerCase());
+          : isAbout(`${entry.filename} ${(await wordsIn(device.files, entry)).text}`, q);
         if (!isFound || (!picture && !q.trim())) continue;
         const { filename: name, file_type, size, created_at } = entry;
         hits.push({ path: posix.dirname(entry.path), name, file_id: entry.path, file_type, size, created_at });

@@ -3,7 +3,17 @@ import { count, filledText, flag, from, list, oneOf, optional, or, record, text 
 import { noBody } from "../../http/routes.ts";
 import type { Incoming } from "../../http/serve.ts";
 import { type Device, type Endpoint, endpoint } from "../device.ts";
-import { createFolder, entryOf, pageOf, realPath, removeEntry, renameEntry, walk } from "../files/folder.ts";
+import { hasWords, snippetOf, wordsIn } from "../files/contents.ts";
+import {
+  createFolder,
+  entryOf,
+  foldersBelow,
+  pageOf,
+  realPath,
+  removeEntry,
+  renameEntry,
+  walk,
+} from "../files/folder.ts";
 import { drawSmall } from "../files/drawn/draw.ts";
 import { fileReply, pictureReply } from "../files/media.ts";
 import type { DeviceFiles } from "../files/device-files.ts";
@@ -142,17 +152,44 @@ export const fileEndpoints: Endpoint[] = [
   endpoint(
     "POST",
     "/api/v1/file/search",
-    record({ keyword: text(2048), paths: or(list(path), []), size: or(count, 200) }),
-    ({ body }, { files }) => {
-      const fits = matcherOf(body.keyword);
+    record({
+      keyword: text(2048),
+      paths: or(list(path), []),
+      types: or(list(count), [] as number[]),
+      sources: or(list(text(16)), ["name", "dir"]),
+      size: or(count, 200),
+    }),
+    ({ body: { keyword, paths, types, sources, size } }, { files }) => {
+      const fits = matcherOf(keyword);
+      const plain = keyword.replaceAll(/^\*|\*$/g, "");
+      const inNames = (item: FileEntry) => {
+        const match_source = item.is_dir ? "dir" : "name";
+        return sources.includes(match_source) && fits(item.filename) ? { match_source } : undefined;
+      };
+      const inContents = async (item: FileEntry) => {
+        const { source, text: words } = await wordsIn(files, item);
+        const snippet = sources.includes(source) ? snippetOf(words, plain) : undefined;
+        return snippet === undefined ? undefined : { match_source: source, snippet };
+      };
+      const looksInside = sources.includes("doc") || sources.includes("ocr");
+      async function* hits() {
+        for (const root of paths.length ? paths : ["/"])
+          for await (const entries of foldersBelow(files, root))
+            for (const item of entries) {
+              if (types.length > 0 && !types.includes(item.file_type)) continue;
+              const match = inNames(item) ?? (looksInside && hasWords(item) ? await inContents(item) : undefined);
+              if (match) yield { ...item, ...match };
+            }
+      }
       return eventStream(async function* () {
         let total = 0;
-        for (const root of body.paths.length ? body.paths : ["/"]) {
-          for await (const item of walk(files, root)) {
-            if (!fits(item.filename) || total >= body.size) continue;
-            total++;
-            yield { event: "hit", data: { item } };
+        for await (const item of hits()) {
+          if (total >= size) {
+            yield { event: "done", data: { total, truncated: true } };
+            return;
           }
+          total++;
+          yield { event: "hit", data: { item } };
         }
         yield { event: "done", data: { total } };
       });

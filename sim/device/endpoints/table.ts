@@ -17,6 +17,8 @@ import { fileEndpoints } from "./files.ts";
 import { gatewayEndpoints } from "./gateway.ts";
 import { hardwareEndpoints } from "./hardware.ts";
 import { meetingEndpoints } from "./meetings.ts";
+import { nativeAppEndpoints } from "./native-apps.ts";
+import { platformActionEndpoints } from "./platform-actions.ts";
 import { onboardingEndpoints } from "./onboarding.ts";
 import { peopleEndpoints } from "./people.ts";
 import { photoMapEndpoints } from "./photo-map.ts";
@@ -40,6 +42,8 @@ export const tokenEndpoints: readonly Endpoint[] = [
   ...accountUsageEndpoints,
   ...channelSetupEndpoints,
   ...albumEndpoints,
+  ...platformActionEndpoints,
+  ...nativeAppEndpoints,
   ...appEndpoints,
   ...systemEndpoints,
   ...fileEndpoints,

@@ -122,6 +122,7 @@ const NAMES = allOf([
   "createBrowserSession",
   "getBrowserSession",
   "getHardwareCameraRuntimeCapabilities",
+  "setHardwareCameraAgentAccess",
   "stopHardwareCameraRecording",
   "listHardwareCameraSemanticEvents",
   "setHardwareCameraEventFeedback",

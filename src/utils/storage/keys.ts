@@ -45,6 +45,7 @@ export const STORAGE_KEYS = {
   sceneAlbumCovers: "morvane_scene_album_covers",
   albumsLanding: "morvane_albums_landing",
   obsidianLinkState: "morvane_obsidian_link_state",
+  connectorChoicesOwed: "morvane_connector_choices_owed",
   connectorAccountsToForget: "morvane_connector_accounts_to_forget",
   connectorCreationReceipts: "morvane_connector_creation_receipts",
   connectorCreationIntentProtocolObserved: "morvane_connector_creation_intent_protocol_observed",
@@ -73,4 +74,7 @@ export const STORAGE_KEYS = {
   appChatSidebarWidth: "app_chat_sidebar_width",
   taskDiscussionDrawerWidth: "task_discussion_drawer_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
+  taskDiscussionWidth: "task_discussion_drawer_width",
+  taskDetailWidth: "morvane_task_detail_width",
+  cronAnswers: "morvane_cron_answers",
 } as const;

@@ -84,6 +84,7 @@ function Handoffs() {
         <rest.ConversationSearchShortcut />
         <rest.ShownConversationInView />
         <rest.FileQuestions />
+        <rest.AppPlatformPendingHost />
       </>
     )
   );

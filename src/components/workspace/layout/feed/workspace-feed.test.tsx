@@ -60,12 +60,23 @@ const choose = async (title: string, action: string) => {
   await userEvent.click(await screen.findByRole("menuitem", { name: action }));
 };
 
-test("lists the conversations of all agents by day, and shows where an agent works, waits for an answer or has failed", async () => {
+test("lists the conversations of all agents by day, and shows where an agent works, waits for an answer, has failed or was stopped", async () => {
   const failure = { id: "r", role: "agent", content: "", createdAt: "", agentStatus: "error" } as const;
   const { main = [], ...others } = useChatStore.getState().conversationsByAgent;
   useChatStore.setState({
-    conversationsByAgent: { ...others, main: main.map((one) => ({ ...one, isRead: one.id !== "new" })) },
-    messagesByConv: { new: [failure], old: [failure] },
+    conversationsByAgent: {
+      ...others,
+      main: [...main, conversation("cut", 901), conversation("left", 902)].map((one) => ({
+        ...one,
+        isRead: !["new", "cut"].includes(one.id),
+      })),
+    },
+    messagesByConv: {
+      new: [failure],
+      old: [failure],
+      cut: [{ ...failure, agentStatus: "done", aborted: true }],
+      left: [{ id: "u", role: "user", content: "Hello", createdAt: "", userStatus: "failed" }],
+    },
   });
   const { applyTurnStart, applyTurnProgress } = useTurnStateStore.getState();
   applyTurnStart({ session_id: "week", turn_id: "t" });
@@ -82,7 +93,7 @@ test("lists the conversations of all agents by day, and shows where an agent wor
     ["Pinned", "About kept, Waits for your answer"],
     ["Today", "About new, Answer failed", "Same id"],
     ["Past week", "About week, At work"],
-    ["Earlier", "About old"],
+    ["Earlier", "About old", "About cut, Stopped", "About left, Not sent"],
   ]);
   expect(screen.getByRole("button", { current: "page" }).textContent).toBe("About old");
 });
