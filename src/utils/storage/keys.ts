@@ -27,6 +27,8 @@ export const STORAGE_KEYS = {
   workspaceRailWidth: "workspace_rail_width",
   workspaceRailCollapsed: "workspace_rail_collapsed",
   rightWorkspaceWidth: "morvane_right_workspace_width",
+  contextChatWidth: "morvane_context_chat_width",
+  contextChats: "morvane_context_chats",
   rightWorkspaces: "morvane_right_workspaces",
   workspaceAgentsByDevice: "morvane_workspace_agents_by_device",
   lastSelectedModels: "morvane_last_selected_models",

@@ -8,7 +8,7 @@ import { useViewportWidth } from "#src/hooks/use-viewport-width.ts";
 export const SHEET_MIN = 320;
 
 /** Each kind of neighbour keeps a width of its own. */
-export type SheetWidth = { storageKey: string; cssVar: `--${string}` };
+export type SheetWidth = { storageKey: string; cssVar: `--${string}`; atFirst?: number };
 
 type SheetBesideProps = {
   label: string;
@@ -27,7 +27,7 @@ type SheetBesideProps = {
 export function SheetBeside({
   label,
   resizeLabel,
-  width: { storageKey, cssVar },
+  width: { storageKey, cssVar, atFirst = 420 },
   most = Infinity,
   mostFraction = 1,
   isCovering = false,
@@ -37,7 +37,7 @@ export function SheetBeside({
   const maxWidth = Math.max(Math.min(most, useViewportWidth() * mostFraction), SHEET_MIN);
   const { panelRef, ...resize } = useResizableWidth<HTMLElement>({
     storageKey,
-    defaultWidth: 420,
+    defaultWidth: atFirst,
     minWidth: SHEET_MIN,
     maxWidth,
     side: "right",

@@ -8,12 +8,14 @@ import {
   FolderUp,
   Info,
   LogOut,
+  MessageSquarePlus,
   Pencil,
   Scissors,
   SquareCheck,
   Trash2,
   Upload,
 } from "lucide-react";
+import type { NasFileItem } from "#shared/device-files.ts";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { t } from "#src/i18n/content.ts";
 import { resolvePathAccess } from "#src/services/device-files/roots.ts";
@@ -31,6 +33,7 @@ export type RowMenuActions = {
   onUpload: (dir: string) => void;
   onUploadFolder: ((dir: string) => void) | undefined;
   onMoveTo: (row: NodeRow) => void;
+  onAddToChat: (items: readonly NasFileItem[]) => void;
   onEject: (row: NodeRow) => void;
 };
 
@@ -41,6 +44,7 @@ const item = (
     | "upload"
     | "uploadFolder"
     | "select"
+    | "addToChat"
     | "download"
     | "copy"
     | "cut"
@@ -83,6 +87,7 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
   ];
   const take = isPlain
     ? [
+        ...(readable ? [item("addToChat", <MessageSquarePlus />, () => on.onAddToChat(group()))] : []),
         ...(row.isDir && !desktopTasksAvailable()
           ? []
           : [item("download", <Download />, () => actions.download(group()))]),
