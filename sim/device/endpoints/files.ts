@@ -14,6 +14,7 @@ import {
   renameEntry,
   walk,
 } from "../files/folder.ts";
+import { PLACES } from "../files/drawn/places.ts";
 import { drawSmall } from "../files/drawn/draw.ts";
 import { fileReply, pictureReply } from "../files/media.ts";
 import type { DeviceFiles } from "../files/device-files.ts";
@@ -45,6 +46,13 @@ function matcherOf(keyword: string): (name: string) => boolean {
   const wanted = keyword.toLowerCase();
   if (!/[*?[]/.test(wanted)) return (name) => name.toLowerCase().includes(wanted);
   return (name) => posix.matchesGlob(name.toLowerCase(), wanted);
+}
+
+/** Where a picture was taken, with the address that the device has found for it. */
+function locationOf({ lat: latitude, lon: longitude }: { lat: number; lon: number }) {
+  const far = (place: { lat: number; lon: number }) => Math.hypot(place.lat - latitude, place.lon - longitude);
+  const [{ country, province, city }] = PLACES.toSorted((one, other) => far(one) - far(other)) as [(typeof PLACES)[0]];
+  return { latitude, longitude, address: { country, province, city } };
 }
 
 type Sum = { files: number; folders: number; bytes: number };
@@ -100,10 +108,18 @@ export const fileEndpoints: Endpoint[] = [
 
   endpoint("POST", "/api/v1/file/play/close", noBody, () => ok()),
 
-  endpoint("POST", "/api/v1/file/detail", record({ path }), async ({ body }, { files }) => {
-    const found = await entryOf(files, body.path);
-    return found ? ok(found) : refusal(404, "file not found", { code: 60_001, type: "not_found" });
-  }),
+  endpoint(
+    "POST",
+    "/api/v1/file/detail",
+    record({ path, include_more: or(flag, false) }),
+    async ({ body }, { files }) => {
+      const found = await entryOf(files, body.path);
+      const place = body.include_more ? files.drawn?.find(body.path)?.place : undefined;
+      return found
+        ? ok({ ...found, ...(place && { more: { location: locationOf(place) } }) })
+        : refusal(404, "file not found", { code: 60_001, type: "not_found" });
+    },
+  ),
 
   endpoint(
     "POST",

@@ -61,7 +61,10 @@ export function RailTop({ expanded, chrome }: { expanded: boolean; chrome: RailC
             </>
           )}
           <span className="flex-1" />
-          <IconButton label={t(isLibrary ? "rail.searchFiles" : "rail.search")} onClick={isLibrary ? searchLibrary : show}>
+          <IconButton
+            label={t(isLibrary ? "rail.searchFiles" : "rail.search")}
+            onClick={isLibrary ? searchLibrary : show}
+          >
             <Search aria-hidden />
           </IconButton>
         </>
