@@ -24,6 +24,7 @@ import { thumbnailOf } from "../files/picture/thumbnail.ts";
 import { recycledPicture, recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
+import { withTags } from "../tags.ts";
 
 const path = filledText(4096);
 /** The longest side of the small copies of drawn pictures. */
@@ -133,7 +134,8 @@ export const fileEndpoints: Endpoint[] = [
       sort_order: or(count, 0),
       skip_stat: or(flag, false),
     }),
-    async ({ body: { path: folder, index, size, types, sort_type, sort_order, skip_stat } }, { files }) => {
+    async ({ body: { path: folder, index, size, types, sort_type, sort_order, skip_stat } }, device) => {
+      const { files } = device;
       const start = (Math.max(index, 1) - 1) * size;
       const order = ORDERS[sort_type] ?? "name";
       const page = await pageOf(files, folder, { start, size, types, order, isFalling: sort_order === 1 });
@@ -141,7 +143,7 @@ export const fileEndpoints: Endpoint[] = [
       // Names alone cost a device less.
       const light = (item: FileEntry) => ({ ...item, size: 0, created_at: 0, updated_at: 0, mtime: 0 });
       const content = skip_stat ? page.content.map(light) : page.content;
-      return ok({ ...page, content, index, size });
+      return ok({ ...page, content: withTags(device, content), index, size });
     },
   ),
 
