@@ -266,7 +266,8 @@ export function FileSurface(props: FileSurfaceProps) {
           !isGrid && isSelected && !isWith(index - 1) && "rounded-t-control",
           !isGrid && isSelected && !isWith(index + 1) && "rounded-b-control",
           item && dropFolder === item.path && "outline-2 outline-accent",
-          index === selection.focus &&
+          !isGrid &&
+            index === selection.focus &&
             "group-focus-visible/files:outline-2 group-focus-visible/files:-outline-offset-2 group-focus-visible/files:outline-accent",
         )}
         style={{

@@ -12,7 +12,7 @@ import { SearchField } from "#src/components/ui/search-field.tsx";
 import { SegmentedControl } from "#src/components/ui/segmented-control.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
-import { useTranslation } from "#src/i18n/content.ts";
+import { uiLocale, useTranslation } from "#src/i18n/content.ts";
 import { buildTreeRoots, canReadRoot, findRootForPath, type TreeRoot } from "#src/services/device-files/roots.ts";
 import type { FoundFile } from "#src/services/device-files/search.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
@@ -362,7 +362,9 @@ function Hub({ client, deviceSn }: { client: LocalServerClient; deviceSn: string
                   header={
                     isGrid ? (
                       <div className="sticky top-0 z-10 flex h-10 items-center bg-surface px-3 text-footnote text-tertiary">
-                        <span className="flex-1">{t("files.itemCount", { count: list.total })}</span>
+                        <span className="flex-1">
+                          {t("files.itemCount", { count: list.total, shown: list.total.toLocaleString(uiLocale()) })}
+                        </span>
                         {canSort && !search && (
                           <Dropdown
                             placement="bottomRight"
