@@ -15,8 +15,8 @@ import { importSound } from "#src/stores/meetings/list/send-file.ts";
 import { refreshRecordings } from "#src/stores/meetings/recorder/recordings.ts";
 import { isRecordingActive, recorderActions, useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { desktop } from "#src/utils/desktop.ts";
-import { tellUser } from "#src/utils/notices.ts";
 import { MeetingRecordingPage } from "../recording/recording-page.tsx";
+import { MeetingDetailPage } from "../detail/meeting-detail-page.tsx";
 import { LocalRecordingRow } from "./local-recording-row.tsx";
 import { MeetingRecordRow } from "./meeting-record-row.tsx";
 import { MeetingRecordButton } from "./record-button.tsx";
@@ -34,7 +34,7 @@ export function MeetingsPage() {
   const isActive = useMeetingRecorder(isRecordingActive);
   const isDismissed = useMeetingRecorder((recorder) => recorder.recordingPageDismissed);
   const { setPillSuppressed, setRecordingPageDismissed } = recorderActions();
-  const { meetingId } = useSearch({ from: "/workspace/meetings" });
+  const { meetingId, sourceStart } = useSearch({ from: "/workspace/meetings" });
   const showsRecording = isActive && !isDismissed && meetingId === undefined;
   useEffect(() => {
     setPillSuppressed(showsRecording);
@@ -45,6 +45,8 @@ export function MeetingsPage() {
     <div className="contents" data-focus-home="[data-meeting-controls]">
       {showsRecording ? (
         <MeetingRecordingPage onBack={() => setRecordingPageDismissed(true)} />
+      ) : meetingId !== undefined ? (
+        <MeetingDetailPage key={meetingId} meetingId={meetingId} sourceStart={sourceStart} />
       ) : (
         <ModuleFrame>
           <MeetingHeader />
@@ -91,24 +93,16 @@ function MeetingHeader() {
 function MeetingList() {
   const { t } = useTranslation("meeting");
   const scroller = useRef<HTMLDivElement>(null);
-  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query, opened } = useMeetingList();
+  const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query } = useMeetingList();
   const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
   const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
   const deviceSn = useConnectionStore(({ targetSn }) => targetSn ?? undefined);
-  const { meetingId, sourceStart } = useSearch({ from: "/workspace/meetings" });
-  const client = useLocalServerClient();
   useEffect(() => meetingList.watch(), []);
-  useEffect(() => {
-    void meetingList.reveal(client, meetingId).then((isThere) => isThere || tellUser("warning", t("notOpened")));
-    scroller.current?.scrollTo(0, 0);
-  }, [meetingId, client, t]);
   useEffect(() => {
     void refreshRecordings();
     void meetingList.open(deviceSn);
   }, [deviceSn]);
-  const rows = useDeferredValue(
-    rowsOf({ active, recordings: recordings ?? [], meetings, query, opened: query ? undefined : opened }),
-  );
+  const rows = useDeferredValue(rowsOf({ active, recordings: recordings ?? [], meetings, query }));
   // What was found stands at the top.
   const listed = useRef(query);
   useEffect(() => {
@@ -129,7 +123,7 @@ function MeetingList() {
       ) : (
         <div className="mx-auto w-full max-w-[752px] px-4 pt-2 pb-8">
           <Virtualizer data={rows} itemSize={ROW_PX} scrollRef={scroller}>
-            {(row) => <Row key={row.key} row={row} from={sourceStart} />}
+            {(row) => <Row key={row.key} row={row} />}
           </Virtualizer>
           {isWaiting && <MeetingListSkeleton />}
           {hasFailed && (
@@ -147,7 +141,7 @@ function MeetingList() {
   );
 }
 
-function Row({ row, from }: { row: ListRow; /** Where the opened one is heard from. */ from: number | undefined }) {
+function Row({ row }: { row: ListRow }) {
   switch (row.kind) {
     case "day":
       return (
@@ -160,14 +154,7 @@ function Row({ row, from }: { row: ListRow; /** Where the opened one is heard fr
     case "local":
       return <LocalRecordingRow recording={row.recording} />;
     case "meeting":
-      return (
-        <MeetingRecordRow
-          key={row.isOpened ? from : undefined}
-          meeting={row.meeting}
-          local={row.local}
-          heardFrom={row.isOpened ? (from ?? 0) : undefined}
-        />
-      );
+      return <MeetingRecordRow meeting={row.meeting} local={row.local} />;
   }
 }
 
