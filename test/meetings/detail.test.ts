@@ -36,35 +36,71 @@ const placeOf = (page: Page): Promise<number> =>
 const goOnTo = (page: Page, second: number) =>
   player(page).evaluate((audio, to) => void ((audio as HTMLAudioElement).currentTime = to), second);
 
-test("a meeting is heard from the place that an address names, and one speaker alone", async () => {
+/** Begins to listen. The result tells for how many seconds on end another tone than this one was heard. */
+async function listenFor(page: Page, tone: number): Promise<() => Promise<{ own: number; other: number }>> {
+  await player(page).evaluate(async (audio: HTMLAudioElement, wanted) => {
+    // Only then may the page listen to what comes from the device.
+    audio.crossOrigin = "anonymous";
+    audio.load();
+    await new Promise((resolve) => audio.addEventListener("loadeddata", resolve, { once: true }));
+    const context = new AudioContext();
+    await context.resume();
+    const hears = new AnalyserNode(context, { fftSize: 2048, smoothingTimeConstant: 0 });
+    context.createMediaElementSource(audio).connect(hears).connect(context.destination);
+    // No voice is higher.
+    const levels = new Float32Array(40);
+    const heard = { own: 0, other: 0 };
+    let since = 0;
+    Object.assign(globalThis, { heard });
+    setInterval(() => {
+      hears.getFloatFrequencyData(levels);
+      const loudest = Math.max(...levels);
+      const frequency = (levels.indexOf(loudest) * context.sampleRate) / hears.fftSize;
+      const now = context.currentTime;
+      const isOther = loudest > -60 && Math.abs(frequency - wanted) > 50;
+      if (!isOther) since = now;
+      if (loudest > -60 && !isOther) heard.own++;
+      heard.other = Math.max(heard.other, now - since);
+    }, 25);
+  }, tone);
+  return () => page.evaluate(() => (globalThis as unknown as { heard: { own: number; other: number } }).heard);
+}
+
+test("a meeting is heard from the place that an address names", async () => {
   const { page } = await meetingPage(`${ROOF}&sourceStart=30`);
   await expect.poll(() => placeOf(page)).toBe(30);
   await page.getByRole("button", { name: "Play", exact: true }).click();
   await expect.poll(() => page.locator("mark").count()).toBe(1);
+});
 
+test("one speaker is heard alone, to the last word", async () => {
+  const { page } = await meetingPage();
   await page.getByRole("tab", { name: "Speakers 4" }).click();
   const speaker = page
     .getByRole("listitem")
     .filter({ has: page.getByRole("button", { name: "Speaker 4", exact: true }) });
+  const heard = await listenFor(page, 550);
   await speaker.getByRole("button", { name: /^Only/ }).click();
-  // The fourth turn is the first one of this speaker, and the ninth the next.
-  await expect.poll(() => placeOf(page)).toBeGreaterThan(3 * TURN_S);
-  await goOnTo(page, 4 * TURN_S - 0.2);
-  await expect.poll(() => placeOf(page)).toBeGreaterThan(8 * TURN_S - 0.01);
-  await speaker
-    .getByRole("button", { name: /from .* to/ })
-    .last()
-    .click();
-  const end = await speaker
-    .getByRole("button", { name: /from .* to/ })
-    .last()
-    .getAttribute("aria-label");
-  const [minutes = 0, seconds = 0] = (/to (\d+):(\d+)/.exec(end ?? "")?.slice(1) ?? []).map(Number);
-  const last = minutes * 60 + seconds;
-  await goOnTo(page, last - 0.5);
-  // Nobody else is heard after the last word.
+  // The fourth turn is the first one of this speaker, the ninth the next, and so on with each eleven.
+  for (const [turn, next] of [
+    [3, 8],
+    [8, 14],
+    [14, 19],
+  ] as const) {
+    await expect.poll(() => placeOf(page)).toBeGreaterThanOrEqual(turn * TURN_S);
+    await goOnTo(page, (turn + 1) * TURN_S - 1);
+    await expect.poll(() => placeOf(page)).toBeGreaterThanOrEqual(next * TURN_S);
+  }
+  const last = speaker.getByRole("button", { name: /from .* to/ }).last();
+  await last.click();
+  const [, minutes, seconds] = /to (\d+):(\d+)/.exec((await last.getAttribute("aria-label")) ?? "") ?? [];
+  const end = Number(minutes) * 60 + Number(seconds);
+  await goOnTo(page, end - 0.5);
   await page.getByRole("button", { name: "Play", exact: true }).waitFor();
-  expect(Math.abs((await placeOf(page)) - last)).toBeLessThan(1.25);
+  expect(Math.abs((await placeOf(page)) - end)).toBeLessThan(1.25);
+  const { own, other } = await heard();
+  expect(own).toBeGreaterThan(20);
+  expect(other).toBeLessThan(0.25);
 });
 
 test("names that are given in two windows at once are all there, though answers are lost", async () => {

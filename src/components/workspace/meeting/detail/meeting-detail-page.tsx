@@ -12,11 +12,14 @@ import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-he
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { SHEET_MIN } from "#src/components/workspace/beside/sheet-beside.tsx";
 import { laterComponent } from "#src/hooks/later-module.ts";
+import { useExposure } from "#src/hooks/use-exposure.ts";
 import { useElementWidth } from "#src/hooks/use-element-width.ts";
 import { useResizableWidth } from "#src/hooks/use-resizable-width.ts";
 import { useTranslation } from "#src/i18n/meeting.ts";
 import type { Meeting } from "#src/services/local-server/domains/meeting-record.ts";
+import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
+import { processAgain } from "#src/stores/meetings/list/changes.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
 import { hasMeetingTranscriptSource } from "#src/utils/meetings/transcript/read-transcript.ts";
@@ -130,6 +133,13 @@ function MeetingDetail({ meeting, sourceStart, onBack }: MeetingDetailProps) {
   const [isExporting, setExporting] = useState(false);
   const sections = useReportSections(meeting);
   const { items, dialogs } = useMeetingActions(meeting, onBack);
+  useExposure(frame, () =>
+    trackRecordEvent("tolv_record_detailview", {
+      record_id: meeting.id,
+      entry: "recording_list",
+      status: meeting.status,
+    }),
+  );
   const canExport = sections.length > 0 || hasMeetingTranscriptSource(meeting);
   return (
     <div ref={setFrame} className="flex h-full min-w-0 flex-1">
@@ -286,8 +296,9 @@ function Columns({ meeting, hasSound, width, isDocked, sourceStart }: ColumnsPro
 }
 
 /** Says what is being done, or why nothing came of it. */
-function NoReport({ meeting: { status, audio_path, error_code } }: { meeting: Meeting }) {
+function NoReport({ meeting: { id, status, audio_path, error_code } }: { meeting: Meeting }) {
   const { t } = useTranslation("meeting");
+  const client = useLocalServerClient();
   const isWorking = audio_path && (status === "transcribing" || status === "summarizing" || status === "recorded");
   const text = isWorking
     ? t(status === "summarizing" ? "report.summarizing" : "report.transcribing")
@@ -298,6 +309,11 @@ function NoReport({ meeting: { status, audio_path, error_code } }: { meeting: Me
     <p role="status" className="flex items-center gap-3 px-6 py-6 text-small text-secondary">
       {isWorking && <span className="motion-blink size-1.5 rounded-[1.5px] bg-lamp" aria-hidden />}
       {text}
+      {status === "failed" && audio_path && error_code !== "no_speech" && client && (
+        <Button variant="link" size="auto" onClick={() => void processAgain(id)}>
+          {t("tryAgain")}
+        </Button>
+      )}
     </p>
   );
 }

@@ -9,6 +9,8 @@ import { Skeleton } from "#src/components/ui/skeleton.tsx";
 import { DesktopModuleHeader } from "#src/components/ui/window/desktop-module-header.tsx";
 import { ModuleFrame } from "#src/components/ui/window/module-frame.tsx";
 import { useTranslation } from "#src/i18n/meeting.ts";
+import { useExposure } from "#src/hooks/use-exposure.ts";
+import { trackRecordEvent } from "#src/services/tracking/index.ts";
 import { useConnectionStore, useLocalServerClient } from "#src/stores/connection/index.ts";
 import { meetingList, useMeetingList } from "#src/stores/meetings/list/list.ts";
 import { importSound } from "#src/stores/meetings/list/send-file.ts";
@@ -93,6 +95,7 @@ function MeetingHeader() {
 function MeetingList() {
   const { t } = useTranslation("meeting");
   const scroller = useRef<HTMLDivElement>(null);
+  const [list, setList] = useState<HTMLElement | null>(null);
   const { meetings, isLoaded, isLoading, isLoadingMore, hasFailed, query } = useMeetingList();
   const recordings = useMeetingRecorder((recorder) => recorder.recoverable);
   const active = useMeetingRecorder((recorder) => (isRecordingActive(recorder) ? recorder.activeRecording : null));
@@ -116,8 +119,13 @@ function MeetingList() {
   // The first page may not fill a high window.
   useEffect(goOn, [meetings.length]);
   const isWaiting = !isLoaded && !hasFailed && (isLoading || deviceSn !== undefined);
+  // Whoever has only seen that it loads hasn't seen the list.
+  useExposure(isWaiting || hasFailed ? null : list, () =>
+    trackRecordEvent("tolv_record_pageview", { entry: "recording_list", is_empty: rows.length === 0 }),
+  );
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-auto" onScroll={goOn}>
+      <span ref={setList} />
       {rows.length === 0 ? (
         <NoRows isWaiting={isWaiting} hasFailed={hasFailed} query={query} />
       ) : (

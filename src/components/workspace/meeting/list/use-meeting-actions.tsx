@@ -10,15 +10,17 @@ import { importSound } from "#src/stores/meetings/list/send-file.ts";
 import { useMeetingRecorder } from "#src/stores/meetings/recorder/state.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
 import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
+import { safeMeetingAudioDownloadFilename } from "#src/utils/meetings/export/file-names.ts";
 import { RenameMeeting } from "./rename-meeting.tsx";
 
 /** What can be done with a meeting, in the list and on its own page. */
 export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { items: MenuItem[]; dialogs: ReactNode } {
   const { t } = useTranslation("meeting");
   const confirm = useConfirm();
-  const canDo = useLocalServerClient() !== undefined;
+  const client = useLocalServerClient();
+  const canDo = client !== undefined;
   const [isRenaming, setRenaming] = useState(false);
-  const { id, status, audio_path } = meeting;
+  const { id, title, status, audio_path } = meeting;
   const local = useMeetingRecorder(({ recoverable }) => recoverable?.find(({ meetingId }) => meetingId === id));
   const isSending = useMeetingUploads((uploads) => id in uploads.running);
   const remove = async () => {
@@ -44,12 +46,17 @@ export function useMeetingActions(meeting: Meeting, onDeleted?: () => void): { i
     });
     if (isSure) importSound(meeting);
   };
+  const save = async () => {
+    const { downloadFile } = await import("#src/components/preview/download-file.ts");
+    if (client) await downloadFile(client, audio_path, safeMeetingAudioDownloadFilename(title, audio_path));
+  };
   const canTakeSound = !local && !isSending && !isUnfinished(meeting);
   const items: MenuItem[] = [
     { key: "rename", label: t("rename"), disabled: !canDo, onClick: () => setRenaming(true) },
     ...(local
       ? [{ key: "upload", label: t("uploadNow"), disabled: !canDo, onClick: () => uploadNow(local.sessionId) }]
       : []),
+    ...(audio_path ? [{ key: "save", label: t("saveSound"), disabled: !canDo, onClick: () => void save() }] : []),
     ...(canTakeSound && !audio_path && status !== "done"
       ? [{ key: "sound", label: t("chooseSound"), disabled: !canDo, onClick: () => importSound(meeting) }]
       : []),

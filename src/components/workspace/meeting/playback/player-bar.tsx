@@ -35,7 +35,7 @@ export function MeetingPlaybackBar() {
   }
   const isPlaying = phase === "playing";
   return (
-    <footer
+    <section
       aria-label={t("audio.player")}
       className="flex h-15 shrink-0 items-center gap-3.5 border-t border-line px-6 text-footnote text-secondary tabular-nums"
     >
@@ -87,7 +87,7 @@ export function MeetingPlaybackBar() {
         {rate} ×
       </Button>
       <MeetingVolumeControl />
-    </footer>
+    </section>
   );
 }
 

@@ -220,7 +220,9 @@ export class MeetingPlayer {
   #keepTo(focus: SpeakerFocus, position: number): void {
     const { speaker, intervals, index } = focus;
     const track = { speaker, mergedIntervals: intervals };
-    const next = computeMeetingSpeakerAutoAdvance([track], { speaker, index }, position);
+    // Whoever goes elsewhere ends this, so a place far behind the end only says that the page was busy.
+    const noticed = Math.min(position, (intervals[index]?.end ?? position) + 1);
+    const next = computeMeetingSpeakerAutoAdvance([track], { speaker, index }, noticed);
     if (next.kind === "advance") {
       this.store.setState({ focus: { ...focus, index: next.anchor.index } });
       this.seek(next.seekTo, { preserveSpeakerFocus: true });
