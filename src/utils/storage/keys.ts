@@ -40,6 +40,8 @@ export const STORAGE_KEYS = {
   dailyTraceOnboarding: "morvane_daily_trace_onboarding",
   browserHostZoom: "morvane_browser_host_zoom",
   agentOfficeSystemLayouts: "morvane_agent_office_system_layouts",
+  meetingVolume: "morvane_meeting_volume",
+  meetingDetailWidth: "meeting_detail_reference_width",
   meetingListByOwnerDevice: "morvane_meeting_list_by_owner_device",
   sceneCategoryCovers: "morvane_scene_category_covers",
   sceneAlbumCovers: "morvane_scene_album_covers",
