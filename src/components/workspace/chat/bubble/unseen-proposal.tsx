@@ -1,9 +1,9 @@
-import { CONNECTOR_SETUP_DRAFT_FENCE, SCHEDULE_WIZARD_FENCE } from "#shared/chat-wire.ts";
+import { CONNECTOR_SETUP_DRAFT_FENCE } from "#shared/chat-wire.ts";
 import { useTranslation } from "#src/i18n/chat.ts";
 import { cleanTimelineText } from "#src/utils/chat-text/clean-timeline-text.ts";
 
 /** Blocks of a reply that no card shows so far. One that gets its card leaves this list. */
-const WITHOUT_CARD = [CONNECTOR_SETUP_DRAFT_FENCE, SCHEDULE_WIZARD_FENCE];
+const WITHOUT_CARD = [CONNECTOR_SETUP_DRAFT_FENCE];
 
 /** Whether a reply holds nothing but a proposal that there is no card for. */
 export const isUnseenProposal = (text: string): boolean =>
