@@ -75,4 +75,6 @@ export const STORAGE_KEYS = {
   appChatSidebarWidth: "app_chat_sidebar_width",
   taskDiscussionDrawerWidth: "task_discussion_drawer_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
+  taskDetailWidth: "morvane_task_detail_width",
+  cronAnswers: "morvane_cron_answers",
 } as const;

@@ -20,6 +20,7 @@ import { TodoListCard } from "../cards/todo-list-card.tsx";
 import { MessageInboundMedia } from "./pictures/inbound-media.tsx";
 import { InlineImageArtifacts } from "./pictures/inline-image-artifacts.tsx";
 import { OpenQuestions } from "./questions/questions.tsx";
+import { ProposedTask } from "./proposed-task.tsx";
 import { type ReplyPath, replyPath } from "./questions/reply-path.ts";
 import { RecommendationReply } from "./recommendation-reply.tsx";
 import { ScheduledTask } from "./scheduled-task.tsx";
@@ -51,6 +52,7 @@ export function MessageCards({ message, inside, files, placedIds }: MessageCards
   return (
     <div className="-mx-(--column-inset) grid grid-cols-1 gap-3 not-empty:py-2">
       <ScheduledTask message={message} place="below" />
+      <ProposedTask message={message} />
       {/* While the agent is at it, the list stands above the composer, where no text pushes it away. */}
       {terminal && todoList && todoList.items.length > 0 && (
         <TodoListCard data={todoList} interrupted={message.aborted} settled />
