@@ -72,6 +72,7 @@ export const STORAGE_KEYS = {
   appPinsMoved: "morvane_app_pins_moved",
   pinnedAppsCollapsed: "morvane_pinned_apps_collapsed:",
   appsMovedToTop: "morvane_apps_moved_to_top:",
+  storeSources: "morvane_store_sources:",
   appCreationSessions: "morvane_app_creation_sessions",
   appChatSidebarWidth: "app_chat_sidebar_width",
   taskDiscussionDrawerWidth: "task_discussion_drawer_width",
