@@ -138,12 +138,16 @@ const someAgents = <T>(value: (input: unknown) => T | undefined) =>
 
 const purgeMarker = record({ deviceSn: text(64), sourceId: text(256), agent: agentId, agentDir: words });
 export type PurgeMarker = ReadBy<typeof purgeMarker>;
+const noFlags: Partial<Record<AgentId, boolean>> = {};
+const noPaths: Partial<Record<AgentId, string>> = {};
 /** What the user has chosen for the footprints of their agents. */
 export const agentContextSyncSettings = record({
-  connected: or(someAgents(flag), {}),
-  homes: or(someAgents(filledText(32_768)), {}),
+  connected: or(someAgents(flag), noFlags),
+  homes: or(someAgents(filledText(32_768)), noPaths),
   excludedProjects: or(list(filledText(32_768)), []),
   conflictPolicy: or(syncConflictPolicy, "overwrite" as const),
+  /** Excluded projects whose sessions are still to go from these devices. */
+  removals: or(list(record({ deviceSn: text(64), projects: list(filledText(32_768)) })), []),
   /** What has been begun to be deleted from a device, and isn't gone for certain. */
   purging: or(list(purgeMarker), []),
 });

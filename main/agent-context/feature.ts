@@ -1,7 +1,6 @@
 import type { AgentId } from "#shared/agent-context.ts";
 import { agentContextCalls } from "#shared/bridge/agent-context-calls.ts";
 import type { Feature } from "../host.ts";
-import { isSimplifiedChinese } from "../tray/labels.ts";
 import { AgentWatcher } from "./agent-watcher.ts";
 import { buildDefaultDeps } from "./build-default-deps.ts";
 import { createChangedEmitter } from "./changed-emitter.ts";
@@ -15,7 +14,7 @@ import { normalizeExcludedProjects, syncSettingsView } from "./state/sync-settin
 
 /** Imports the sessions of coding agents, and keeps them backed up. */
 export const agentContext: Feature = (host) => {
-  const { serve, log, main, quit, account, shell, tray, transfers } = host;
+  const { serve, log, main, quit, account, shell, transfers } = host;
   const sessions = new DeviceSessions((deviceSn) => {
     const window = main.current;
     if (!window?.page || !account.currentDesktopNotificationSession()) return false;
@@ -87,6 +86,7 @@ export const agentContext: Feature = (host) => {
       return settingsView();
     },
     setExcludedProjects: (paths) => syncSettingsView(settings.setExcludedProjects(normalizeExcludedProjects(paths))),
+    endRemoval: (deviceSn, projects) => syncSettingsView(settings.endRemoval(deviceSn, projects)),
     setConflictPolicy: (policy) => syncSettingsView(settings.setConflictPolicy(policy)),
     setDataDir: async (agent, candidate) => {
       const checked = candidate === null ? undefined : await validateDataDir(agent, candidate);
@@ -97,11 +97,9 @@ export const agentContext: Feature = (host) => {
     },
     beginPurge: (marker) => syncSettingsView(settings.beginPurge(marker)),
     endPurge: (deviceSn, sourceId) => syncSettingsView(settings.endPurge(deviceSn, sourceId)),
-    listProjectRels: (agent, projects) => listProjectRels(agent, homeOf(agent), projects),
-    browseExcludedProject: async ({ window }) => {
-      const title = isSimplifiedChinese(tray.locale) ? "选择要排除的项目文件夹" : "Choose the project to leave out";
-      return (await shell.dialogs.chooseFolder({ title, parent: window })) ?? null;
-    },
+    listProjectRels: (agent, projects, from) => listProjectRels(agent, homeOf(agent), projects, from),
+    browseExcludedProject: async (title, { window }) =>
+      (await shell.dialogs.chooseFolder({ title, parent: window })) ?? null,
     takeActivity: (agent) => watcher.take(agent),
     giveSession: (deviceSn, connection) => sessions.give(deviceSn, connection),
   });

@@ -6,14 +6,16 @@ import { walkWhitelist } from "./discovery/walk.ts";
 const MOST_PROJECTS = 200;
 const MOST_RELS = 20_000;
 
-/** How the sessions of these projects are called on a device. */
-export async function listProjectRels(agent: AgentId, home: string, paths: readonly string[]) {
+/** How the sessions of these projects are called on a device, without the first `from` of them. */
+export async function listProjectRels(agent: AgentId, home: string, paths: readonly string[], from = 0) {
   const rels: string[] = [];
+  let skipped = 0;
   const projects = paths.filter((path) => path.trim()).slice(0, MOST_PROJECTS);
   if (!projects.length) return { rels, capped: false };
   for await (const { rel, path } of walkWhitelist(agent, home, { zstSize: () => Promise.resolve(0) })) {
     const session = matchSession(agent, rel.split("/"));
     if (!session || !(await isOfProject(agent, session.project, path, projects))) continue;
+    if (skipped++ < from) continue;
     if (rels.length >= MOST_RELS) return { rels, capped: true };
     rels.push(rel);
   }

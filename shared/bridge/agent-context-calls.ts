@@ -16,6 +16,7 @@ import {
 } from "../agent-context.ts";
 import {
   constant,
+  count,
   either,
   filledText,
   flag,
@@ -96,6 +97,7 @@ export const agentContextCalls = group("agentContext", {
   getSyncSettings: request(settings),
   setConnected: request({ accepts: [agentId, flag], ...settings }),
   setExcludedProjects: request({ accepts: wholeList(text(32_768), 1000), ...settings }),
+  endRemoval: request({ accepts: [deviceSn, list(path, 200)], ...settings }),
   setConflictPolicy: request({ accepts: syncConflictPolicy, ...settings }),
   /** Null stands for the agent's usual folder. */
   setDataDir: request({
@@ -110,11 +112,12 @@ export const agentContextCalls = group("agentContext", {
   endPurge: request({ accepts: [deviceSn, sourceId], ...settings }),
   /** How the sessions of these projects are called on the device. */
   listProjectRels: request({
-    accepts: [agentId, list(path, 200)],
+    accepts: [agentId, list(path, 200), or(count, 0)],
     answers: record({ rels: list(path, 20_000), capped: flag }),
     from,
   }),
-  browseExcludedProject: request({ answers: nullable(path), refused: null, from }),
+  /** Lets the user choose a folder of this computer, below this title. */
+  browseExcludedProject: request({ accepts: filledText(512), answers: nullable(path), refused: null, from }),
   /** What has changed in an agent's folder since the last time that somebody asked. */
   takeActivity: request({ accepts: agentId, answers: record({ paths: list(path), overflow: flag }), from }),
 

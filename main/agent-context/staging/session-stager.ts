@@ -110,6 +110,8 @@ export class SessionStager {
 
   /** Removes what no import needs any more, and what was left unfinished. For the start, before anything is copied. */
   async sweep(keep: readonly string[]): Promise<void> {
+    // Where nothing was ever copied, nothing is made now.
+    if (!(await stat(this.#root).catch(() => undefined))) return;
     await this.ensureCurrentRules().catch(() => {});
     const kept = new Set(keep.map(folderNameOf));
     for (const name of await readdir(this.#root).catch(() => [])) {

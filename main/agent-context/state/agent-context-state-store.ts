@@ -16,6 +16,8 @@ const forAgents = <T>(value: (agent: AgentId) => T) =>
 export class AgentContextStateStore {
   readonly #file: JsonStateFile<DesktopStateFile>;
   #state: DesktopStateFile | undefined;
+  /** A computer without any use for this keeps nothing of it. */
+  #isKept = false;
 
   constructor(dir: string, log: Log) {
     this.#file = jsonStateFile(join(dir, "state.json"), decodeState, log);
@@ -30,9 +32,9 @@ export class AgentContextStateStore {
   }
 
   /** The same on every device. */
-  sourceIdFor = (agent: AgentId): string => digest(this.#read().installationId, agent);
-  legacySourceIdFor = (agent: AgentId): string => `${this.#read().installationId}:${agent}`;
-  deviceKey = (): string => digest(this.#read().installationId, "device");
+  sourceIdFor = (agent: AgentId): string => digest(this.#installationId(), agent);
+  legacySourceIdFor = (agent: AgentId): string => `${this.#installationId()}:${agent}`;
+  deviceKey = (): string => digest(this.#installationId(), "device");
 
   autoBackup(): AutoBackup {
     return this.#read().autoBackup;
@@ -68,14 +70,19 @@ export class AgentContextStateStore {
     };
   }
 
+  /** Devices know the installation by this name, so it has to be the same from now on. */
+  #installationId(): string {
+    if (!this.#isKept) this.#change({});
+    return this.#read().installationId;
+  }
+
   #read(): DesktopStateFile {
-    this.#state ??= this.#file.read();
     if (this.#state) return this.#state;
-    // Devices know the installation by this name, so it has to be the same from now on.
-    const fresh = decodeState({ installationId: randomUUID() });
-    if (!fresh) throw new Error("no state can be made");
-    this.#file.write(fresh);
-    return (this.#state = fresh);
+    const kept = this.#file.read();
+    this.#isKept = kept !== undefined;
+    const state = kept ?? decodeState({ installationId: randomUUID() });
+    if (!state) throw new Error("no state can be made");
+    return (this.#state = state);
   }
 
   #back(change: Partial<AutoBackup>): AutoBackup {
@@ -85,6 +92,7 @@ export class AgentContextStateStore {
   #change(change: Partial<DesktopStateFile>): DesktopStateFile {
     const next = decodeState({ ...this.#read(), ...change }) ?? this.#read();
     this.#file.write(next);
+    this.#isKept = true;
     return (this.#state = next);
   }
 }

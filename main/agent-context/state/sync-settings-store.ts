@@ -31,8 +31,24 @@ export class SyncSettingsStore {
     }));
   }
 
+  /** What is new in the list has to go from every device that has something of this computer. */
   setExcludedProjects(excludedProjects: string[]): SyncSettings {
-    return this.#change(() => ({ excludedProjects }));
+    return this.#change((now) => {
+      const added = excludedProjects.filter((path) => !now.excludedProjects.includes(path));
+      const owed = Object.keys(now.locations).map((deviceSn) => {
+        const still = (now.removals[deviceSn] ?? []).filter((path) => excludedProjects.includes(path));
+        return [deviceSn, [...new Set([...still, ...added])]] satisfies [string, string[]];
+      });
+      return { excludedProjects, removals: Object.fromEntries(owed) };
+    });
+  }
+
+  /** The sessions of these projects are gone from the device. */
+  endRemoval(deviceSn: string, projects: readonly string[]): SyncSettings {
+    return this.#change(({ removals }) => {
+      const left = (removals[deviceSn] ?? []).filter((path) => !projects.includes(path));
+      return { removals: { ...removals, [deviceSn]: left } };
+    });
   }
 
   setConflictPolicy(conflictPolicy: SyncSettings["conflictPolicy"]): SyncSettings {

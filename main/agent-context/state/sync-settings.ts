@@ -16,6 +16,8 @@ export type SyncSettings = {
   conflictPolicy: "overwrite" | "keep_both";
   locations: Record<string, DeviceLocation>;
   purging: (PurgeMarker & { startedAt: number })[];
+  /** Excluded projects whose sessions may still lie on these devices. */
+  removals: Record<string, string[]>;
 };
 
 const MAX_PATH_CHARS = 4096;
@@ -66,6 +68,12 @@ export function decodePurging(raw: unknown): SyncSettings["purging"] {
   return kept.slice(-MOST_MARKERS);
 }
 
+function decodeRemovals(raw: unknown): SyncSettings["removals"] {
+  const all = Object.entries(objectOf(raw)).slice(-MOST_LOCATIONS);
+  const read = all.map(([sn, paths]) => [sn, normalizeExcludedProjects(paths)] as const);
+  return Object.fromEntries(read.filter(([sn, paths]) => isId(sn) && paths.length));
+}
+
 /** Damage costs only what is damaged. */
 export function decodeSyncSettings(raw: unknown): SyncSettings {
   const given = objectOf(raw);
@@ -78,17 +86,19 @@ export function decodeSyncSettings(raw: unknown): SyncSettings {
     conflictPolicy: given["conflictPolicy"] === "keep_both" ? "keep_both" : "overwrite",
     locations: decodeLocations(given["locations"]),
     purging: decodePurging(given["purging"]),
+    removals: decodeRemovals(given["removals"]),
   };
 }
 
 /** What pages get: the user's choices, and what is still to be deleted. */
 export function syncSettingsView(settings: SyncSettings): AgentContextSyncSettings {
-  const { connected, homes, excludedProjects, conflictPolicy, purging } = structuredClone(settings);
+  const { connected, homes, excludedProjects, conflictPolicy, purging, removals } = structuredClone(settings);
   return {
     connected,
     homes,
     excludedProjects,
     conflictPolicy,
+    removals: Object.entries(removals).map(([deviceSn, projects]) => ({ deviceSn, projects })),
     purging: purging.map(({ deviceSn, sourceId, agent, agentDir }) => ({ deviceSn, sourceId, agent, agentDir })),
   };
 }

@@ -1,3 +1,4 @@
+import { useNavigate } from "@tanstack/react-router";
 import { useState } from "react";
 import type { NasFileItem } from "#shared/device-files.ts";
 import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
@@ -13,6 +14,7 @@ import { useTreeRows } from "../library-rows.ts";
 import { ContextTree, type Intent } from "../tree/context-tree.tsx";
 import { FolderPickerModal } from "../../picker/folder-picker-modal.tsx";
 import { FileDetailDrawer } from "../details/file-detail-drawer.tsx";
+import { useFootprintsGuide, useSourceBadges } from "../import/footprints/tree-badges.tsx";
 import { groupOfRow, itemOf, topLevel } from "../operations/group.ts";
 import { useContextItemActions } from "../operations/use-item-actions.ts";
 import { folderItem, type NodeRow, rangeSelection, type PinnedFolder, selectionOfRow } from "../tree/rows.ts";
@@ -41,10 +43,12 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
   const { t } = useTranslation("content");
   const status = useContextConnectionStatus();
   const confirm = useConfirm();
+  const navigate = useNavigate();
   const { disks, sections, revealed, roots } = library;
   const [pinned, setPinned] = useState<PinnedFolder | null>(null);
   const [moving, setMoving] = useState<readonly NasFileItem[]>([]);
-  const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned });
+  const rows = useTreeRows({ sections, revealed, pinnedNewFolder: pinned, guide: useFootprintsGuide() });
+  const badgeOf = useSourceBadges(deviceSn);
   const state = useContextTreeStore();
   const onMutated = (dirs: readonly string[]) => {
     new Set(dirs).forEach(tree().invalidate);
@@ -88,6 +92,11 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
       return tree().selectRange(rangeSelection(rows, tree().selected, row));
     if (!row.isDir) {
       tree().select(selection);
+      return onOpened();
+    }
+    if (row.isRoot && row.root.kind === "local-context" && !railOnly) {
+      tree().openSystemView("agent-sync");
+      tree().toggleExpand(row.path, open);
       return onOpened();
     }
     const { selected, selection: group } = tree();
@@ -164,10 +173,13 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
         onLoadMore={loadMore}
         onRetry={retry}
         onOpenSystemView={(view) => {
+          // Its page stands in the library alone.
+          if (view === "agent-sync" && railOnly) void navigate({ to: "/workspace/files" });
           tree().openSystemView(view);
           onOpened();
         }}
         menuOf={menuOf}
+        badgeOf={badgeOf}
         rename={actions.rename.field}
         drag={drag}
       />
