@@ -81,3 +81,52 @@ test("a backed-up agent's sessions follow by themselves, and go when they are to
   expect(await onDevice("Claude Code")).toEqual([]);
   await expect.poll(() => backup.getAttribute("aria-checked")).toBe("false");
 });
+
+test("an import rests while another device is in use, and goes on by itself afterwards", async () => {
+  const { page, home, codex, onDevice } = await withAgents();
+  home.devices[0]!.fail("POST /api/v1/file/upload", { hold: "sending" });
+  await page.getByRole("button", { name: "Add to the library" }).click();
+  await page.getByRole("menuitem", { name: "Bring coding sessions" }).click();
+  await page.getByRole("button", { name: "Look: Codex" }).click();
+  await page.getByRole("button", { name: "Bring them over" }).click();
+  await home.world.holds.held("sending");
+  await page.keyboard.press("Escape");
+  const use = async (device: string) => {
+    await page.getByRole("button", { name: "Robin Vale" }).click();
+    await page.getByRole("menuitem", { name: "Settings" }).click();
+    await page.getByRole("button", { name: "Devices" }).click();
+    await page.getByRole("button", { name: `Use this one: ${device}` }).click();
+    await page.getByRole("status").filter({ hasText: "In use" }).waitFor();
+    await page.keyboard.press("Escape");
+  };
+  await use("Cabin");
+  home.world.holds.release("sending");
+  const before = await onDevice("Codex");
+  expect(before.length).toBeLessThan(4);
+  await use("Study");
+  await expect.poll(() => onDevice("Codex"), { timeout: 30_000 }).toEqual(codex.sessions.toSorted());
+});
+
+test("the sessions of an excluded project go from the device, also when it was away, and come back", async () => {
+  const { page, home, claude, onDevice } = await withAgents();
+  await page.getByRole("treeitem", { name: "Coding sessions" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "What is backed up" }).click();
+  await page.getByRole("switch", { name: "Back up Claude Code" }).click();
+  await page.getByText(/^Everything is backed up/).waitFor();
+  await page.evaluate(() => {
+    globalThis.desktop!.agentContext!.browseExcludedProject = () => Promise.resolve("/w/kitchen");
+  });
+  const device = home.devices[0]!;
+  device.lan = false;
+  await page.getByRole("button", { name: "Leave out a project" }).click();
+  await page.getByRole("button", { name: "Leave it out" }).click();
+  await page.getByText("Its sessions go from your device after the next connection.").waitFor();
+  device.lan = true;
+  const all = [...claude.sessions, ...claude.context].toSorted();
+  const others = all.filter(
+    (rel) => !rel.startsWith("projects/-w-kitchen/") && !rel.startsWith("projects/-w-kitchen-"),
+  );
+  await expect.poll(() => onDevice("Claude Code"), { timeout: 60_000 }).toEqual(others);
+  await page.getByRole("button", { name: /^Back up .*kitchen.* again$/ }).click();
+  await expect.poll(() => onDevice("Claude Code"), { timeout: 60_000 }).toEqual(all);
+});

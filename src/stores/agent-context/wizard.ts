@@ -2,16 +2,25 @@ import type { AgentContextImportSnapshot, AgentId, ConflictChoice } from "#share
 import { isActive, isTerminal, parseImportErrorCode } from "#src/utils/agent-context/import-view.ts";
 import { cancelOnConnection, connectionFor, prepareOnConnection, startOnConnection } from "./connection.ts";
 import { applySnapshot, stepOf } from "./imports.ts";
-import { closedWizard, host, isAvailable, now, set, setWizard, type WizardStep } from "./state.ts";
+import { closedWizard, host, isAvailable, isOnConnected, now, set, setWizard, type WizardStep } from "./state.ts";
 
 /** The dialog in which the user brings an agent's sessions to the device. */
 
 const isWaiting = (one: AgentContextImportSnapshot | null): one is AgentContextImportSnapshot =>
   one?.status === "awaiting_confirm";
 
+/** One that was cut, and that the user can still bring to its end. */
+const resumable = () =>
+  now().imports.find((one) => one.status === "interrupted" && !one.settled && isOnConnected(one)) ?? null;
+
 export function openWizard(agent: AgentId | null = null): void {
   if (!isAvailable()) return;
-  const { active, wizard } = now();
+  const { active, wizard, imports } = now();
+  const cut = imports.some(isActive) ? null : resumable();
+  if (cut) {
+    set({ active: cut });
+    return setWizard({ open: true, step: "result", agent: cut.agent, error: null });
+  }
   if (active && (isActive(active) || isWaiting(active)))
     return setWizard({ open: true, step: stepOf(active, wizard.step), agent: active.agent });
   if (wizard.busy) return setWizard({ open: true });

@@ -5,6 +5,7 @@ import { useConfirm } from "#src/components/ui/confirm/confirm.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import { canReadRoot, findRootForPath } from "#src/services/device-files/roots.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import type { SystemView } from "#src/stores/context-library/state.ts";
 import { useContextTreeStore } from "#src/stores/context-library/store.ts";
 import { createDefaultFolder } from "#src/stores/device-files/file-operations.ts";
 import { dirnameTaskPath, isWithin, pathName } from "#src/utils/device-files/paths.ts";
@@ -116,6 +117,12 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
     if (canReadRoot(root, consented)) tree().fetchPage(path, nodes.get(path)?.nextIndex ?? 1);
     else tree().expand(path, disks.prepareExternalOpen(root));
   };
+  const openSystemView = (view: SystemView) => {
+    // Its page stands in the library alone.
+    if (view === "agent-sync" && railOnly) void navigate({ to: "/workspace/files" });
+    tree().openSystemView(view);
+    onOpened();
+  };
   const menuOf = (row: NodeRow) =>
     rowMenuItems(row, {
       actions,
@@ -123,6 +130,7 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
       onUpload: uploads.choose,
       onUploadFolder: uploads.chooseFolder,
       onMoveTo: (one) => setMoving(groupOfRow(one)),
+      onFootprints: () => openSystemView("agent-sync"),
       onEject: ({ root }) => void (client && ejectDisk(root, { client, disks, confirm })),
     });
   const { selected } = state;
@@ -172,12 +180,7 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
         onEnsureLoaded={tree().ensureLoaded}
         onLoadMore={loadMore}
         onRetry={retry}
-        onOpenSystemView={(view) => {
-          // Its page stands in the library alone.
-          if (view === "agent-sync" && railOnly) void navigate({ to: "/workspace/files" });
-          tree().openSystemView(view);
-          onOpened();
-        }}
+        onOpenSystemView={openSystemView}
         menuOf={menuOf}
         badgeOf={badgeOf}
         rename={actions.rename.field}
