@@ -42,7 +42,8 @@ export function StepDevices() {
   return (
     <>
       {failed && <p role="alert">{t("contextImport.devices.failed")}</p>}
-      <ul className="divide-y divide-line">
+      {devices.some(({ connection }) => connection !== "local") && <p>{t("contextImport.devices.remoteHint")}</p>}
+      <ul className="mt-2 divide-y divide-line">
         {devices.map((device) => (
           <DeviceRow key={device.key} device={device} />
         ))}
@@ -81,9 +82,6 @@ function DeviceRow({ device }: { device: ImportDevice }) {
           {about}
         </span>
       </span>
-      {!isLocal && (
-        <span className="shrink-0 text-footnote text-tertiary">{t("contextImport.devices.remoteHint")}</span>
-      )}
     </li>
   );
 }
