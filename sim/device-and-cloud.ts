@@ -2,6 +2,7 @@ import type { DiskChange } from "./device/files/disks.ts";
 import type { HistoryRow } from "#shared/chat-history.ts";
 import type { DeviceFault } from "./device/faults.ts";
 import type { DeviceMemory } from "./device/memory.ts";
+import type { ScheduleStore } from "./device/schedules/store.ts";
 import type { Drop, Scenario, Step } from "./device/scenario/steps.ts";
 import type { World } from "./world.ts";
 
@@ -40,6 +41,8 @@ export type DeviceOptions = {
   clientAccess?: boolean;
   /** How many meetings lie on it at first; none unless it is said. */
   meetings?: number;
+  /** Whether its agents do some tasks by themselves from the start. */
+  schedules?: boolean;
   /** 0: no timers at all, only holds. 1: the times of the script. */
   pace?: 0 | 1;
   /** The folder that holds the device's files. */
@@ -77,6 +80,8 @@ export type SimulatedDevice = {
   bridge: boolean;
   /** Addresses that its app of bad intent tries to reach. */
   appTargets: readonly string[];
+  /** The tasks that its agents do at their time, and how the device differs from one of today. */
+  readonly schedules: ScheduleStore;
   /** A turn that the device starts by itself. False when it doesn't know the session. */
   startTurn: (session: string, steps: Step[]) => boolean;
   /** A message that another client or a scheduled task wrote. False when the device doesn't know the session. */

@@ -45,6 +45,7 @@ type DeviceSeed = {
   lan: boolean;
   clientAccess?: boolean;
   meetings?: number;
+  schedules?: boolean;
   /** The folder with the files that lie on it at first. */
   firstFiles?: string;
   /** So many pictures lie on it that are drawn when somebody looks at them. */
@@ -59,6 +60,7 @@ export const seededDevices: DeviceSeed[] = [
     scenario: demoScenario,
     lan: true,
     meetings: 3000,
+    schedules: true,
     firstFiles: join(import.meta.dirname, "device/seed-files"),
     pictures: 100_000,
     madeFiles: { ...familyFiles, ...documents, [SEEDED_SOUND]: seededSound },

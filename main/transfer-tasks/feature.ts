@@ -294,6 +294,7 @@ export const transferTasks: Feature = (host) => {
       if (chosen !== 1) return;
       await pauseAll();
     }
-    await quit.ask();
+    // The page that wants to stay says why.
+    if (!(await quit.ask())) main.focus();
   }
 };

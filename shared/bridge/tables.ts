@@ -16,7 +16,7 @@ export { networkCalls } from "./network-calls.ts";
 export { previewCalls } from "./preview-calls.ts";
 export { producedFileCalls } from "./produced-file-calls.ts";
 export { recordingWidgetCalls } from "./recording-widget-calls.ts";
-export { meetingSoundCalls, recordingCalls } from "./recording-calls.ts";
+export { meetingRecordingCalls, meetingSoundCalls, recordingCalls } from "./recording-calls.ts";
 export { shortcutCalls } from "./shortcut-calls.ts";
 export { socialCalls } from "./social-calls.ts";
 export { updateCalls } from "./update-calls.ts";

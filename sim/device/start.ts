@@ -15,6 +15,7 @@ import { DeviceFiles } from "./files/device-files.ts";
 import { DrawnPictures } from "./files/drawn/drawn-pictures.ts";
 import { layFiles } from "./files/folder.ts";
 import { recall } from "./memory.ts";
+import { schedulesOf } from "./schedules/store.ts";
 import { revokeAllGrants } from "./tokens.ts";
 import { LanSwitch, openWay } from "./ways.ts";
 
@@ -37,6 +38,7 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     bridge: false,
     clientAccess: options.clientAccess ?? true,
     meetings: options.meetings ?? 0,
+    schedules: options.schedules ?? false,
     files: new DeviceFiles(options.files, drawn),
     room: Infinity,
     faults: new Faults(),
@@ -118,6 +120,9 @@ export async function startDevice(options: DeviceOptions): Promise<SimulatedDevi
     },
     set appTargets(targets) {
       appsOf(device).targets = [...targets];
+    },
+    get schedules() {
+      return schedulesOf(device);
     },
     startTurn(id, steps) {
       const session = device.chat.sessions.get(id);

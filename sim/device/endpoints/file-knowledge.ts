@@ -13,6 +13,8 @@ type Tag = { id: number; name: string; color?: string };
 const tagsOf = keptFor(() => ({ catalogue: new Map<number, Tag>(), files: new Map<number, Set<string>>() }));
 
 const TAGS = "/api/v1/file/tags";
+/** So many pictures that have nothing to do with it. */
+const OTHERS = 5;
 const path = filledText(4096);
 const tagFields = record({ name: optional(filledText(100)), color: optional(text(32)) });
 const tagged = record({ path, tag_id: count });
@@ -111,6 +113,29 @@ export const fileKnowledgeEndpoints: Endpoint[] = [
       return ok({ hits });
     },
   ),
-  endpoint("POST", "/api/v1/file/index/similar-images", record({ path }), () => ok({ hits: [], distance_max: 0.35 })),
+  // The nearest first, whatever it is: the photo itself, those of the same scene, and then others that only lie next to it.
+  endpoint(
+    "POST",
+    "/api/v1/file/index/similar-images",
+    record({ path, limit: or(count, 30) }),
+    async ({ body }, device) => {
+      const asked = device.files.drawn?.find(body.path);
+      if (!asked) return ok({ hits: [] });
+      const scene = sceneOf(asked);
+      const near: { distance: number }[] = [];
+      const far: { distance: number }[] = [];
+      for (const entry of (await indexed(device, { types: [1] })).toReversed()) {
+        const picture = device.files.drawn?.find(entry.path);
+        const isAlike = picture !== undefined && sceneOf(picture) === scene;
+        if (!isAlike && far.length >= OTHERS) continue;
+        const { filename: name, file_type, size, created_at } = entry;
+        const hit = { path: posix.dirname(entry.path), name, file_id: entry.path, file_type, size, created_at };
+        const distance = picture === asked ? 0 : isAlike ? 0.04 + (picture.look % 25) / 100 : 0.41 + far.length / 100;
+        (isAlike ? near : far).push({ ...hit, distance });
+        if (near.length + OTHERS >= body.limit) break;
+      }
+      return ok({ hits: [...near, ...far].toSorted((a, b) => a.distance - b.distance) });
+    },
+  ),
   endpoint("GET", "/api/v1/file/index/ocr-result", noBody, () => ok({ found: false, text: "", lines: [], ocr_at: 0 })),
 ];

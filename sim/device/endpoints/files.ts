@@ -10,7 +10,7 @@ import type { DeviceFiles } from "../files/device-files.ts";
 import type { FileEntry } from "../files/entry.ts";
 import type { Order } from "../files/rows.ts";
 import { thumbnailOf } from "../files/picture/thumbnail.ts";
-import { recycleEntry } from "../files/recycle-bin.ts";
+import { recycledPicture, recycleEntry } from "../files/recycle-bin.ts";
 import { ok, refusal } from "../replies.ts";
 import { eventStream } from "../streamed.ts";
 
@@ -63,6 +63,8 @@ export const fileEndpoints: Endpoint[] = [
 
   // Pictures that can't be made smaller here stand for themselves; other files have no thumbnail.
   endpoint("GET", "/api/v1/file/thumbnail", noBody, async (asked, device) => {
+    const recycled = asked.query.get("recycled");
+    if (recycled) return (await recycledPicture(device.files, recycled, asked)) ?? noFile;
     const path = asked.query.get("path") ?? "";
     const size = Number(asked.query.get("size")) || 250;
     const picture = await device.files.picture(path);

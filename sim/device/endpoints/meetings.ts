@@ -1,6 +1,7 @@
-import { copyFile, mkdir } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { copyFile, mkdir, readFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
-import { anything, plainRecord, readJson, text } from "#shared/readers.ts";
+import { anything, plainRecord, readJson, record, text } from "#shared/readers.ts";
 import type { ReceivedForm } from "../../http/form-file.ts";
 import { noBody } from "../../http/routes.ts";
 import { type Device, type Endpoint, endpoint, keptFor } from "../device.ts";
@@ -40,6 +41,7 @@ const everything = {
   speaker_voice_unassign: true,
   meeting_retry_as_new: true,
   client_upload_failure: true,
+  stream_upload: true,
   max_audio_duration_sec: 4 * 3600,
 };
 
@@ -70,6 +72,27 @@ export const meetingEndpoints: Endpoint[] = [
       ? refusal(400, "no sound")
       : shown(device, meetingsOf(device).hears(params.id, { audio_path }));
   }),
+  endpoint(
+    "POST",
+    `${RECORD}/:id/audio-path`,
+    record({ path: text(), md5: text(64) }),
+    async ({ params, body }, device) => {
+      const meeting = meetingsOf(device).get(params.id);
+      if (!meeting) return notFound("no such meeting");
+      // The answer was lost, and it is asked again.
+      if (meeting["audio_path"] === body.path) return shown(device, meeting);
+      const real = realPath(device.files, body.path);
+      if (!body.path.includes("/Records/") || real === undefined) {
+        return refusal(422, "path is not allowed", { code: 97_003 });
+      }
+      const bytes = await readFile(real).catch(() => undefined);
+      if (!bytes) return notFound("no such file");
+      if (createHash("md5").update(bytes).digest("hex") !== body.md5) {
+        return refusal(422, "checksum mismatch", { code: 97_004 });
+      }
+      return shown(device, meetingsOf(device).hears(params.id, { audio_path: body.path }));
+    },
+  ),
   endpoint("POST", `${RECORD}/:id/retry`, noBody, ({ params }, device) =>
     shown(device, meetingsOf(device).hears(params.id)),
   ),

@@ -10,6 +10,7 @@ export { BesideChat } from "./chat/surface/beside-chat.tsx";
 export { DesktopChatHeader } from "./chat/surface/desktop-chat-header.tsx";
 export { MobileChatHeader } from "./chat/surface/mobile-header.tsx";
 export { AgentSessions } from "./context-library/import/agent-sessions.tsx";
+export { LibraryDrop } from "./context-library/chat/library-drop.tsx";
 export { ContextLibraryPrefetch } from "./context-library/prefetch.ts";
 export { FileQuestions } from "./content/questions/file-questions.tsx";
 export { ConversationSearchShortcut } from "./layout/feed/conversation-search-shortcut.tsx";

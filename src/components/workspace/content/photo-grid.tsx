@@ -104,7 +104,16 @@ export function PhotoGrid(props: PhotoGridProps) {
   const open = async (place: number) => {
     const { items, initialIndex } = runAround(source, place);
     const { baseUrl, deviceSn } = client;
-    const media = { mode: "media" as const, baseUrl, deviceSn, items, initialIndex, sourceId, canDelete: true };
+    const media = {
+      mode: "media" as const,
+      baseUrl,
+      deviceSn,
+      items,
+      initialIndex,
+      sourceId,
+      canDelete: true,
+      allowAddToAlbum: true,
+    };
     const isOpen = await desktop()
       ?.previewWindow?.open?.({ ...media, hasMore: items.length < source.total })
       .then(
@@ -241,6 +250,7 @@ export function PhotoGrid(props: PhotoGridProps) {
           initialPlace={opened}
           favorites={favorites}
           canDelete
+          canOrganize
           onDeleted={(path) => onGone([path])}
           onClose={() => setOpened(undefined)}
         />

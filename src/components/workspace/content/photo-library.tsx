@@ -67,7 +67,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
     const inputs = { client, tileSize: getPhotoTileSize(zoom), onBack: () => openAlbums("home") };
     if (album === "home") return <AlbumsHome client={client} onOpen={openAlbums} />;
     if (album === "favorites") return <FavoritesPage {...inputs} />;
-    if (album === "deleted") return <RecentlyDeletedPage client={client} onBack={inputs.onBack} />;
+    if (album === "deleted") return <RecentlyDeletedPage {...inputs} />;
     if (album === "videos") return <VideosPage {...inputs} />;
     return album === undefined ? null : <AlbumPage key={album} albumId={album} {...inputs} />;
   };
@@ -138,9 +138,7 @@ export function PhotoLibrary({ client, viewMode, onViewModeChange, refreshKey = 
         center={<PhotoAlbumSearchField query={query} onQueryChange={find} />}
         end={
           <>
-            {(album ? album !== "home" && album !== "deleted" : viewMode !== "year") && (
-              <SizeControl zoom={zoom} onChange={setZoom} />
-            )}
+            {(album ? album !== "home" : viewMode !== "year") && <SizeControl zoom={zoom} onChange={setZoom} />}
             {!album && (
               <Button variant="ghost" size="icon-sm" aria-label={t("photoAlbum.upload.add")} onClick={upload.choose}>
                 <ImageUp className="size-4.5" />

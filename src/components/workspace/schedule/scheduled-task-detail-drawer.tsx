@@ -5,13 +5,14 @@ import { Drawer, DrawerContent, DrawerDescription, DrawerTitle } from "#src/comp
 import { DataUnavailableState, EmptyState } from "#src/components/ui/empty.tsx";
 import { IconTooltipButton } from "#src/components/ui/icon-tooltip.tsx";
 import { Skeleton } from "#src/components/ui/skeleton.tsx";
-import { uiLocale, useTranslation } from "#src/i18n/schedule.ts";
-import { createCronJobsClient, type CronJob } from "#src/services/local-server/domains/cron-jobs.ts";
+import { useTranslation } from "#src/i18n/schedule.ts";
+import { createCronJobsClient } from "#src/services/local-server/domains/cron-jobs.ts";
 import { httpStatusOf } from "#src/services/local-server/index.ts";
 import type { ScheduledTaskTarget } from "#src/stores/chat/scheduled-task-detail.ts";
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
-import { formatScheduleFrequency } from "#src/utils/schedule-frequency.ts";
-import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule-time.ts";
+import type { OrvellJob } from "#src/utils/schedule/job.ts";
+import { scheduleToHuman } from "#src/utils/schedule/schedule-text.ts";
+import { deviceTimezone, formatInstantInZone } from "#src/utils/schedule/zones.ts";
 
 type ScheduledTaskDetailDrawerProps = { target: ScheduledTaskTarget; onClose: () => void };
 
@@ -43,7 +44,7 @@ export function ScheduledTaskDetailDrawer({ target, onClose }: ScheduledTaskDeta
   );
 }
 
-type Answer = { job: CronJob } | { failure: unknown };
+type Answer = { job: OrvellJob } | { failure: unknown };
 
 function Loaded({ agentId, jobId, onRetry }: ScheduledTaskTarget & { onRetry: () => void }) {
   const { t } = useTranslation("schedule");
@@ -84,23 +85,19 @@ function Loaded({ agentId, jobId, onRetry }: ScheduledTaskTarget & { onRetry: ()
   );
 }
 
-function Task({ job }: { job: CronJob }) {
+function Task({ job }: { job: OrvellJob }) {
   const { t } = useTranslation("schedule");
   const zone = job.timezone ?? deviceTimezone();
   const at = (instant: string | undefined) => {
     const time = Date.parse(instant ?? "");
     return Number.isNaN(time) ? instant : formatInstantInZone(time, zone);
   };
-  const often =
-    formatScheduleFrequency(job.schedule?.display ?? "", t, uiLocale()) ||
-    job.schedule_display ||
-    job.schedule?.display;
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-6">
       <h3 className="text-title font-semibold wrap-anywhere">{job.name}</h3>
       {!job.enabled && <Badge className="mt-2">{t("detail.paused")}</Badge>}
       <dl className="mt-4 divide-y divide-line border-y border-line text-small">
-        <Fact name={t("detail.often")}>{often}</Fact>
+        <Fact name={t("detail.often")}>{scheduleToHuman(job, zone)}</Fact>
         <Fact name={t("detail.next")}>{job.enabled && at(job.next_run_at)}</Fact>
         <Fact name={t("detail.last")}>{at(job.last_run_at)}</Fact>
       </dl>

@@ -72,7 +72,7 @@ async function carryOut(convId: string, task: CronTask): Promise<void> {
   } else if (mode === "edit") {
     const change = { ...wanted() };
     // The device replaces times and count as a pair; what has run already must not run again.
-    const completed = repeat && ((await jobs.get(known())).repeat?.completed ?? repeat.completed);
+    const completed = repeat ? ((await jobs.get(known())).repeat?.completed ?? repeat.completed) : 0;
     await jobs.update(known(), { ...change, ...(repeat && { repeat: { times: repeat.times, completed } }) });
   } else if (mode === "delete") await jobs.remove(known());
 }

@@ -4,6 +4,7 @@ import { armDeliveryReceipt } from "../delivery/receipts.ts";
 import { chatFlows } from "../flows.ts";
 import { attachTurnObserver, takePendingTurnObserver } from "../observers.ts";
 import { useChatStore } from "../store.ts";
+import { LONGEST_EXCERPT } from "../converters/stored-parts.ts";
 import type { Message, MessageAttachment } from "../timeline/records.ts";
 import { rememberMode } from "../kept/sent-modes.ts";
 import { turnFeedback } from "../turn-feedback.ts";
@@ -64,10 +65,13 @@ function sendComposedChat(client: ChatClient, message: Message, media: readonly 
   return client.sendChat(sent);
 }
 
+const LONGEST_NAME = 255;
+
 /** What the device has to know of a file. Addresses for this screen only, with their tokens, stay here. */
-const onWire = ({ type, name, path, size, mimeType, thumbnailColor }: MessageAttachment): object => ({
+const onWire = ({ type, name, path, size, mimeType, thumbnailColor, excerpt }: MessageAttachment): object => ({
   type,
-  name,
+  name: excerpt ? name.slice(0, LONGEST_NAME) : name,
+  ...(excerpt && { excerpt: { ...excerpt, text: excerpt.text.slice(0, LONGEST_EXCERPT) } }),
   ...(path && { path }),
   ...(size !== undefined && { size }),
   ...(mimeType && { mimeType }),

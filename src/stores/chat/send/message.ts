@@ -12,6 +12,9 @@ import type { SendOptions } from "./options.ts";
 
 export type Written = { text: string; attachments: readonly MessageAttachment[]; quotes: readonly QuotedRef[] };
 
+/** What only followed a choice in the library belongs to the message from now on. */
+const chosen = ({ followsSelection: _before, ...attachment }: MessageAttachment): MessageAttachment => attachment;
+
 /**
  * The user's message as it stands in the conversation. Throws when it may not be sent from where it was written;
  * undefined when there is nothing in it.
@@ -44,7 +47,7 @@ export function composeMessage(
     clientMsgId: options.clientMsgId ?? id,
     userStatus: "sending",
     entryId,
-    ...(attachments.length > 0 && { attachments: [...attachments] }),
+    ...(attachments.length > 0 && { attachments: attachments.map(chosen) }),
     ...(quotes.length > 0 && { quotes: [...quotes] }),
     ...(context.length > 0 && { context }),
     ...(action && { action }),

@@ -164,6 +164,10 @@ export type MessageAttachment = {
   clientId?: string;
   /** Set on items that were picked from the library. */
   contextLibraryType?: "file" | "folder";
+  /** It stands there because it is chosen in the library, and goes with the next choice. */
+  followsSelection?: true;
+  /** A passage of a file, in place of the whole of it. */
+  excerpt?: { text: string; filename: string; path: string };
   /** An element that the user picked inside an app. */
   appElement?: { tag: string; text: string };
 } & Record<string, unknown>;

@@ -126,7 +126,7 @@ export function ChatInput(props: ChatInputProps) {
   const handleInput = (value: string) => {
     const typed = typedMode(value);
     const isMode = typed !== undefined && selectComposerMode(typed.mode);
-    setComposerText(draftKey, isMode ? typed.text : value);
+    setComposerText(draftKey, isMode ? typed.text : value, true);
     commands.restart();
     files.stopWaiting();
   };

@@ -2,12 +2,14 @@ import { Clapperboard, Heart, Plus, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button } from "#src/components/ui/button.tsx";
 import { DataUnavailableState } from "#src/components/ui/empty.tsx";
+import { notify } from "#src/components/ui/notify.tsx";
 import { useTranslation } from "#src/i18n/content.ts";
 import type { LocalServerClient } from "#src/services/local-server/index.ts";
+import { photoAlbumErrorText } from "#src/stores/photos/album-records.ts";
 import { usePhotoAlbumStore } from "#src/stores/photos/albums.ts";
 import { useFilmSummary } from "#src/stores/photos/use-films.ts";
 import { useRecentlyDeletedSummary } from "#src/stores/photos/use-recently-deleted.ts";
-import { usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
+import { favoriteSummary, usePhotoFavoritesStore } from "#src/stores/photos/favorites.ts";
 import { counted } from "#src/utils/photos/counted.ts";
 import { AlbumCard } from "./album-cover-card.tsx";
 import { AlbumNameDialog } from "./album-name-dialog.tsx";
@@ -18,7 +20,7 @@ type AlbumsHomeProps = { client: LocalServerClient; onOpen: (album: OpenAlbum) =
 /** The user's albums, and those that the device keeps by itself. */
 export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
   const { t } = useTranslation("content");
-  const { albums, phase, fetch, create } = usePhotoAlbumStore();
+  const { albums, phase, fetch, create, addItems } = usePhotoAlbumStore();
   const favorites = usePhotoFavoritesStore();
   const [isNaming, setNaming] = useState(false);
   const deleted = useRecentlyDeletedSummary(client);
@@ -28,7 +30,7 @@ export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
     void fetch(client);
     void load(client);
   }, [fetch, load, client]);
-  const [newest] = favorites.items;
+  const liked = favoriteSummary(favorites, client.deviceSn);
   const amount = (count: number) => t("photoAlbum.itemCount", counted(count));
   if (phase === "error" && !albums.length)
     return <DataUnavailableState className="flex-1" availability="failed" onAction={() => void fetch(client)} />;
@@ -54,10 +56,10 @@ export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
         ))}
         <AlbumCard
           client={client}
-          src={newest && client.getThumbnailUrl(newest.path, 400)}
+          src={liked?.newest && client.getThumbnailUrl(liked.newest, 400)}
           icon={Heart}
           title={t("photoAlbum.albums.favorites")}
-          subtitle={amount(favorites.items.length)}
+          subtitle={liked ? amount(liked.total) : ""}
           onClick={() => onOpen("favorites")}
         />
         <AlbumCard
@@ -81,9 +83,21 @@ export function AlbumsHome({ client, onOpen }: AlbumsHomeProps) {
       </div>
       {isNaming && (
         <AlbumNameDialog
-          onSubmit={async (name) => {
+          client={client}
+          onSubmit={async (name, picks) => {
             const id = await create(client, name);
-            if (id !== undefined) onOpen(id);
+            if (id === undefined) return;
+            const created = t("photoAlbum.toasts.albumCreated", { name: name.trim() });
+            try {
+              await addItems(client, id, picks);
+              notify.success(created);
+            } catch (error) {
+              // The album is there; what it lacks can be added on its page.
+              console.warn("[photos] a new album got no pictures", error);
+              const description = photoAlbumErrorText(error, t("photoAlbum.errors.addToAlbumFailed"));
+              notify.warning(created, { description });
+            }
+            onOpen(id);
           }}
           onClose={() => setNaming(false)}
         />

@@ -34,13 +34,14 @@ type LibrarySidebarProps = {
   deviceSn: string | null;
   library: ReturnType<typeof useLibrary>;
   railOnly: boolean;
+  onAddToChat: (items: readonly NasFileItem[]) => void;
   /** Something was chosen that is shown beside the tree. */
   onOpened: () => void;
 };
 
 const tree = () => useContextTreeStore.getState();
 
-export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }: LibrarySidebarProps) {
+export function LibrarySidebar({ client, deviceSn, library, railOnly, onAddToChat, onOpened }: LibrarySidebarProps) {
   const { t } = useTranslation("content");
   const status = useContextConnectionStatus();
   const confirm = useConfirm();
@@ -129,6 +130,7 @@ export function LibrarySidebar({ client, deviceSn, library, railOnly, onOpened }
       onNewFolder: (dir) => void makeFolder(dir),
       onUpload: uploads.choose,
       onUploadFolder: uploads.chooseFolder,
+      onAddToChat,
       onMoveTo: (one) => setMoving(groupOfRow(one)),
       onFootprints: () => openSystemView("agent-sync"),
       onEject: ({ root }) => void (client && ejectDisk(root, { client, disks, confirm })),

@@ -8,6 +8,7 @@ import {
   FolderUp,
   Info,
   LogOut,
+  MessageSquarePlus,
   Pencil,
   Scissors,
   SquareCheck,
@@ -15,6 +16,7 @@ import {
   Trash2,
   Upload,
 } from "lucide-react";
+import type { NasFileItem } from "#shared/device-files.ts";
 import type { MenuItem } from "#src/components/ui/menu/items.ts";
 import { t } from "#src/i18n/content.ts";
 import { resolvePathAccess } from "#src/services/device-files/roots.ts";
@@ -33,6 +35,7 @@ export type RowMenuActions = {
   onUpload: (dir: string) => void;
   onUploadFolder: ((dir: string) => void) | undefined;
   onMoveTo: (row: NodeRow) => void;
+  onAddToChat: (items: readonly NasFileItem[]) => void;
   onEject: (row: NodeRow) => void;
   /** Shows what of this computer's coding sessions is kept there. */
   onFootprints: () => void;
@@ -45,6 +48,7 @@ const item = (
     | "upload"
     | "uploadFolder"
     | "select"
+    | "addToChat"
     | "download"
     | "copy"
     | "cut"
@@ -88,6 +92,7 @@ export function rowMenuItems(row: NodeRow, on: RowMenuActions): MenuItem[] {
   ];
   const take = isPlain
     ? [
+        ...(readable ? [item("addToChat", <MessageSquarePlus />, () => on.onAddToChat(group()))] : []),
         ...(row.isDir && !desktopTasksAvailable()
           ? []
           : [item("download", <Download />, () => actions.download(group()))]),

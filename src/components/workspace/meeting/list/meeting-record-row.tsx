@@ -10,6 +10,7 @@ import type { Meeting } from "#src/services/local-server/domains/meeting-record.
 import { useLocalServerClient } from "#src/stores/connection/index.ts";
 import { deleteMeeting, processAgain, processAsNew } from "#src/stores/meetings/list/changes.ts";
 import { importSound } from "#src/stores/meetings/list/send-file.ts";
+import { isUnfinished } from "#src/stores/meetings/list/merge.ts";
 import { useMeetingUploads } from "#src/stores/meetings/uploads/state.ts";
 import { uploadNow } from "#src/stores/meetings/uploads/uploads.ts";
 import { MeetingRow } from "./meeting-row.tsx";
@@ -45,6 +46,17 @@ export function MeetingRecordRow({ meeting, local, heardFrom }: MeetingRecordRow
     });
     if (isSure) await deleteMeeting(id);
   };
+  const replace = async () => {
+    const isSure = await confirm({
+      appearance: "standard",
+      status: "warning",
+      title: t("replaceSoundTitle"),
+      description: t("replaceSoundDescription"),
+      confirmLabel: t("replaceSoundAction"),
+      cancelLabel: t("keepRecording"),
+    });
+    if (isSure) importSound(meeting);
+  };
   const canDo = client !== undefined;
   const lacksSound = !audio_path && status !== "done";
   const isSending = useMeetingUploads((uploads) => id in uploads.running);
@@ -55,6 +67,9 @@ export function MeetingRecordRow({ meeting, local, heardFrom }: MeetingRecordRow
       : []),
     ...(lacksSound && !local && !isSending
       ? [{ key: "sound", label: t("chooseSound"), disabled: !canDo, onClick: () => importSound(meeting) }]
+      : []),
+    ...(audio_path && !local && !isSending && !isUnfinished(meeting)
+      ? [{ key: "sound", label: t("replaceSound"), disabled: !canDo, onClick: () => void replace() }]
       : []),
     ...(status === "done"
       ? [{ key: "again", label: t("processAgain"), disabled: !canDo, onClick: () => void processAsNew(id) }]

@@ -1,10 +1,10 @@
-import { FileType, type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
+import { type NasFileItem, NasSpaceType } from "#shared/device-files.ts";
 import type { NasSpace } from "#src/services/local-server/index.ts";
 import { chatAttachmentRoom } from "#src/stores/chat/attachments.ts";
 import { assertChatSendContext, contextLibraryFromAttachments } from "#src/stores/chat/context.ts";
 import type { MessageAttachment } from "#src/stores/chat/timeline/records.ts";
+import { toContextAttachment } from "#src/stores/context-chat/attachments.ts";
 import { stripAgentOutputSessionBucket } from "#src/utils/device-files/display-path.ts";
-import { inferFileType } from "#src/utils/device-files/kinds.ts";
 
 /** A folder that the tree begins with. */
 export type TreeRoot = { path: string; label: string; holdsAgents: boolean };
@@ -70,19 +70,6 @@ export function foldersTo(path: string, roots: readonly TreeRoot[]): string[] {
   for (let at = withoutEnd(path); at.length > withoutEnd(root.path).length; at = at.slice(0, at.lastIndexOf("/")))
     above.push(at);
   return above;
-}
-
-type ContextTarget = { path: string; name: string; isDir: boolean; fileType?: number };
-
-/** A file or folder of the device as a message takes it along. */
-export function toContextAttachment(
-  { path, name, isDir, fileType }: ContextTarget,
-  thumbnailOf: (path: string) => string,
-): MessageAttachment {
-  const kind = isDir ? FileType.Dir : inferFileType(name, fileType);
-  const type = kind === FileType.Image ? "image" : kind === FileType.Video ? "video" : "file";
-  const url = type === "file" ? "" : thumbnailOf(path);
-  return { type, name, url, path, contextLibraryType: isDir ? "folder" : "file" };
 }
 
 /** All that was picked and isn't in the message yet, or "limit": half of a choice would surprise. */
