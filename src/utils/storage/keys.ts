@@ -75,7 +75,6 @@ export const STORAGE_KEYS = {
   storeSources: "morvane_store_sources:",
   appCreationSessions: "morvane_app_creation_sessions",
   appChatSidebarWidth: "app_chat_sidebar_width",
-  taskDiscussionDrawerWidth: "task_discussion_drawer_width",
   plannerGrantRevokes: "morvane_planner_grant_revokes",
   taskDiscussionWidth: "task_discussion_drawer_width",
   taskDetailWidth: "morvane_task_detail_width",
